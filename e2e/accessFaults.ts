@@ -12,6 +12,10 @@ export const accessFaults = (page: Page): Promise<string[]> =>
     // Half-way through a motion every colour is a mixture.
     const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
     await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
-    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run(document.body);
+    // Nobody reads where the good elements stand.
+    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run(document.body, {
+      resultTypes: ['violations'],
+      selectors: false,
+    });
     return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`));
   });

@@ -1,6 +1,6 @@
 /** Somebody comes back, here or on another device, and finds everybody as they were left. */
 import type { Page } from 'playwright';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { People } from '../src/foundation/records';
 import { fetchPeopleText } from '../src/vault/accountRequests';
 import { type CloudCopy, fetchCloudCopy } from '../src/vault/cloudCopy';
@@ -24,9 +24,14 @@ import {
   unlock,
   write,
 } from './steps';
-import { type Person, startAppForFile } from './testApp';
+import { type Person, startTestApp, type TestApp } from './testApp';
 
-const app = await startAppForFile();
+let app: TestApp;
+// Several begin with the same people.
+beforeEach(async () => {
+  app = await startTestApp();
+});
+afterEach(() => app?.stop());
 
 const list = (page: Page) => page.getByRole('main');
 async function expectFriends(page: Page, what: string, ...names: string[]) {
@@ -124,7 +129,7 @@ test('words alone bring all friends to an empty device, and so does every other 
     .getByRole('checkbox', { name: /I understand the risk/ })
     .first()
     .check();
-  await ada.page.getByRole('button', { name: 'View 12-word recovery mnemonic' }).click();
+  await ada.page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
   await ada.page.getByLabel('Enter your vault password').fill(PASSWORD);
   await ada.page.getByRole('button', { name: 'OK' }).click();
   const changed = ada.page.getByRole('alertdialog', { name: `The password of @${ada.name} has changed` });
@@ -134,11 +139,7 @@ test('words alone bring all friends to an empty device, and so does every other 
 });
 
 test('whom somebody blocked, muted, pinned or gave a timer stays so after signing out', async () => {
-  const [[ada, ben], cal, dee] = await Promise.all([
-    app.twoUsers(['amy_s', 'bob_t']),
-    app.newUser('cat_u'),
-    app.newUser('dan_v'),
-  ]);
+  const [[ada, ben], cal, dee] = await Promise.all([app.twoUsers(), app.newUser('cal_m'), app.newUser('dee_o')]);
   await befriend(ada, cal);
   await befriend(ada, dee);
   const { page } = ada;
@@ -174,7 +175,7 @@ test('whom somebody blocked, muted, pinned or gave a timer stays so after signin
 });
 
 test('without a network one signs out and in, and hears what has not been sent', async () => {
-  const [ada, ben] = await app.twoUsers(['gil_x', 'hal_y']);
+  const [ada, ben] = await app.twoUsers();
   const { page } = ada;
   // What a page without a network would miss.
   await page.waitForFunction(async () => Boolean(await caches.match('/kept-build')));

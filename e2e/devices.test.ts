@@ -37,7 +37,7 @@ test('friends reach the device that the user has in hand, and one that lies in a
   const phone = await app.newDevice('phone');
   await openRestore(phone.page);
   await restoreByHandle(phone.page, name);
-  for (const { page } of [laptop, phone]) await page.getByText('Your account is open in 2 places at once').waitFor();
+  for (const { page } of [laptop, phone]) await page.getByText('Your account is online on 2 devices').waitFor();
   // Friends hear of the new device.
   await expect.poll(resets).toBe(1);
   await askToBeFriend(cal.page, name);

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { createLine } from '../src/gateway/testing/tabs';
 import { appIn } from './appInPage';
-import { acceptFriend, askToBeFriend, openThread, signOut, signUp, write } from './steps';
+import { acceptFriend, askToBeFriend, openThread, signOut, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
 // Lines of IPv4, too, for the slow one.
@@ -273,28 +273,23 @@ test('signing out leaves no picture, file or voice note on the device', async ()
 
 test('a file of one piece and a text get through a line of 40 kB a second, on the connection that there was', async () => {
   const line = await createLine(app.gateway.port);
-  const [cleo, dora] = await Promise.all(
-    ['cleo_m', 'dora_n'].map(async (name) => {
-      const person = await app.newDevice(name, `http://127.0.0.1:${line.port}/`);
-      await signUp(person.page, name);
-      return person;
-    }),
-  );
-  await askToBeFriend(cleo!.page, 'dora_n');
-  await acceptFriend(dora!.page, 'cleo_m');
-  await openThread(cleo!.page, 'dora_n');
+  const address = `http://127.0.0.1:${line.port}`;
+  const [cal, dee] = await Promise.all([app.newUser('cal_m', {}, address), app.newUser('dee_o', {}, address)]);
+  await askToBeFriend(cal.page, dee.name);
+  await acceptFriend(dee.page, cal.name);
+  await openThread(cal.page, dee.name);
   const logins = () => app.gateway.frames.filter(({ action }) => action === 'Auth').length;
   const before = logins();
   line.slowDown(Number(process.env.SLOW_LINE ?? 40_000));
-  await sendFile(cleo!, 'talk.webm', 700_000, 'audio/webm');
-  await write(cleo!.page, 'are you there?');
+  await sendFile(cal, 'talk.webm', 700_000, 'audio/webm');
+  await write(cal.page, 'are you there?');
   // The line alone takes 18 seconds for it.
   const timeout = 180_000;
-  await dora!.page.getByText('are you there?').first().waitFor({ timeout });
-  await expect.poll(() => filesOf(dora!), { timeout }).toMatchObject([{ name: 'talk.webm' }]);
-  const size = await (await appIn(dora!.page)).evaluate(
+  await dee.page.getByText('are you there?').first().waitFor({ timeout });
+  await expect.poll(() => filesOf(dee), { timeout }).toMatchObject([{ name: 'talk.webm' }]);
+  const size = await (await appIn(dee.page)).evaluate(
     async ({ services }, media) => (await services.mediaFiles.contentOf(media)).size,
-    (await filesOf(dora!))[0],
+    (await filesOf(dee))[0],
   );
   expect([size, logins()]).toEqual([700_000, before]);
   line.close();

@@ -207,7 +207,7 @@ test('whoever erases everything leaves nothing, in any tab, and needs to mean it
   await Promise.all([welcome(page), welcome(other)]);
   await Promise.all([page.reload(), other.reload()]);
   await Promise.all([welcome(page), welcome(other)]);
-  const left = await everythingKept(page);
+  const left = `${await everythingKept(page)} ${await everythingKept(other)}`;
   for (const trace of ['copper lantern 51', did, did.slice('did:quor:'.length), ada.name, 'kept file: ']) {
     const at = left.indexOf(trace);
     expect(at < 0 ? null : left.slice(Math.max(0, at - 80), at + 80), trace).toBe(null);

@@ -1,4 +1,6 @@
-import { inject } from 'vitest';
+import { setTimeout as wait } from 'node:timers/promises';
+import { howPeopleCame } from './people';
 
-const notPrepared = inject('notPrepared');
-if (notPrepared) throw new Error(`The people of the tests are missing: ${notPrepared}`);
+let end = howPeopleCame();
+for (; !end; end = howPeopleCame()) await wait(200);
+if (end.problem) throw new Error(`The people of the tests are missing: ${end.problem}`);

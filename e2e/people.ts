@@ -4,7 +4,7 @@
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import type { BrowserContextOptions } from 'playwright';
+import type { Page } from 'playwright';
 
 /** The two know each other, and nobody else. */
 export const FRIENDS: [string, string] = ['ada_l', 'ben_k'];
@@ -16,8 +16,60 @@ export const PEOPLES_ORIGIN = 'http://people.invalid';
 
 export const peoplesGateway = join(peoplesFolder, 'gateway');
 
-/** Undefined for somebody who has to sign up. */
-export function storedDevice(name: string, origin: string): BrowserContextOptions['storageState'] {
-  const file = join(peoplesFolder, `${name}.json`);
-  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8').replaceAll(PEOPLES_ORIGIN, origin)) : undefined;
+/** How signing up ended, and for which build. */
+export type PeoplesEnd = { build?: string; at: number; problem?: string };
+export const PEOPLES_END = 'made.json';
+/** Undefined while they sign up. */
+export function howPeopleCame(): PeoplesEnd | undefined {
+  const file = join(peoplesFolder, PEOPLES_END);
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined;
+}
+
+const deviceOf = (name: string) => join(peoplesFolder, `${name}.json`);
+export const hasDevice = (name: string): boolean => existsSync(deviceOf(name));
+
+/**
+ * Makes this page's device theirs, before the app is opened on it. Playwright would start another page to put back what was
+ * stored, and that is a fifth of what a device costs.
+ */
+export async function bringDevice(page: Page, name: string, origin: string): Promise<void> {
+  const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(PEOPLES_ORIGIN, origin));
+  // Of the same address, and without the app.
+  await page.goto(`${origin}/version.json`);
+  await page.evaluate(putBack, origins[0] as Kept);
+}
+
+/** As Playwright writes it down. */
+type Kept = {
+  localStorage: { name: string; value: string }[];
+  indexedDB: { name: string; version: number; stores: KeptStore[] }[];
+};
+type KeptStore = {
+  name: string;
+  keyPath?: string;
+  autoIncrement: boolean;
+  indexes: { name: string; keyPath: string; unique: boolean; multiEntry: boolean }[];
+  records: { key?: string; value: unknown }[];
+};
+
+/** Runs in the page. */
+async function putBack({ localStorage: texts, indexedDB: databases }: Kept): Promise<void> {
+  for (const { name, value } of texts) localStorage.setItem(name, value);
+  const putBackDatabase = ({ name, version, stores }: Kept['indexedDB'][number]) =>
+    new Promise<void>((resolve, reject) => {
+      const opening = indexedDB.open(name, version);
+      opening.onerror = () => reject(opening.error);
+      opening.onupgradeneeded = () => {
+        for (const { name, keyPath, autoIncrement, indexes, records } of stores) {
+          const store = opening.result.createObjectStore(name, { keyPath, autoIncrement });
+          for (const { name, keyPath, ...options } of indexes) store.createIndex(name, keyPath, options);
+          for (const { key, value } of records) store.put(value, key);
+        }
+      };
+      opening.onsuccess = () => {
+        opening.result.close();
+        resolve();
+      };
+    });
+  await Promise.all(databases.map(putBackDatabase));
 }

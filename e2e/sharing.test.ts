@@ -24,6 +24,7 @@ test('a place goes to the chat in which it was asked for, however late it is fou
   });
   await openThread(page, ada.name);
   await share(page, 'Share Location');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Send' }).click();
   await page.getByText('Finding your location…').waitFor();
   await leaveThread(page);
   await openThread(page, cal.name);

@@ -1,37 +1,55 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { appIn } from './appInPage';
 import { closeBrowser } from './browser';
-import { FRIENDS, PEOPLES_ORIGIN, peoplesFolder, STRANGERS } from './people';
+import {
+  FRIENDS,
+  howPeopleCame,
+  PEOPLES_END,
+  PEOPLES_ORIGIN,
+  type PeoplesEnd,
+  peoplesFolder,
+  STRANGERS,
+} from './people';
 import { type Person, startTestApp } from './testApp';
 
 const DAY_MS = 86_400_000;
+const unfinished = `${peoplesFolder}.unfinished`;
 
-/** Anew for each build, and every day. */
+/** Anew for each build, and every day. Those who are too old are gone before this first waits. */
 export async function signUpPeople(): Promise<void> {
-  const made = join(peoplesFolder, 'made.json');
   const build = readFileSync(resolve(peoplesFolder, '../.built'), 'utf8');
-  if (existsSync(made)) {
-    const last = JSON.parse(readFileSync(made, 'utf8'));
-    if (last.build === build && Date.now() - last.at < DAY_MS) return;
-  }
+  const last = howPeopleCame();
+  if (last?.build === build && Date.now() - last.at < DAY_MS) return;
+  rmSync(peoplesFolder, { recursive: true, force: true });
   console.log('Signing up the people of the tests …');
   for (let triesLeft = 2; ; triesLeft--) {
     try {
-      await signUpAnew(`${peoplesFolder}.unfinished`);
+      await signUpAnew();
       break;
     } catch (error) {
       if (!triesLeft) throw error;
       console.warn('Once more, since it failed:', error);
     }
   }
+  endWith({ build, at: Date.now() });
+}
+
+/** Tells the tests that wait for them. */
+export function giveUpOnPeople(error: unknown): void {
+  console.error(error);
+  endWith({ at: Date.now(), problem: String(error) });
+}
+
+function endWith(end: PeoplesEnd): void {
+  mkdirSync(unfinished, { recursive: true });
+  writeFileSync(join(unfinished, PEOPLES_END), JSON.stringify(end));
   rmSync(peoplesFolder, { recursive: true, force: true });
-  writeFileSync(join(`${peoplesFolder}.unfinished`, 'made.json'), JSON.stringify({ build, at: Date.now() }));
-  renameSync(`${peoplesFolder}.unfinished`, peoplesFolder);
+  renameSync(unfinished, peoplesFolder);
 }
 
 /** Two at a time: all at once, they would keep a busy machine from answering anybody. */
-async function signUpAnew(unfinished: string): Promise<void> {
+async function signUpAnew(): Promise<void> {
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished, { recursive: true });
   const app = await startTestApp({ dataDir: join(unfinished, 'gateway') });

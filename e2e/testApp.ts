@@ -10,7 +10,7 @@ import { type GatewayOptions, startGateway } from '../server/gateway';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
 import { PATIENCE_MS } from './patience';
-import { FRIENDS, peoplesGateway, storedDevice } from './people';
+import { bringDevice, FRIENDS, hasDevice, peoplesGateway } from './people';
 import { befriend, signUp } from './steps';
 
 export type Person = { name: string; context: BrowserContext; page: Page };
@@ -23,30 +23,34 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
   const browser = given ?? (await sharedBrowser());
   const contexts: BrowserContext[] = [];
   const origin = `http://[::1]:${gateway.port}`;
-  const isKnown = (name: string) => !options.dataDir && storedDevice(name, origin) !== undefined;
+  const isKnown = (name: string) => !options.dataDir && hasDevice(name);
 
-  async function openDevice(name: string, path: string, given: BrowserContextOptions = {}): Promise<Person> {
+  async function openDevice(name: string, given?: BrowserContextOptions): Promise<Person> {
     const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...given });
     contexts.push(context);
     context.setDefaultTimeout(PATIENCE_MS);
-    const page = await context.newPage();
-    await page.goto(new URL(path, origin).href);
-    return { name, context, page };
+    return { name, context, page: await context.newPage() };
   }
 
   /** A device that nobody has used yet. What is about signing up begins here, under a name that `people.ts` does not have. */
-  const newDevice = (name: string, path = '/') => openDevice(name, path);
+  async function newDevice(name: string, path = '/', given?: BrowserContextOptions): Promise<Person> {
+    const device = await openDevice(name, given);
+    await device.page.goto(new URL(path, origin).href);
+    return device;
+  }
 
   /** Somebody with an account and no friends. The strangers of `people.ts` have theirs already; others sign up first. */
-  async function newUser(name: string, device?: BrowserContextOptions): Promise<Person> {
-    if (isKnown(name)) return comeBack(name, device);
-    const person = await openDevice(name, '/', device);
+  async function newUser(name: string, device?: BrowserContextOptions, address = origin): Promise<Person> {
+    if (isKnown(name)) return comeBack(name, address, device);
+    const person = await newDevice(name, address, device);
     await signUp(person.page, name);
     return person;
   }
 
-  async function comeBack(name: string, device?: BrowserContextOptions): Promise<Person> {
-    const person = await openDevice(name, '/', { ...device, storageState: storedDevice(name, origin) });
+  async function comeBack(name: string, address: string, device?: BrowserContextOptions): Promise<Person> {
+    const person = await openDevice(name, device);
+    await bringDevice(person.page, name, address);
+    await person.page.goto(address);
     await person.page.getByRole('heading', { name: /^Chats/ }).waitFor();
     await person.page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(person.page));
     return person;

@@ -161,7 +161,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   expect(await stateOf(page)).toMatchObject({ did: me.did, quorId: 'ada_l' });
   await openSettings(page, 'Transfer & restore');
   await page.getByRole('checkbox', { name: /I understand the risk/ }).check();
-  await page.getByRole('button', { name: 'View 12-word recovery mnemonic' }).click();
+  await page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
   await page.getByLabel('Enter your vault password').fill('paper boat');
   await page.keyboard.press('Enter');
   expect(await deriveDid(await page.getByRole('code').innerText())).toBe(me.did);

@@ -12,7 +12,7 @@ import { startBalancer } from './balancer';
 import { sharedBrowser } from './browser';
 import { forgetName, nextBuild } from './nextBuild';
 import { PATIENCE_MS } from './patience';
-import { FRIENDS, peoplesGateway, storedDevice } from './people';
+import { bringDevice, FRIENDS, peoplesGateway } from './people';
 import { comeBackLater, message, openThread, write } from './steps';
 
 const buildOf = (page: Page) =>
@@ -49,10 +49,11 @@ test('people open, reload and write, and get the new build when both gateways ha
   });
 
   const browser = await sharedBrowser();
-  async function open(options: BrowserContextOptions = {}): Promise<Page> {
+  async function open(options: BrowserContextOptions = {}, owner?: string): Promise<Page> {
     const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...options });
     context.setDefaultTimeout(PATIENCE_MS);
     const page = await context.newPage();
+    if (owner) await bringDevice(page, owner, balancer.origin);
     // Also while a gateway ends.
     await page.goto(balancer.origin, { waitUntil: 'commit' });
     return page;
@@ -65,9 +66,7 @@ test('people open, reload and write, and get the new build when both gateways ha
     await page.context().close();
     return build;
   }
-  const [ada, ben] = (await Promise.all(
-    FRIENDS.map((name) => open({ storageState: storedDevice(name, balancer.origin) })),
-  )) as [Page, Page];
+  const [ada, ben] = (await Promise.all(FRIENDS.map((name) => open({}, name)))) as [Page, Page];
   onTestFinished(() => ada.context().close());
   onTestFinished(() => ben.context().close());
   await openThread(ada, FRIENDS[1]);

@@ -63,13 +63,13 @@ function isSigned(key: Uint8Array, signed: Uint8Array, signatureHex: string): bo
   return verify(null, signed, publicKey, Buffer.from(signatureHex, 'hex'));
 }
 
-/** Whether this person made this change of a group; key and signature as a commit has them. */
-export function isCommitOf(did: Did, text: string, keyHex: string, signatureHex: string): boolean {
+/** Who made this change of a group, if anybody did; key and signature as a commit has them. */
+export function makerOf(text: string, keyHex: string, signatureHex: string): Did | undefined {
   const key = Buffer.from(keyHex, 'hex');
   try {
-    return didOfKey(key) === did && isSigned(key, frame('halvex/group-commit/1', text), signatureHex);
+    return isSigned(key, frame('halvex/group-commit/1', text), signatureHex) ? didOfKey(key) : undefined;
   } catch {
-    return false;
+    return undefined;
   }
 }
 

@@ -48,6 +48,40 @@ test('commits of one moment get one order for all, and outsiders get none', asyn
   expect((await again.next('GROUP_COMMIT')).data.seq).toBe(4);
 });
 
+test('a member hands in what somebody else has signed, and it counts once', async () => {
+  const gateway = await runGateway();
+  const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([bob.did]));
+  await bob.next('GROUP_COMMIT');
+  const lost = { as: ann, number: 2 };
+  await commit(eve, ferns, rename('Mosses'), lost);
+  await eve.receipt();
+  const payload = await commit(bob, ferns, rename('Mosses'), lost);
+  for (const payload_hex of [payload, payload])
+    bob.send({ action: 'GroupCommit', data: { group_id: ferns, epoch: 1, payload_hex } });
+  // Nothing that makes no difference, since that would fill the log.
+  await commit(bob, ferns, rename('Mosses'), { as: ann, number: 3 });
+  await commit(bob, ferns, rename('Ferns'), { as: eve, number: 1 });
+  await bob.receipt();
+  const { commits } = await log(ann, ferns);
+  expect(commits.slice(1)).toMatchObject([{ seq: 2, sender_did: ann.did, payload_hex: payload }]);
+});
+
+test('what the log does not take is answered with the reason', async () => {
+  const gateway = await runGateway();
+  const full = await runGateway({ textQuotaBytes: 100 });
+  const [ann, eve] = (await connect(gateway.origin, 2)) as [TestClient, TestClient];
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([]));
+  await ann.next('GROUP_COMMIT');
+  await commit(eve, ferns, rename('Mosses'));
+  expect(await eve.next('GROUP_REFUSED')).toEqual({ event: 'GROUP_REFUSED', group_id: ferns, reason: 'no member' });
+  const again = await connectTestClient(full.origin, { identity: ann.identity });
+  await commit(again, ferns, founding([]));
+  expect((await again.next('GROUP_REFUSED')).reason).toBe('no room');
+});
+
 test('whoever is out reads the log up to the commit that says so, also after a restart', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });

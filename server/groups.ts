@@ -5,11 +5,11 @@
 import { createQueues } from '../src/foundation/queues';
 import { readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
-import type { GroupCommit } from '../src/gateway/wire';
+import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
 import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import type { Allowances } from './allowances';
-import { isCommitOf } from './credentials';
+import { makerOf } from './credentials';
 import type { Disk } from './disk';
 import type { Siblings } from './siblings';
 import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
@@ -123,19 +123,27 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     taken_at,
   });
 
-  const commit: FrameHandlers['GroupCommit'] = async ({ did, spend }, data) => {
+  const commit: FrameHandlers['GroupCommit'] = async (connection, data) => {
+    const { did } = connection;
     const groupId = groupIdOf(data.group_id);
     const payload = readPayload(data.payload_hex);
-    if (!groupId || !payload || !disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return;
+    const refuse = (reason: GroupRefusal['reason']) =>
+      connection.send({ event: 'GROUP_REFUSED', group_id: groupId ?? readAsText(data.group_id) ?? '', reason });
+    if (!groupId || !payload) return refuse('invalid');
+    if (!disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return refuse('no room');
     const change = async (query: Query) => {
       const before = await logOf(groupId, query);
-      if (before.seq && !membersOf(before).includes(did)) return;
+      if (before.seq && !membersOf(before).includes(did)) return 'no member';
       const claim = claimOf(groupId, payload);
-      if (!claim || !isCommitOf(did, claim.signed, claim.proof.identityKey, claim.proof.signature)) return;
-      const next = { seq: before.seq + 1, sender: did, taken_at: now() };
+      const maker = claim && makerOf(claim.signed, claim.proof.identityKey, claim.proof.signature);
+      if (!maker) return 'invalid';
+      const next = { seq: before.seq + 1, sender: maker, taken_at: now() };
       const log = judge(groupId, before, claim, next);
       // A log begins with whoever founds its group.
-      if (!log.record) return;
+      if (!log.record) return 'invalid';
+      // Members hand in what others have made and the log has lost. It counts once, since its number does.
+      if (maker !== did && (log.record === before.record || !membersOf(before.seq ? before : log).includes(did)))
+        return;
       // Written already, if the connection broke before the database could say so.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
       if ((await query(last, groupId, before.seq, payload)).length) return;
@@ -145,16 +153,17 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
           groupId,
           JSON.stringify(log),
         );
-      await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, did, next.taken_at, payload);
+      await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, maker, next.taken_at, payload);
       await allowances.note(query, did, payload.length);
       await siblings.announce(query, 'commit', `${groupId} ${log.seq}`);
       return log;
     };
     const log = await inTurn(groupId, () => store.alone(`group ${groupId}`, change));
     if (!log) return;
+    if (typeof log === 'string') return refuse(log);
     remember(groupId, log);
     allowances.use(did, payload.length, true);
-    spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
+    connection.spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
   };
 
   /** To the members who are connected here, and with it all before it that was missed. */
@@ -219,6 +228,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       event: 'GROUP_SYNC',
       group_id: groupId ?? readAsText(group_id) ?? '',
       latest_seq: latest,
+      takes_all: true,
       commits: rows.map((row) => toFrame(groupId!, row)),
     });
   };

@@ -6,7 +6,7 @@ import type { VaultGateState } from './useVaultGate';
 
 type Props = { gate: VaultGateState } & Omit<PasswordFieldProps, 'value' | 'onChange'>;
 
-/** Its eye shows the repeated password, too. Under a new one stands what depends on it. */
+/** Its eye shows the repeated password, too. Under a new one stands what depends on it, and once it is repeated, what is wrong. */
 export function GatePassword({ gate, ...rest }: Props) {
   const t = useT();
   const isNew = rest.autoComplete === 'new-password';
@@ -19,6 +19,7 @@ export function GatePassword({ gate, ...rest }: Props) {
   return (
     <PasswordField
       hint={hint}
+      error={isNew && gate.confirmPassword !== '' && isTooShort(gate.password) && t('vault.pwdTooShort')}
       {...rest}
       value={gate.password}
       onChange={(password) => gate.change({ password })}
@@ -31,14 +32,13 @@ export function GatePassword({ gate, ...rest }: Props) {
 /** Says what is wrong as soon as that is certain. */
 export function ConfirmPassword({ gate: { password, confirmPassword, showPassword, change } }: Pick<Props, 'gate'>) {
   const t = useT();
-  const isShort = confirmPassword !== '' && isTooShort(password);
-  const isOther = confirmPassword.length >= password.length && confirmPassword !== password;
+  const isOther = !isTooShort(password) && confirmPassword.length >= password.length && confirmPassword !== password;
   return (
     <PasswordField
       label={`${t('vault.confirmPasswordLabel')}\u00a0*`}
       placeholder={t('vault.confirmPasswordPlaceholder')}
       autoComplete="new-password"
-      error={isShort ? t('vault.pwdTooShort') : isOther && t('vault.pwdMismatch')}
+      error={isOther && t('vault.pwdMismatch')}
       value={confirmPassword}
       onChange={(confirmPassword) => change({ confirmPassword })}
       shown={showPassword}

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { useT } from '../foundation/LocaleProvider';
 import { TextField, type TextFieldProps } from '../ui';
 import styles from './VaultGate.module.css';
 
@@ -6,13 +7,21 @@ const sanitize = (text: string) => text.toLowerCase().replace(/[^a-z0-9_]/g, '')
 
 /** Takes what a handle may consist of. What an input method is composing stays as it is until it is done. */
 export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
+  const t = useT();
   const isComposing = useRef(false);
   const [composed, setComposed] = useState<string | null>(null);
+  const [hasDropped, setDropped] = useState(false);
+
+  function take(text: string) {
+    const handle = sanitize(text);
+    setDropped(handle !== text.toLowerCase().replace(/^@/, '').trim());
+    onChange(handle);
+  }
 
   function finish(text: string) {
     isComposing.current = false;
     setComposed(null);
-    onChange(sanitize(text));
+    take(text);
   }
 
   return (
@@ -27,8 +36,9 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
         </span>
       }
       {...rest}
+      error={hasDropped ? t('vault.quorIdLetters') : rest.error}
       value={composed ?? value}
-      onChange={(text) => (isComposing.current ? setComposed(text) : onChange(sanitize(text)))}
+      onChange={(text) => (isComposing.current ? setComposed(text) : take(text))}
       onCompositionStart={() => {
         isComposing.current = true;
       }}

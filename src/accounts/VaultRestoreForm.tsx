@@ -17,7 +17,7 @@ function wayOf({ restoreMnemonic }: VaultGateState): 'pass' | 'secret' | 'cloud'
 }
 
 function canRestore(gate: VaultGateState): boolean {
-  if (isTooShort(gate.password) || gate.isResolvingId) return false;
+  if (isTooShort(gate.password) || gate.isResolvingId || gate.isHandleAwaited) return false;
   const typed = gate.manualRestoreQuorId.trim();
   return { pass: true, secret: Boolean(gate.resolvedQuorId || typed), cloud: typed.length >= 3 }[wayOf(gate)];
 }
@@ -126,6 +126,19 @@ function RestoredAccount({ gate }: Pick<GateFormProps, 'gate'>) {
     );
   if (gate.isResolvingId)
     return <GateCard emoji="🔍" title={t('vault.restoreResolvingId')} text={t('vault.restoreResolvingSub')} />;
+  if (gate.isHandleAwaited)
+    return (
+      <GateCard
+        emoji="📡"
+        title={t('gate.handleAwaited')}
+        text={t('gate.handleAwaitedText')}
+        side={
+          <Button small onClick={gate.handleClearResolvedId}>
+            {t('gate.handleTyped')}
+          </Button>
+        }
+      />
+    );
   if (resolvedQuorId)
     return (
       <GateCard

@@ -2,9 +2,8 @@
 import type { App } from '../foundation/app';
 import { normalizeDid } from '../foundation/did';
 import type { ChatMessage } from '../foundation/records';
-import { displayNameForDid } from '../messaging/contactList';
 import { selectNamed } from '../messaging/selectNamed';
-import { callName } from '../messaging/sending/mentions';
+import { callsOf } from '../messaging/sending/mentions';
 import type { Assistant } from '../messaging/sending/sendingPorts';
 import { messageContent, plainTextOf } from '../protocol/messageContent';
 
@@ -33,7 +32,7 @@ export function createAssistant({ store, services }: App): Assistant {
   function isAsked(text: string, question: ChatMessage): boolean {
     if (!AI_MENTION_PATTERN.test(text)) return false;
     const namesakes = (messageContent(question).mentions ?? [])
-      .map((did) => `@${callName(displayNameForDid(selectNamed(store.get()), did))}`)
+      .flatMap((did) => callsOf(selectNamed(store.get()), did).map((name) => `@${name}`))
       .filter((call) => AI_MENTION_PATTERN.test(call));
     return AI_MENTION_PATTERN.test(namesakes.reduce((rest, call) => rest.replaceAll(call, ''), text));
   }

@@ -66,6 +66,19 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   };
   const leadWithoutLock = (mine: number): Promise<void> => lead(mine).then(follow);
 
+  /** Where no lock is asked for again and again. The disk may have had no room for the claim. */
+  async function leadAtOnce(mine: number): Promise<void> {
+    try {
+      await leadWithoutLock(mine);
+    } catch {
+      follow();
+      const seen = highestSeen;
+      clock.after(RETRY_MS, () => {
+        if (mine === part && !term && highestSeen === seen) void leadAtOnce(mine);
+      });
+    }
+  }
+
   /** One request for the lock, until the lock is gone again. Answers whether this tab led with it. */
   async function holdLock(mine: number, how: LockOptions): Promise<boolean> {
     const stopTimer = how.signal
@@ -129,7 +142,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
       const decided = decision();
       looping = Boolean(locks) && !nativeShell;
       if (looping) void loop(part);
-      else await leadWithoutLock(part);
+      else await leadAtOnce(part);
       return decided;
     },
 

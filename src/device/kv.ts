@@ -3,6 +3,7 @@
  * Whatever changes a record does so by `update`, which reads, changes and writes in one transaction, so that two tabs never
  * write over each other's work.
  */
+import { dropBallast } from './ballast';
 import { openAppDb } from './idb';
 import type { KvKey } from './persistedNames';
 
@@ -22,7 +23,8 @@ export type Kv<K extends string = KvRecordKey> = {
   delete(selection: K | KvSelection<K>): Promise<void>;
   /**
    * `change` gets the stored value, or null, and returns the next one: null deletes the record, undefined leaves it alone.
-   * It must not wait for anything. When it throws nothing is written, and the call fails with that error.
+   * It must not wait for anything, and runs once more where the disk had no room at first. When it throws nothing is written, and the
+   * call fails with that error.
    */
   update<T>(key: K, change: (stored: unknown) => T): Promise<T>;
   /** The same for several records at once: `change` gets those that exist and returns the ones to write, null to delete. */
@@ -61,7 +63,7 @@ export function createKv<K extends string = KvRecordKey>(
   durability: IDBTransactionDurability = 'default',
 ): Kv<K> {
   /** Reads, then runs `work`, and settles with the transaction: only a finished one has kept anything. */
-  async function transact(
+  async function transactOnce(
     mode: IDBTransactionMode,
     selection: KvSelection<K>,
     work: (records: KvRecords<K>, store: IDBObjectStore) => void,
@@ -87,6 +89,13 @@ export function createKv<K extends string = KvRecordKey>(
       });
     });
   }
+
+  const transact: typeof transactOnce = (...given) =>
+    transactOnce(...given).catch(async (error) => {
+      if (error?.name !== 'QuotaExceededError') throw error;
+      await dropBallast();
+      return transactOnce(...given);
+    });
 
   const write = (store: IDBObjectStore, key: K, value: unknown) => {
     if (value === null) store.delete(key);

@@ -5,17 +5,20 @@ import { stubPage } from './testing/stubPage';
 
 /** A loudspeaker that notes the height of each tone. Until somebody taps the page, the browser holds it back. */
 const heard: number[] = [];
+let isAwake = false;
 let touch = () => {};
 const touched = new Promise<void>((resolve) => {
   touch = resolve;
 });
 class FakeAudioContext {
-  state = 'suspended';
   currentTime = 0;
   resume = () =>
     touched.then(() => {
-      this.state = 'running';
+      isAwake = true;
     });
+  async suspend() {
+    isAwake = false;
+  }
   createOscillator() {
     const frequency = { value: 0 };
     return { frequency, connect: (next: unknown) => next, start: () => heard.push(frequency.value), stop() {} };
@@ -54,5 +57,9 @@ test('messages chime once a second, if at all, and never later than they came', 
   expect(await after(0)).toEqual([880, 1_175]);
   expect(await after(500)).toEqual([]);
   expect(await after(700)).toEqual([880, 1_175]);
+  expect(isAwake).toBe(true);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(isAwake, 'a silent loudspeaker').toBe(false);
+  expect(await after(0)).toEqual([880, 1_175]);
   expect(await after(5_000, false), 'switched off').toEqual([]);
 });

@@ -123,6 +123,7 @@ export const DATABASES = {
 
 /** Records of the key-value store; some have one further record per thread or peer under the key and a suffix. */
 export const KV_KEYS = {
+  halvex_ballast_v1: ['device: room for the day when the disk is full', 'clear'],
   halvex_history_v1: ['messaging: conversations, one record per thread', 'clear'],
   halvex_contacts_v1: ['messaging: contacts', 'clear'],
   halvex_verified_v1: ['messaging: confirmed safety numbers', 'clear'],

@@ -4,6 +4,10 @@ let audio: AudioContext | undefined;
 /** Longer than a device takes to wake its loudspeaker, and too short for anybody to come and tap. */
 const WAKE_LIMIT_MS = 200;
 
+/** Longer than anything that sounds, and than the pause in a ringtone. A loudspeaker that stays awake costs power also in silence. */
+const REST_AFTER_MS = 4_000;
+let rest: ReturnType<typeof setTimeout> | undefined;
+
 /**
  * Browsers hold all sound back until the user has touched the page. What waited would then sound at once, minutes late: so this
  * calls `play` only when it is heard now. Where there is no sound, nothing happens.
@@ -12,9 +16,13 @@ export async function withSound(play: (audio: AudioContext) => void): Promise<vo
   if (!globalThis.AudioContext) return;
   try {
     audio ??= new AudioContext();
+    const speaker = audio;
+    clearTimeout(rest);
+    rest = setTimeout(() => void speaker.suspend().catch(() => {}), REST_AFTER_MS);
     const isLate = new Promise((late) => setTimeout(late, WAKE_LIMIT_MS, true));
-    if (audio.state !== 'running' && (await Promise.race([audio.resume(), isLate]))) return;
-    play(audio);
+    // Also where it says that it runs: it may be on its way to rest.
+    if (await Promise.race([speaker.resume(), isLate])) return;
+    play(speaker);
   } catch {
     // Whatever it went with works without its sound.
   }

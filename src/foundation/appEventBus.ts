@@ -2,7 +2,7 @@
 import type { Did, GroupId, MessageId } from './records';
 
 export type AppEvents = {
-  /** A group commit was refused because its term is older than the last one. */
+  /** The gateway shows another log of a group than the one that was read up to `seqNum`. */
   'group:forked': { groupId: GroupId; term: number; seqNum: number };
   'session:reset': { did: Did; reason: string; newSafetyNumber: string };
   'crypto:session_error': { peerDid: Did; fatal: true; message: string };

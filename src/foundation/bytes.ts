@@ -33,7 +33,7 @@ function base64Coder(lastTwo: string) {
       const letters = new Uint8Array(Math.ceil((bytes.length * 4) / 3));
       for (let i = 0; i < letters.length; i++) {
         // Six bits, which may lie in two bytes.
-        const at = (6 * i) >> 3;
+        const at = Math.floor((6 * i) / 8);
         const two = (bytes[at]! << 8) | (bytes[at + 1] ?? 0);
         letters[i] = alphabet[(two >> (10 - ((6 * i) & 7))) & 63]!;
       }

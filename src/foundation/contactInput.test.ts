@@ -28,6 +28,7 @@ test.each<[input: string, target: ContactTarget | null]>([
   ['https://x.example/?chatWith=did:quor:A&type=group', { did: 'did:quor:a', isGroup: true, rawUrl: '' }],
   ['https://x.example/', null],
   ['https://[broken/?code=abc', null],
+  ['https://shop.example/?code=SAVE20', null],
   ['@Al_1', { did: '', quorId: 'al_1', name: '@al_1' }],
   ['@ab', null],
   ['abc', { did: '', quorId: 'abc', name: '@abc' }],

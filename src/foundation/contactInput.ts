@@ -1,4 +1,5 @@
 /** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
+import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
 import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
 import { parseUrl } from './parseUrl';
 import type { Did, GroupId } from './records';
@@ -42,7 +43,7 @@ export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): 
   url.searchParams.set('name', name);
   url.searchParams.set('type', 'group');
   if (owner) url.searchParams.set('owner', owner);
-  const asked = others.slice(0, MOST_OTHERS).map(didShortCode).join('.');
+  const asked = toBase64Url(fromHex(others.slice(0, MOST_OTHERS).map(didShortCode).join('')) ?? new Uint8Array());
   url.hash = new URLSearchParams({ token, ...(asked && { ask: asked }) }).toString();
   return url.href;
 }
@@ -53,8 +54,9 @@ const inFragment = (hash: string, name: string) => new URLSearchParams(hash.repl
 export const readLinkToken = (hash: string): string | undefined => inFragment(hash, 'token');
 
 function readOthers(hash: string): Did[] | undefined {
-  const dids = inFragment(hash, 'ask')?.split('.', MOST_OTHERS).map(handleToDid);
-  return dids?.filter((did) => PERSON_DID.test(did));
+  const bytes = fromBase64Url(inFragment(hash, 'ask') ?? '');
+  const codes = bytes && toHex(bytes).match(/.{32}/g);
+  return codes?.slice(0, MOST_OTHERS).map(handleToDid);
 }
 
 function parseInviteLink(text: string): ContactTarget | null {
@@ -78,7 +80,9 @@ function parseInviteLink(text: string): ContactTarget | null {
         }
       : of;
   }
-  return code ? { did: handleToDid(code), name, quorId, isGroup: false, rawUrl: text } : null;
+  // A voucher has a code, too.
+  const did = handleToDid(code ?? '');
+  return PERSON_DID.test(did) ? { did, name, quorId, isGroup: false, rawUrl: text } : null;
 }
 
 const handleTarget = (text: string): ContactTarget | null => {

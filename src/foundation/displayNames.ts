@@ -72,3 +72,13 @@ export function senderDisplayName(
   if (me && sameDid(me.did, did)) return displayNickname(me.nickname);
   return contactOrDidName(contactByDid(contacts, did), did);
 }
+
+/** For what leaves this device: the name that its owner gave. What the user calls somebody is nobody else's business. */
+export function givenName(
+  did: Did,
+  contacts: readonly Named[],
+  me?: Pick<Identity, 'did' | 'nickname'> | null,
+): string {
+  const contact = contactByDid(contacts, did);
+  return senderDisplayName(did, contact ? [{ ...contact, remark: undefined }] : [], me);
+}

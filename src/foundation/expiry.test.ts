@@ -32,7 +32,7 @@ test('only conversations in which something disappears change', () => {
 
 test('timers are told in the unit that fits', () => {
   setLocale('en');
-  expect([0, 30, 300, 3_600, 604_800].map(expireDurationLabel)).toEqual(['Off', '30 sec', '5 min', '1 hr', '7 day']);
+  expect([0, 30, 300, 3_600, 604_800].map(expireDurationLabel)).toEqual(['Off', '30 sec', '5 min', '1 hr', '7 days']);
   expect(expireNoticeText(30, false)).toContain('30 sec');
   const notices = [0, 30].flatMap((seconds) =>
     [true, false].flatMap((byPeer) => [true, false].map((group) => expireNoticeText(seconds, byPeer, group))),

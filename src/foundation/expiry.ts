@@ -58,7 +58,8 @@ export function expireDurationLabel(seconds: number): string {
   if (seconds < 60) return translate('expire.sec', { n: Math.round(seconds) });
   if (seconds < 3_600) return translate('expire.min', { n: Math.round(seconds / 60) });
   if (seconds < 86_400) return translate('expire.hour', { n: Math.round(seconds / 3_600) });
-  return translate('expire.day', { n: Math.round(seconds / 86_400) });
+  const days = Math.round(seconds / 86_400);
+  return days === 1 ? translate('expire.day') : translate('expire.days', { n: days });
 }
 
 /** Who changed the timer, and to what. */

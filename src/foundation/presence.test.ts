@@ -8,13 +8,11 @@ test('a contact is online when the gateway says so of exactly them', () => {
   expect(isContactOnline({ did: 'did:quor:a', isGroup: true }, { 'did:quor:a': 'online' })).toBe(false);
 });
 
-test('presence reads as a word or as a sentence', () => {
+test('presence reads as a word', () => {
   setLocale('en');
-  const sentence = { lastSeenPrefix: true };
-  expect([
-    presenceLabel('online', sentence),
-    presenceLabel('1h'),
-    presenceLabel('1h', sentence),
-    presenceLabel(undefined),
-  ]).toEqual(['Online', 'Within 1h', 'Last seen · Within 1h', 'Offline']);
+  expect([presenceLabel('online'), presenceLabel('1h'), presenceLabel(undefined)]).toEqual([
+    'Online',
+    'Within 1h',
+    'Offline',
+  ]);
 });

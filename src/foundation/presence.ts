@@ -10,11 +10,8 @@ const STATE_KEYS = {
   '3d': 'presence.within3d',
 } as const;
 
-/** `lastSeenPrefix` makes a sentence of it, unless the person is online. */
-export function presenceLabel(state: PresenceState | undefined, { lastSeenPrefix = false } = {}): string {
-  const when = translate(state && Object.hasOwn(STATE_KEYS, state) ? STATE_KEYS[state] : 'common.offline');
-  return lastSeenPrefix && state !== 'online' ? translate('thread.lastSeenPrefix', { when }) : when;
-}
+export const presenceLabel = (state: PresenceState | undefined): string =>
+  translate(state && Object.hasOwn(STATE_KEYS, state) ? STATE_KEYS[state] : 'common.offline');
 
 type Peer = Pick<Contact, 'did' | 'isAi' | 'isGroup'>;
 

@@ -1,4 +1,5 @@
 /** Is there a working gateway at the address that the user entered? */
+import { errorMessageFor } from './errorMessageFor';
 import { fetchWithTimeout } from './fetchWithTimeout';
 import type { UncheckedAnswer } from './gatewayRequests';
 import { normalizeGatewayOrigin } from './origin';
@@ -46,9 +47,8 @@ export async function probeGatewayHealth(typed: string, limitMs = PROBE_LIMIT_MS
       latencyMs,
     };
   } catch (failure) {
-    const { name, message } = failure as Error;
-    const error =
-      name === 'AbortError' ? translate('gatewayNode.timeout') : message || translate('gatewayNode.unreachable');
+    const isLate = (failure as Error).name === 'AbortError';
+    const error = isLate ? translate('gatewayNode.timeout') : errorMessageFor(failure, 'gatewayNode.unreachable');
     return { ...unknown, origin, latencyMs: elapsed(), error };
   }
 }

@@ -75,3 +75,15 @@ test.each([
   expect(Object.hasOwn(Object.prototype, 'k')).toBe(false);
   expect(parseMediaDescriptor(json)).toBe(null);
 });
+
+test('names from outside are one short line that turns nothing around it', () => {
+  const file = { type: 'media_v1', cid: 'c', mime: 'a/b', key: 'k', iv: 'i', size: 1, name: 'invoice\u202Efdp.exe' };
+  expect(parseMediaDescriptor(JSON.stringify(file))?.name).toBe('invoicefdp.exe');
+  const forwarded = {
+    b: 'hello',
+    f: { sn: `Ada\n${'x'.repeat(30_000)}` },
+    r: { id: 1, sd: 'did:quor:a', sn: '\u2067 Bo \u0007', t: '' },
+  };
+  const { forward, reply } = decodeEnvelope(ENVELOPE_PREFIX + JSON.stringify(forwarded));
+  expect([forward!.senderName, reply!.senderName]).toEqual([`Ada ${'x'.repeat(60)}`, 'Bo']);
+});

@@ -30,6 +30,18 @@ export const readFilledText = (value: unknown, limit?: number): string | undefin
 export const readTrimmed = (value: unknown, limit?: number): string | undefined =>
   typeof value === 'string' ? readText(value.trim(), limit) || undefined : undefined;
 
+/** A name that somebody else gave: one line, without the marks that would turn the letters around it. */
+export const readLine = (value: unknown, limit: number): string | undefined =>
+  typeof value === 'string'
+    ? readTrimmed(
+        value
+          .slice(0, 4 * limit)
+          .replace(/\p{Bidi_Control}/gu, '')
+          .replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, ' '),
+        limit,
+      )
+    : undefined;
+
 /** A number as JSON has them: "1e400" reads as infinity and is refused. */
 export const readNumber = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;

@@ -129,6 +129,11 @@ export type VerifiedPeer = { digits: string; verifiedAt: number };
 export type GroupNotice = { text: string; updatedAt: number; updatedBy: Did; updatedByName?: string };
 export type InviteLink = { token: string; createdAt: number; expiresAt: number; createdBy: Did; revoked?: boolean };
 
+/**
+ * The gateway has shown another history than the one that was read up to `seq`: how many changes it lacked, and how many others stood
+ * in it.
+ */
+export type GroupSplit = { at: number; seq: number; missing: number; strange: number };
 export type GroupTimer = { seconds: number; setAt: number };
 
 export type GroupRecord = {
@@ -162,6 +167,10 @@ export type GroupRecord = {
   timer?: GroupTimer;
   /** The user has asked to be let in, or was invited by somebody unknown and has not written there yet. */
   standing?: 'asked' | 'unconfirmed';
+  /** Until the user has closed the notice about it. */
+  split?: GroupSplit;
+  /** Rows of the user's own changes that nobody else has seen yet. */
+  waiting?: readonly MessageId[];
 };
 
 /** One open request, as stored and shown. */
@@ -191,6 +200,16 @@ export type People = {
   blocked: readonly BlockedPeer[];
   requests: readonly FriendRequest[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
+  /** One record at most: as these people know the user. */
+  self: readonly OwnProfile[];
+};
+
+/** `updatedAt`: when the user chose it. Older versions did not note that. */
+export type OwnProfile = {
+  nickname?: string;
+  avatarEmoji?: string;
+  avatarRef?: MediaDescriptor;
+  updatedAt?: number;
 };
 
 /**
@@ -206,6 +225,7 @@ export type MovingAccount = {
   /** Read by whoever takes them in. */
   blocked?: unknown;
   requests?: unknown;
+  self?: unknown;
 };
 
 /** A history as it was read, from a backup or from another device. */
@@ -217,6 +237,9 @@ export type RestoredHistory = {
   conversations: Conversations;
   groups: readonly Partial<GroupRecord>[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
+  drafts: Readonly<Record<Did, string>>;
+  /** By its name what each feature has packed. */
+  features: Readonly<Record<string, unknown>>;
   account: MovingAccount;
 };
 

@@ -2,8 +2,11 @@
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { isNativeShell } from '../device/nativeBridge';
 import { type Bytes, toBase64 } from './bytes';
+import { ErrorForUser } from './ErrorForUser';
 
 const MAX_NAME_LENGTH = 128;
+/** The phone's shell takes a file only whole, as one text, and no browser has longer ones. */
+const MOST_FOR_SHELL = 400_000_000;
 /** Some browsers begin to read only after the user has chosen a place. */
 const ADDRESS_KEPT_MS = 45_000;
 
@@ -32,7 +35,7 @@ function download(file: File): void {
 const canShare = (file: File) =>
   matchMedia('(pointer: coarse)').matches && navigator.canShare?.({ files: [file] }) === true;
 
-/** False when the user thought better of it. */
+/** False when the user thought better of it. Fails, with a reason for them, where it could not be saved. */
 export async function saveFile(name: string, type: string, content: Bytes | Blob): Promise<boolean> {
   const file = new File([content], safeFileName(name), { type });
   if (canShare(file)) {
@@ -45,9 +48,12 @@ export async function saveFile(name: string, type: string, content: Bytes | Blob
     }
   }
   if (isNativeShell()) {
+    if (file.size > MOST_FOR_SHELL) throw new ErrorForUser('media.tooLargeToSave');
     const base64Data = toBase64(new Uint8Array(await file.arrayBuffer()));
-    // Its web view stores no downloads: what the sheet did not take is nowhere.
-    return KeepAliveBridge.saveAndShareFile({ fileName: file.name, mime: type, base64Data });
+    // Its web view stores no downloads: what the shell did not take is nowhere.
+    if (!(await KeepAliveBridge.saveAndShareFile({ fileName: file.name, mime: type, base64Data })))
+      throw new ErrorForUser('media.notSaved');
+    return true;
   }
   download(file);
   return true;

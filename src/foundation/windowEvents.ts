@@ -11,8 +11,6 @@ export interface WindowEvents {
   'halvex:scheduled_changed': { count: number };
   /** Disappearing messages are gone for good, with their files. */
   'quorburn:erased': { cleanedCount: number; erasedMediaCount: number; affectedDids: readonly Did[] };
-  /** The gateway reports this account online in several places. */
-  'halvex:multi-session-conflict': { activeCount: number };
   /** A push woke the phone's shell. */
   'halvex:native-wake': { w?: string };
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
@@ -20,6 +18,10 @@ export interface WindowEvents {
   'halvex:vault:copy-made': undefined;
   /** Another device has set a newer password for this account. */
   'halvex:vault:password-changed': undefined;
+  /** Whom the gateway knew of the account's people is on this device now. */
+  'halvex:people:arrived': undefined;
+  /** Another device has given the user a newer name or picture. */
+  'halvex:profile:arrived': undefined;
   /** The account that ran is no longer here, or another one is: the app begins anew. */
   'halvex:account:ended': undefined;
   /** The gateway refused a handle that somebody else has. */

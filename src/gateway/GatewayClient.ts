@@ -280,6 +280,7 @@ export class GatewayClient {
   readonly onDisconnected = this.keep('onDisconnected');
   readonly onGroupCommit = this.keep('onGroupCommit');
   readonly onGroupSync = this.keep('onGroupSync');
+  readonly onGroupRefused = this.keep('onGroupRefused');
   readonly onBundleStored = this.keep('onBundleStored');
   readonly onBundleRejected = this.keep('onBundleRejected');
   readonly onDevices = this.keep('onDevices');

@@ -52,6 +52,10 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
     { event: 'GROUP_SYNC', group_id: commit.group_id, latest_seq: 0 },
     ['onGroupSync', { group_id: commit.group_id, latest_seq: 0, commits: [] }],
   ],
+  [
+    { event: 'GROUP_REFUSED', group_id: 'g', reason: 'no room' },
+    ['onGroupRefused', { group_id: 'g', reason: 'no room' }],
+  ],
   [{ event: 'BUNDLE_STORED' }, ['onBundleStored', '']],
   [{ event: 'BUNDLE_REJECTED' }, ['onBundleRejected', 'rejected']],
   [{ event: 'BLOB_STORED', cid: 'c', sha256: 'ff' }, ['onBlobStored', 'c', 'ff']],
@@ -59,8 +63,8 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
   [{ event: 'BLOB_REJECTED', reason: 'big' }, ['onBlobRejected', 'big', undefined]],
   [{ event: 'RATE_LIMITED' }, ['onRateLimited', undefined]],
   [{ event: 'RECEIVING' }, ['onReceiving']],
-  [{ event: 'MULTI_SESSION_CONFLICT', active_count: 3 }, ['onMultiSessionConflict', 3]],
-  [{ event: 'MULTI_SESSION_CONFLICT', active_count: 0 }, ['onMultiSessionConflict', 2]],
+  [{ event: 'MULTI_SESSION_CONFLICT', active_count: 3 }, ['onDevices', 3]],
+  [{ event: 'MULTI_SESSION_CONFLICT', active_count: 0 }, ['onDevices', 2]],
   [
     { event: 'OFFLINE_QUEUED', recipient_did: did, wake_id: 'w' },
     ['onOfflineQueued', { recipientDid: did, wakeId: 'w' }],

@@ -3,6 +3,7 @@ import {
   type Fields,
   parseFields,
   readAsText,
+  readBoolean,
   readFields,
   readList,
   readNumber,
@@ -11,7 +12,7 @@ import {
 import type { AuthProof, PresenceState } from '../foundation/records';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import type { MeetSignal } from './gatewayRequest';
-import type { GatewayEvent, GroupCommit, InboundDelivery, PeerPresence, RelayEnvelope } from './wire';
+import type { GatewayEvent, GroupCommit, GroupRefusal, InboundDelivery, PeerPresence, RelayEnvelope } from './wire';
 
 export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;
 
@@ -39,7 +40,6 @@ export type GatewayEventContext = {
   onReceiving(): void;
   onRateLimited(sha256?: string): void;
   onMeet(signal: MeetSignal): void;
-  onMultiSessionConflict(activeCount: number): void;
 };
 
 const MOST_ENTRIES = 10_000;
@@ -109,12 +109,16 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
     const commit = readCommit(data);
     if (commit) callbacks.onGroupCommit?.(commit);
   },
-  GROUP_SYNC: ({ group_id, latest_seq, commits }, { callbacks }) =>
+  GROUP_SYNC: ({ group_id, latest_seq, commits, takes_all }, { callbacks }) =>
     callbacks.onGroupSync?.({
       group_id: textOf(group_id),
       latest_seq: readNumber(latest_seq) ?? 0,
       commits: readList(commits, MOST_ENTRIES, readCommit) ?? [],
+      takes_all: readBoolean(takes_all),
     }),
+
+  GROUP_REFUSED: ({ group_id, reason }, { callbacks }) =>
+    callbacks.onGroupRefused?.({ group_id: textOf(group_id), reason: textOf(reason) as GroupRefusal['reason'] }),
 
   BUNDLE_STORED: ({ did }, { callbacks }) => callbacks.onBundleStored?.(textOf(did)),
   BUNDLE_REJECTED({ reason }, { callbacks }) {
@@ -132,7 +136,7 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   RECEIVING: (_, context) => context.onReceiving(),
   MEET: ({ id, data }, context) => context.onMeet({ meeting: textOf(id), data: textOf(data) }),
 
-  MULTI_SESSION_CONFLICT: ({ active_count }, context) => context.onMultiSessionConflict(Number(active_count) || 2),
+  MULTI_SESSION_CONFLICT: ({ active_count }, { callbacks }) => callbacks.onDevices?.(Number(active_count) || 2),
   MULTI_SESSION_OVER: ({ silent_ms }, { callbacks }) => callbacks.onDevices?.(1, readNumber(silent_ms)),
   OFFLINE_QUEUED({ recipient_did, wake_id }, { callbacks }) {
     const recipientDid = textOf(recipient_did);

@@ -1,6 +1,5 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { DaemonCredentials, KeepAliveHealthStats } from '../device/keepAliveBridge';
-import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { createBackgroundNotices } from './backgroundNotices';
 import { createManualClock } from './testing/manualClock';
 
@@ -72,29 +71,5 @@ describe('the phone’s background service', () => {
     const web = setUp({ native: false, unexpectedKillCount: 3 });
     await web.check();
     expect(web.toasts).toEqual([]);
-  });
-});
-
-describe('the same account elsewhere', () => {
-  beforeEach(() => {
-    const page = new EventTarget();
-    for (const name of ['addEventListener', 'removeEventListener', 'dispatchEvent'] as const)
-      vi.stubGlobal(name, page[name].bind(page));
-  });
-  afterEach(() => void vi.unstubAllGlobals());
-
-  test('is mentioned every three minutes at most', async () => {
-    const { clock, notices, toasts } = setUp({});
-    const stop = notices.watchMultiSessionConflict();
-    const report = (activeCount: number) => dispatchWindowEvent('halvex:multi-session-conflict', { activeCount });
-    report(3);
-    await clock.advance(60_000);
-    report(4);
-    await clock.advance(140_000);
-    report(5);
-    stop();
-    await clock.advance(200_000);
-    report(6);
-    expect(toasts.map((text) => text.match(/\d/)?.[0])).toEqual(['3', '5']);
   });
 });

@@ -1,13 +1,11 @@
-/** What the user must hear about the connection's background side: a service that the phone ended, an account in use elsewhere. */
+/** What the user must hear about the connection's background side: that the phone ended the service. */
 import type { KeepAliveBridge } from '../device/keepAliveBridge';
 import { atMostEvery } from '../foundation/atMostEvery';
 import type { Did } from '../foundation/records';
 import { translate } from '../foundation/translate';
-import { onWindowEvent } from '../foundation/windowEvents';
-import type { GatewayPorts, Undo } from './gatewayPorts';
+import type { GatewayPorts } from './gatewayPorts';
 
 const HEALTH_EVERY_MS = 8_000;
-const CONFLICT_EVERY_MS = 180_000;
 
 type Deps = Pick<GatewayPorts, 'now' | 'getToken'> & {
   keepAlive: Pick<
@@ -21,7 +19,6 @@ export type BackgroundNotices = ReturnType<typeof createBackgroundNotices>;
 
 export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Deps) {
   const isHealthDue = atMostEvery(HEALTH_EVERY_MS, now);
-  const isConflictDue = atMostEvery(CONFLICT_EVERY_MS, now);
 
   return {
     /** After each login of the leading tab, and when the phone's app comes back to the front. */
@@ -48,11 +45,6 @@ export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Dep
       );
       toast(translate('network.serviceKilled', { n: kills, hint }), 5_500);
     },
-
-    watchMultiSessionConflict: (): Undo =>
-      onWindowEvent('halvex:multi-session-conflict', ({ activeCount }) => {
-        if (isConflictDue()) toast(translate('network.twoSessions', { n: activeCount || 2 }), 6_500);
-      }),
   };
 }
 

@@ -1,6 +1,6 @@
 /** What the gateway client tells the app. Each is one function or none. */
 import type { Did } from '../foundation/records';
-import type { GroupCommit, GroupSyncResult, InboundDelivery, PeerPresence } from './wire';
+import type { GroupCommit, GroupRefusal, GroupSyncResult, InboundDelivery, PeerPresence } from './wire';
 
 /** The recipient was away; the gateway keeps the message. */
 export type OfflineQueuedNotice = { recipientDid: Did; wakeId: string };
@@ -20,6 +20,7 @@ export type GatewayCallbacks = {
   onDisconnected?(): void;
   onGroupCommit?(commit: GroupCommit): void;
   onGroupSync?(result: GroupSyncResult): void;
+  onGroupRefused?(refusal: GroupRefusal): void;
   onBundleStored?(did: Did): void;
   onBundleRejected?(reason: string): void;
   /** On how many devices the account is connected: when others come, and when this one stays alone, perhaps since `silentMs`. */

@@ -1,5 +1,4 @@
 /** This tab's own connection: one socket at a time, and the mail and uploads that outlive it or fail with it. */
-import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
 import { type AuthSigner, type GatewayEventContext, handleGatewayFrame } from './GatewayEventParser';
 import { createGatewayPendingQueue } from './GatewayPendingQueue';
@@ -243,10 +242,6 @@ export function createGatewayConnection(
       onRateLimited: uploads.onRateLimited,
       onReceiving: uploads.onReceiving,
       onMeet,
-      onMultiSessionConflict(activeCount) {
-        callbacks.onDevices?.(activeCount);
-        dispatchWindowEvent('halvex:multi-session-conflict', { activeCount });
-      },
     };
     opened.onopen = () => {
       limitLogin();

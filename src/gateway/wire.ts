@@ -55,7 +55,15 @@ export type GroupCommit = {
   /** By the gateway's clock. */
   taken_at?: number;
 };
-export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
+export type GroupSyncResult = {
+  group_id: GroupId;
+  latest_seq: number;
+  commits: GroupCommit[];
+  /** The gateway takes what its log lacks from any member, whoever signed it. */
+  takes_all?: boolean;
+};
+/** A change that the log does not take, or not now. One that comes again, or that others have handed in before, has no answer. */
+export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'no member' | 'invalid' };
 export type PeerPresence = { did: Did; state: PresenceState };
 
 export type GatewayEvent =
@@ -81,6 +89,7 @@ export type GatewayEvent =
   | { event: 'PEER_OFFLINE'; did: Did }
   | { event: 'GROUP_COMMIT'; data: GroupCommit }
   | ({ event: 'GROUP_SYNC' } & GroupSyncResult)
+  | ({ event: 'GROUP_REFUSED' } & GroupRefusal)
   /** `sha256` (hex, of the received bytes) tells which upload a blob answer belongs to. */
   | { event: 'BLOB_STORED'; cid: string; sha256?: string }
   | { event: 'BLOB_REJECTED'; reason: string; sha256?: string }

@@ -65,6 +65,19 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     }
   }
 
+  function afterLogin() {
+    postman.tryAgain();
+    messages.beginAnew();
+    for (const { id } of store.get().groups) shareSoon(id);
+  }
+
+  /** What had to wait while another device was in use. */
+  function whenTaken() {
+    if (!store.get().isCryptoLeader || !postman.isReady() || !services.otherDevice.isKnown()) return;
+    afterLogin();
+    messages.drainAll().catch(report);
+  }
+
   return {
     buildGroupFanout,
     takeFanout: messages.takeFanout,
@@ -83,20 +96,15 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
         if (committed.isOwn) await tellOwn(committed);
         shareSoon(committed.groupId);
       });
-      const stopTimers = timers.start();
+      const undo = [stop, timers.start(), services.otherDevice.onTaken(whenTaken)];
       return () => {
-        stop();
-        stopTimers();
+        for (const end of undo) end();
         payloads.stop();
         sharing.stop();
       };
     },
 
-    afterLogin() {
-      postman.tryAgain();
-      messages.beginAnew();
-      for (const { id } of store.get().groups) shareSoon(id);
-    },
+    afterLogin,
 
     async flushSenderKeys(receiverDid) {
       // A message has just reached them, so keys will, too.

@@ -1,5 +1,6 @@
 /** The logs of groups alone, over a real gateway: who commits what, and what the others make of it. */
 import { expect, test } from 'vitest';
+import { translate } from '../foundation/translate';
 import type { GroupCommit } from '../gateway/wire';
 import type { TestUser } from '../messaging/testing/testUser';
 import type { GroupChange } from '../protocol/groups/groupChange';
@@ -91,9 +92,35 @@ test('a removal that waited for a connection brings no revoked link back, and le
   await eventually(() => expect(groupActions.inviteUrl(groupOf(ann, lab)!)).toContain('token'));
 });
 
+test('a change that nobody else has seen yet is shown as waiting, and so is one for which there is no room', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
+  await eventually(() => expect(groupOf(ann, lab)?.waiting).toBeUndefined());
+  goOffline(ann);
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  const row = ann.thread(lab).at(-1)!;
+  expect(parsePayload(row.text).kind).toBe('group_kick');
+  expect(groupOf(ann, lab)?.waiting).toEqual([row.id]);
+  const removed = translate('toast.kickOut', { name: 'Cal' });
+  await eventually(() => expect(ann.toasts.at(-1)).toBe(translate('group.changeWaits', { what: removed })));
+
+  // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
+  const { onGroupRefused } = ann.services.session!.gateway['callbacks'];
+  for (let i = 0; i < 2; i++) onGroupRefused?.({ group_id: lab, reason: 'no room' });
+  await eventually(() => expect(ann.toasts.slice(-2)).toContain(translate('group.gatewayFull')));
+  goOnline(ann);
+  await seesGroup(bob, lab, { banned: [cal.did] });
+  await eventually(() => expect(groupOf(ann, lab)?.waiting).toBeUndefined());
+  await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
+  await eventually(() => expect(ann.toasts.at(-1)).toBe(translate('group.linkRevoked')));
+  expect(ann.toasts.filter((text) => text === translate('group.gatewayFull'))).toHaveLength(1);
+});
+
 test('a change that comes before its predecessor takes its place behind it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(ann, 'Lab', [bob]);
+  // What the invitation says is shown before the log was read.
   await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(1));
   // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
   const line = bob.services.session!.gateway['callbacks'];

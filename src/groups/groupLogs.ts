@@ -5,17 +5,20 @@ import type { GroupId, GroupRecord } from '../foundation/records';
 import { isBlocked } from '../messaging/contacts/blocklist';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
+import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
 import type { Verdict } from '../protocol/groups/reduceGroup';
-import type { GroupDeps, GroupLogs } from './groupServices';
+import type { Committed, GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
 import {
   beginEntry,
   forgetEntry,
   type GroupEntry,
   isActive,
+  loggedRecord,
   newEntry,
+  wentAt,
   withLink,
   withOwnChange,
   withTimer,
@@ -84,6 +87,14 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return judged;
   }
 
+  /** Whoever was muted for good is so again once they are back, by the app of whoever may do that. */
+  async function muteAgain({ groupId, change: made }: Committed) {
+    if (made.kind !== 'add') return;
+    const mutes = entries.get(groupId)?.log.mutes;
+    for (const [i, did] of made.dids.entries())
+      if (mutes?.[did]?.isOwed) await change(groupId, { kind: 'mute', did, name: made.names[i] ?? '', expiresAt: 0 });
+  }
+
   function begin(groupId: GroupId, known?: Partial<GroupRecord>, isHidden?: true) {
     const id = normalizeDid(groupId);
     const old = entries.get(id);
@@ -105,11 +116,14 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const { gateway, identity } = services.session!;
       gateway.onGroupCommit(reader.takeCommit);
       gateway.onGroupSync(reader.takeSync);
+      gateway.onGroupRefused((refusal) => void reader.takeRefusal(refusal));
       const current = new BroadcastChannel(`halvex-groups-v1:${identity.did}`);
       channel = current;
       current.onmessage = ({ data }: MessageEvent<Told>) => void hear(data).catch(console.error);
       if (!leads()) say({ asks: true });
+      const stop = reader.onCommitted(muteAgain);
       return () => {
+        stop();
         current.close();
         if (channel === current) channel = undefined;
         reader.forgetConnection();
@@ -177,6 +191,16 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       say({ changed: id });
     },
 
+    async closeSplit(groupId) {
+      const id = normalizeDid(groupId);
+      await entries.update(id, (entry) => {
+        if (!entry?.split) return entry;
+        const { split: _, ...rest } = entry;
+        return rest;
+      });
+      say({ changed: id });
+    },
+
     hasRead,
     whenRead,
 
@@ -188,9 +212,19 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       return reader.nextReading(id);
     },
 
-    logged: (groupId) => entries.get(groupId)?.log.record,
+    logged(groupId) {
+      const entry = entries.get(groupId);
+      return entry && loggedRecord(entry);
+    },
     seqOf: (groupId) => entries.get(groupId)?.log.seq ?? 0,
-    wentAt: (groupId, did) => entries.get(groupId)?.log.went[normalizeDid(did)]?.at,
+    wasMuted(groupId, did, at) {
+      const entry = entries.get(groupId);
+      return entry !== undefined && wasMuted(entry.log, normalizeDid(did), at);
+    },
+    wentAt(groupId, did) {
+      const entry = entries.get(groupId);
+      return entry && wentAt(entry, normalizeDid(did));
+    },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     isUnwelcome(groupId, did) {
       const { isUnwelcome = false, broughtBy } = entries.get(groupId) ?? {};

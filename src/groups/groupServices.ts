@@ -45,18 +45,22 @@ export type GroupLogs = {
    * to the group; `standing: undefined` ends that.
    */
   learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing' | 'timer'>): Promise<void>;
+  /** The user has read that the gateway showed another history. */
+  closeSplit(groupId: GroupId): Promise<void>;
   /** Whether the log was read since the last login. */
   hasRead(groupId: GroupId): boolean;
   /** Resolves once it was. */
   whenRead(groupId: GroupId): Promise<void>;
   /** Asks for what is missing up to this commit; resolves when it was read, or could not be: at once where the user has left. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
-  /** As the log has it, without what is still due here. */
+  /** As the log has it, without what is still due here, and with what was read before and is missing there. */
   logged(groupId: GroupId): GroupRecord | undefined;
   /** The last commit that was read. */
   seqOf(groupId: GroupId): number;
   /** When the gateway took the commit that put them out, if they have not come back. */
   wentAt(groupId: GroupId, did: Did): number | undefined;
+  /** Whether they were forbidden to write there when the gateway took what they wrote. */
+  wasMuted(groupId: GroupId, did: Did, at: number): boolean;
   /** Who brought the user in, if they did not come by a link. */
   broughtBy(groupId: GroupId): Did | undefined;
   /** The same person, blocked before they did so and since. */

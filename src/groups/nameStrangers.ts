@@ -55,6 +55,7 @@ export function nameStrangers({ store, services }: App): () => void {
   const look = () => void askForSome();
   const undo = [
     watch(store, (state) => state.groups, look),
+    watch(store, (state) => state.conversations, look),
     watch(store, (state) => state.gatewayStatus, look),
     watch(store, (state) => state.openSheets, look),
     watch(store, (state) => (state.inThread ? state.activeContactDid : ''), look),

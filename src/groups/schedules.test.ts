@@ -176,6 +176,10 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     await new Promise((then) => setTimeout(then, chance.below(2) ? 0 : chance.below(120)));
   }
   for (const user of users) goOnline(user);
+  // And in use: until then, a phone that has heard of another one of its account leaves the keys to that.
+  const areOnline = users.map(({ services }) => services.session!.gateway.waitForAuth(30_000));
+  await Promise.all(areOnline);
+  for (const user of users) await user.touch();
   // An invitation that waited for an old phone is lost with it: then the next text tells of the group.
   await Promise.all(users.map((user) => write(user, lab, `${user.name} is back`)));
 

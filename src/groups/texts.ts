@@ -18,6 +18,14 @@ export const groupTexts = {
   dissolved: ['（已解散）', ' (dissolved)'],
   notInGroup: ['（你已不在群中）', ' (you left)'],
   me: ['（我）', ' (you)'],
+  gatewayFull: [
+    '网关空间已满，这项改动会在有空间后生效',
+    'The gateway has no room. Your change counts as soon as it has.',
+  ],
+  changeWaits: [
+    '{what}（等待网关确认，之后才对所有人生效）',
+    '{what}. It counts for everybody once the gateway has it.',
+  ],
   kickAria: ['移出 {name}', 'Remove {name}'],
   createTitle: ['新建群聊', 'New group'],
   addTitle: ['添加成员', 'Add members'],

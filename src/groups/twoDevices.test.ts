@@ -40,7 +40,5 @@ test('a device without the key leaves what it cannot read to the one that has it
   goOnline(laptop);
   await eventually(() => expect(texts(laptop, trip)).toContain('for the laptop'));
   await phone.touch();
-  phone.services.groupKeys.afterLogin();
-  await phone.services.groupKeys.drainDecryptRetries();
   await eventually(() => expect(texts(phone, trip)).toContain('for the laptop'));
 });

@@ -53,6 +53,8 @@ export interface MessagingState {
   friendReqs: readonly FriendRequest[];
   blockedPeers: readonly BlockedPeer[];
   gatewayStatus: GatewayStatus;
+  /** On how many devices the account is connected right now. */
+  devicesOnline: number;
   pendingOutboundCount: number;
   /** The earliest first. */
   scheduledMessages: readonly ScheduledMessageRecord[];
@@ -68,6 +70,8 @@ export interface MessagingState {
   /** The thread that is open, or was open last. */
   activeContactDid: Did;
   inThread: boolean;
+  /** The privacy shield covers the app: another window is in front. */
+  isShielded: boolean;
   /** What is being written, and for which thread: it never shows in another. */
   composer: Composer;
   /** The message the thread scrolls to. */
@@ -97,6 +101,7 @@ export const emptyMessagingState: MessagingState = {
   friendReqs: [],
   blockedPeers: [],
   gatewayStatus: 'wait',
+  devicesOnline: 1,
   pendingOutboundCount: 0,
   scheduledMessages: [],
   uploadPercent: {},
@@ -106,6 +111,7 @@ export const emptyMessagingState: MessagingState = {
   httpBase: '',
   activeContactDid: '',
   inThread: false,
+  isShielded: false,
   composer: emptyComposer,
   focusMsgId: null,
   storedStateLoaded: false,

@@ -6,7 +6,7 @@ import { useDeviceSetting } from '../device/useDeviceSetting';
 import { useServices } from '../foundation/app';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
-import { Button, SettingsRow, SettingsSection } from '../ui';
+import { Button, SegmentedControl, SettingsRow, SettingsSection } from '../ui';
 import styles from './NotificationsSection.module.css';
 import type { PushStatus } from './pushForm';
 
@@ -82,6 +82,7 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
       </div>
       {children}
       <MessageSoundRow />
+      <PrivacyChoice />
     </SettingsSection>
   );
 }
@@ -102,5 +103,29 @@ function MessageSoundRow() {
       text={t(isOn ? 'profile.inAppSoundOn' : 'profile.inAppSoundOff')}
       toggle={{ checked: isOn, onChange: change }}
     />
+  );
+}
+
+/** Names and texts never show. */
+function PrivacyChoice() {
+  const t = useT();
+  const [mode, setMode] = useDeviceSetting('notificationPrivacy');
+  return (
+    <div className={styles.privacy}>
+      <p>{t('profile.notifyShow')}</p>
+      <SegmentedControl
+        label={t('profile.notifyShow')}
+        options={[
+          { value: 'full', label: t('profile.notifyFull'), hint: t('profile.notifyFullHint') },
+          { value: 'hide_content', label: t('profile.notifyHidden'), hint: t('profile.notifyHiddenHint') },
+          { value: 'stealth', label: t('profile.notifyStealth'), hint: t('profile.notifyStealthHint') },
+        ]}
+        value={mode}
+        onChange={(next) => {
+          Haptics.light();
+          setMode(next);
+        }}
+      />
+    </div>
   );
 }

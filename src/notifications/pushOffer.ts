@@ -17,6 +17,6 @@ async function isOpenQuestion({ services }: App): Promise<boolean> {
 /** Each time that the gateway has this account's keys. */
 export async function maybeOfferPushOptIn(app: App): Promise<void> {
   if (readLocal(DONE_KEY) || !(isNativeShell() || 'Notification' in globalThis)) return;
-  if (await isOpenQuestion(app)) openSheet(app.store, 'pushOffer', {});
-  else settleOffer();
+  if (!(await isOpenQuestion(app))) settleOffer();
+  else if (app.services.mayInterrupt()) openSheet(app.store, 'pushOffer', {});
 }

@@ -1,14 +1,17 @@
 /** What two devices tell each other about a file that goes from one to the other: the offer, and the packets after it. */
+import { readNickname } from '../foundation/nickname';
 import {
   type Fields,
   numberInRange,
   parseFields,
   readFields,
+  readLine,
   readList,
   readNumber,
   readText,
 } from '../foundation/readers';
 import type { Did } from '../foundation/records';
+import { MOST_OF_A_NAME } from './media';
 
 /** What the receiver of a direct file transfer needs to ask for the chunks, check and decrypt them. */
 export type FileManifest = {
@@ -42,7 +45,7 @@ const number = (value: unknown) => readNumber(value) ?? 0;
 /** What is missing is empty or 0. */
 export const readManifest = (fields: Fields): FileManifest => ({
   fileId: text(fields.fileId),
-  fileName: text(fields.fileName),
+  fileName: readLine(fields.fileName, MOST_OF_A_NAME) ?? '',
   fileSize: number(fields.fileSize),
   mimeType: text(fields.mimeType),
   chunkSize: number(fields.chunkSize),
@@ -50,7 +53,7 @@ export const readManifest = (fields: Fields): FileManifest => ({
   fileChecksum: text(fields.fileChecksum),
   encryptionKeyHex: text(fields.encryptionKeyHex),
   senderDid: text(fields.senderDid),
-  senderNickname: text(fields.senderNickname),
+  senderNickname: readNickname(fields.senderNickname) ?? '',
   createdAt: number(fields.createdAt),
 });
 

@@ -3,6 +3,7 @@ import {
   type Fields,
   parseFields,
   readFields,
+  readLine,
   readNumber,
   readOneOf,
   readText,
@@ -63,7 +64,7 @@ function readMeasures({ w, h }: Fields): { w: number; h: number } | undefined {
 }
 
 /** No file system has longer names. */
-const MOST_OF_A_NAME = 255;
+export const MOST_OF_A_NAME = 255;
 /** Addresses, keys and types: undefined for what is too long to be one. */
 const readShort = (value: unknown) => (typeof value === 'string' && value.length <= 255 ? value : undefined);
 
@@ -73,7 +74,7 @@ export function readMediaDescriptor(value: unknown): MediaDescriptor | null {
   if (fields?.type !== 'media_v1') return null;
   const [cid, mime, key, iv] = [fields.cid, fields.mime, fields.key, fields.iv].map(readShort);
   if (!cid || !mime || !key || !iv) return null;
-  const [size, name] = [readNumber(fields.size) ?? 0, readText(fields.name, MOST_OF_A_NAME) ?? ''];
+  const [size, name] = [readNumber(fields.size) ?? 0, readLine(fields.name, MOST_OF_A_NAME) ?? ''];
   const descriptor: MediaDescriptor = { type: 'media_v1', cid, mime, size, name, key, iv, ...readMeasures(fields) };
 
   const { cids, ivs } = fields;
@@ -94,7 +95,15 @@ export const parseMediaDescriptor = (text: string): MediaDescriptor | null =>
 export function parseBrokenMedia(text: string): MediaDescriptor | null {
   const fields = parseTyped(text, 'media_v1');
   if (fields?.type !== 'media_v1') return null;
-  return { type: 'media_v1', cid: 'broken', mime: '', size: 0, name: readText(fields.name) ?? '', key: '', iv: '' };
+  return {
+    type: 'media_v1',
+    cid: 'broken',
+    mime: '',
+    size: 0,
+    name: readLine(fields.name, MOST_OF_A_NAME) ?? '',
+    key: '',
+    iv: '',
+  };
 }
 
 export const serializeMediaDescriptor = (descriptor: MediaDescriptor): string => JSON.stringify(descriptor);

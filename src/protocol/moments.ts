@@ -2,6 +2,7 @@
 import {
   readFields,
   readFilledText,
+  readLine,
   readList,
   readOneOf,
   readText,
@@ -49,7 +50,7 @@ const MAX_REMINDERS = 30;
 /** Likes or comments of one post in an answer: whoever reads it takes the first ones. */
 export const MAX_INTERACTIONS = 100;
 
-const readAuthorName = (value: unknown) => readText(value, MAX_LENGTH.name) ?? 'QuorUser';
+const readAuthorName = (value: unknown) => readLine(value, MAX_LENGTH.name) ?? 'QuorUser';
 const readDid = (value: unknown) => readText(value, MAX_LENGTH.did);
 /** Never before 1970: no date can be made of the lowest numbers, and a feed that has one cannot be drawn. */
 export const readMomentTime = (value: unknown): number => Math.max(0, readWhole(value) ?? Date.now());
@@ -73,7 +74,7 @@ export function parseMomentComment(value: unknown): MomentComment | null {
     authorDid: readDid(comment.authorDid) ?? '',
     authorName: readAuthorName(comment.authorName),
     replyToDid: readDid(comment.replyToDid),
-    replyToName: readText(comment.replyToName, MAX_LENGTH.name),
+    replyToName: readLine(comment.replyToName, MAX_LENGTH.name),
     text,
     createdAt: readMomentTime(comment.createdAt),
   };

@@ -1,10 +1,12 @@
 /** Message bodies that are cards: a place, a contact, a file offered directly, and four kinds that are only shown. */
 import { normalizeDid } from '../foundation/did';
+import { readNickname } from '../foundation/nickname';
 import {
   type Fields,
   numberInRange,
   parseFields,
   readFields,
+  readLine,
   readNumber,
   readOneOf,
   readText,
@@ -25,10 +27,16 @@ const READERS = {
   location_v1(fields: Fields): LocationBody | null {
     const [lat, lon] = [numberInRange(fields.lat, -90, 90), numberInRange(fields.lon, -180, 180)];
     if (lat === null || lon === null) return null;
-    return { type: 'location_v1', lat, lon, accuracyM: readNumber(fields.accuracyM), label: readText(fields.label) };
+    return {
+      type: 'location_v1',
+      lat,
+      lon,
+      accuracyM: readNumber(fields.accuracyM),
+      label: readLine(fields.label, 80),
+    };
   },
   card_v1(fields: Fields): ContactCardBody | null {
-    const [did, nickname] = [text(fields.did), text(fields.nickname).trim()];
+    const [did, nickname] = [text(fields.did), readNickname(fields.nickname) ?? ''];
     if (!/^did:/i.test(did)) return null;
     return { type: 'card_v1', did: normalizeDid(did), nickname: /^did:/i.test(nickname) ? '' : nickname };
   },
@@ -42,7 +50,7 @@ const READERS = {
       amount,
       usdValue: number(fields.usdValue, amount),
       senderDid: text(fields.senderDid),
-      senderName: readText(fields.senderName),
+      senderName: readNickname(fields.senderName),
       recipientDid: text(fields.recipientDid),
       note: readText(fields.note),
       isGasless: Boolean(fields.isGasless),
@@ -62,7 +70,7 @@ const READERS = {
       senderName: text(fields.senderName, 'QuorUser'),
       packetType: readOneOf(fields.packetType, ['exclusive', 'equal']) ?? ('lucky' as const),
       exclusiveDid: readText(fields.exclusiveDid),
-      exclusiveName: readText(fields.exclusiveName),
+      exclusiveName: readNickname(fields.exclusiveName),
       tokenSymbol,
       totalAmount,
       totalCount: number(fields.totalCount, 1),
@@ -106,7 +114,7 @@ const READERS = {
       shieldReport: text(fields.shieldReport, 'AI护航盾评级：健康'),
       expectedGain: text(fields.expectedGain, '+15%'),
       maxLoss: text(fields.maxLoss, '-5%'),
-      authorNickname: readText(fields.authorNickname),
+      authorNickname: readNickname(fields.authorNickname),
       authorDid: readText(fields.authorDid),
       timestamp: number(fields.timestamp, Date.now()),
     };

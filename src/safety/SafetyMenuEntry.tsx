@@ -1,17 +1,18 @@
 import { ShieldCheck, ShieldQuestion } from 'lucide-react';
 import { useApp, useStore } from '../foundation/app';
-import { isChannelDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
 import type { Contact } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
+import { conversationKind } from '../messaging/conversationKind';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { MenuEntry } from '../ui';
 
-export function SafetyMenuEntry({ contact: { did, isAi, isGroup } }: { contact: Contact }) {
+export function SafetyMenuEntry({ contact }: { contact: Contact }) {
+  const { did } = contact;
   const t = useT();
   const store = useStore();
   const isVerified = useApp((state) => verifiedRecordFor(state.verifiedPeers, did) !== undefined);
-  if (isAi || isGroup || isChannelDid(did)) return null;
+  if (conversationKind(contact) !== 'person') return null;
   return (
     <MenuEntry
       icon={isVerified ? ShieldCheck : ShieldQuestion}

@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { type StorageEstimate, StorageQuota } from '../device/storageQuota';
-import { useServices } from '../foundation/app';
+import { useApp, useServices } from '../foundation/app';
 import { appEventBus } from '../foundation/appEventBus';
 import { useT } from '../foundation/LocaleProvider';
 import type { Freed } from '../messaging/media/mediaCache';
@@ -26,6 +26,7 @@ type Look = { estimate: StorageEstimate; kept: Freed; old: Freed; isPersisted: b
 export function StoragePanel() {
   const t = useT();
   const { mediaCache, toast } = useServices();
+  const isDiskFull = useApp((state) => state.isDiskFull);
   const [now, setNow] = useState<Look>();
   const [notice, setNotice] = useState<{ how: 'cleaned' | 'autoCleaned'; freed: Freed }>();
   const [isCleaning, setCleaning] = useState(false);
@@ -80,7 +81,8 @@ export function StoragePanel() {
 
   if (!now) return null;
   const { estimate, kept, old, isPersisted } = now;
-  const level = levelOf(estimate.usageRatio);
+  // Browsers may promise more than there is.
+  const level = isDiskFull ? LEVELS[0] : levelOf(estimate.usageRatio);
   const percent = Math.round(estimate.usageRatio * 100);
   const size = ({ count, bytes }: Freed) => ({ n: count, bytes: formatBytes(bytes) });
   return (

@@ -1,5 +1,6 @@
 import { Lock, ShieldCheck } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
+import { useApp, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import styles from './PrivacyShield.module.css';
 
@@ -9,17 +10,18 @@ const HIDE_DELAY_MS = 160;
 /** Covers the app while nobody should look at it: in the phone's list of apps, and behind other windows. */
 export function PrivacyShield() {
   const t = useT();
-  const [isShown, setShown] = useState(false);
+  const store = useStore();
+  const isShown = useApp((state) => state.isShielded);
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const show = () => {
       clearTimeout(timer);
-      setShown(true);
+      store.set('isShielded', true);
     };
     const hide = () => {
       clearTimeout(timer);
-      timer = setTimeout(() => setShown(false), HIDE_DELAY_MS);
+      timer = setTimeout(() => store.set('isShielded', false), HIDE_DELAY_MS);
     };
     const follow = () => (document.hidden ? show() : hide());
     document.addEventListener('visibilitychange', follow);
@@ -27,11 +29,12 @@ export function PrivacyShield() {
     addEventListener('focus', hide);
     return () => {
       clearTimeout(timer);
+      store.set('isShielded', false);
       document.removeEventListener('visibilitychange', follow);
       removeEventListener('blur', show);
       removeEventListener('focus', hide);
     };
-  }, []);
+  }, [store]);
 
   if (!isShown) return null;
   return (

@@ -18,6 +18,7 @@ import { createAccountServices } from '../vault/accountServices';
 import { createConversationActions } from './actions/conversationActions';
 import { createDrafts } from './actions/drafts';
 import { createIncoming } from './actions/incoming';
+import { createMayInterrupt } from './actions/mayInterrupt';
 import { createThreads } from './actions/threads';
 import { createToast } from './actions/toast';
 import { addRooms, addServices, type SessionServices } from './features';
@@ -51,6 +52,7 @@ export function createServices(store: Store): Services {
     conversationActions: createConversationActions(app),
     threads: createThreads(app),
     incoming: createIncoming(app),
+    mayInterrupt: createMayInterrupt(app),
     messageActions: createMessageActions({ ...app, now }),
 
     // The account, and the session that runs on it: filled by each start-up.

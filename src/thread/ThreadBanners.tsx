@@ -102,13 +102,7 @@ function NoticeBanner({ contact: { did } }: { contact: Contact }) {
     store.set('dismissedNoticeKeys', (keys) => ({ ...keys, [normalizeDid(did)]: noticeKey as string }));
   return (
     <div className={styles.strip}>
-      <button
-        type="button"
-        className={styles.main}
-        aria-label={t('group.noticeTitle')}
-        disabled={!openGroupNotice}
-        onClick={() => openGroupNotice?.(did)}
-      >
+      <button type="button" className={styles.main} disabled={!openGroupNotice} onClick={() => openGroupNotice?.(did)}>
         <Megaphone size={16} className={styles.icon} />
         <span className={styles.text}>
           <strong>{t('group.noticeTitle')}</strong> {notice.text}

@@ -9,7 +9,8 @@ import { useT } from '../foundation/LocaleProvider';
 import { isContactOnline, presenceLabel } from '../foundation/presence';
 import type { Contact, Did } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
-import { findContact, groupMemberCount, hasAskedToJoin } from '../messaging/contactList';
+import { findContact, groupMemberCount } from '../messaging/contactList';
+import { closureOf, conversationKind } from '../messaging/conversationKind';
 import { ownGroupRole } from '../messaging/ownGroupRole';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { canEditGroupInfo } from '../protocol/groups/roles';
@@ -35,10 +36,12 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   const contact = useThreadContact(did);
   const isOnline = useApp((state) => isContactOnline(contact, state.presenceByDid));
   const status = useStatusLine(contact);
-  const { isGroup, isAi } = contact;
+  const kind = conversationKind(contact);
+  const isGroup = kind === 'group';
   const startCall = useStartCall(contact);
   const isKnown = useApp((state) => findContact(state.contacts, did) !== undefined);
-  const openInfo = isGroup ? openGroupInfo : (target: Did) => openSheet(store, 'remark', { did: target });
+  const rename = (target: Did) => openSheet(store, 'remark', { did: target });
+  const openInfo = { person: rename, group: openGroupInfo, channel: rename, assistant: undefined }[kind];
 
   const withTap = (action: () => void) => () => {
     Haptics.light();
@@ -57,10 +60,10 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
       }
       avatar={<ContactAvatar contact={contact} size={36} online={isOnline} />}
       onBack={threads.exitThreadView}
-      onPress={isAi || !isKnown || !openInfo ? undefined : () => openInfo(did)}
+      onPress={isKnown && openInfo ? () => openInfo(did) : undefined}
       pressHint={t(isGroup ? 'thread.groupInfo' : 'thread.setRemark')}
       actions={
-        !isAi && (
+        kind !== 'assistant' && (
           <>
             {startCall && (
               <>
@@ -79,6 +82,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
               </>
             )}
             <IconButton
+              className={styles.search}
               label={t('thread.searchTitle')}
               pressed={query !== null}
               onClick={() => onQuery(query === null ? '' : null)}
@@ -138,15 +142,22 @@ function useStatusLine(contact: Contact): string {
   const isTyping = useApp((state) => key in state.peerTyping);
   const presence = useApp((state) => state.presenceByDid[key]);
   const myDid = useApp((state) => state.myIdentity?.did);
-  const hasAsked = useApp((state) => hasAskedToJoin(state.groups, contact));
-  if (contact.isChannel) return t('channel.subscribers', { n: contact.subscriberCount ?? 1 });
-  if (hasAsked) return t('chats.askedToJoin');
-  if (contact.groupClosed) return t('thread.dissolved');
-  if (contact.removedFromGroup) return t('thread.removed');
-  if (contact.isGroup) return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
-  if (contact.isAi) return t('thread.aiHelper');
-  return isTyping ? t('thread.typing') : presenceLabel(presence, { lastSeenPrefix: true });
+  const closure = useApp((state) => closureOf(state, contact));
+  switch (conversationKind(contact)) {
+    case 'group':
+      return closure && closure !== 'readOnly'
+        ? t(CLOSED_GROUP[closure])
+        : t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
+    case 'channel':
+      return t('channel.subscribers', { n: contact.subscriberCount ?? 1 });
+    case 'assistant':
+      return t('thread.aiHelper');
+    case 'person':
+      return isTyping ? t('thread.typing') : presenceLabel(presence);
+  }
 }
+
+const CLOSED_GROUP = { asked: 'chats.askedToJoin', removed: 'thread.removed', dissolved: 'thread.dissolved' } as const;
 
 function Marks({ contact: { did, muted, pinned, muteAll } }: { contact: Contact }) {
   const t = useT();

@@ -311,7 +311,15 @@ test('what is open over a conversation closes with its message, and not when tha
   expect(store.get().openSheets).toEqual([]);
 });
 
+test('a mouse finds the menu of the message that it is over', async () => {
+  open({ [BEA]: [message(Date.now() - 60_000, 'Tea?'), message(Date.now() - 59_000, 'Coffee')] });
+  await userEvent.hover(page.getByText('Coffee', { exact: true }));
+  await userEvent.click(page.getByTitle('More', { exact: true }).last());
+  await expect.element(page.getByRole('dialog').getByText('Coffee')).toBeVisible();
+});
+
 test('search goes from hit to hit and round again', async () => {
+  await page.viewport(700, 800);
   const texts = ['Tea?', 'Coffee', 'tea, please', 'TEA it is'];
   const { store } = open({ [BEA]: texts.map((text, i) => message(Date.now() - 60_000 + i, text)) });
   await userEvent.click(button('Search this chat'));
@@ -332,15 +340,17 @@ test('the timer counts what went while the conversation was open, and a split gr
     [GROUP]: [message(at - 2, 'gone soon', { expireAt: at + 5_000 }), message(at - 1, 'later', { expireAt: at + 2e6 })],
   });
   store.set('contacts', (all) => all.map((contact) => ({ ...contact, expireAfterSec: 300 })));
-  store.set('groupForks', { [GROUP]: { term: 3, seqNum: 17 } });
-  const fork = page.getByText('Checking the security of this group');
+  const record = { id: GROUP, members: [ME, BEA, CAL], createdBy: ME, bannedDids: [] };
+  const split = { at, seq: 17, missing: 3, strange: 0 };
+  await kv.put(`halvex_groups_v1:${GROUP}`, { id: GROUP, isWhole: true, log: { record, seq: 17 }, split });
+  await services.groupLogs.load(ME);
+  const fork = page.getByText('The gateway showed another history of this group');
   await expect.element(page.getByText('Disappearing messages are on')).toBeVisible();
   await expect.element(fork).not.toBeInTheDocument();
 
   services.threads.openThread(GROUP);
   await expect.element(page.getByText(/^Next in \ds$/)).toBeVisible();
-  await userEvent.click(button('Technical details'));
-  await expect.element(page.getByText(/Term: 3 \| Seq: 17/)).toBeVisible();
+  await expect.element(page.getByText(/had seen already were missing: 3/)).toBeVisible();
   await expect.element(field).toBeEnabled();
   await userEvent.click(button('Close'));
   await expect.element(fork).not.toBeInTheDocument();

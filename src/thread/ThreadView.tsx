@@ -1,5 +1,5 @@
 /** The screen of the open conversation. What is typed redraws the composer, and neither the header nor the messages. */
-import { useCallback, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useDeferredValue, useEffect, useMemo, useRef } from 'react';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { normalizeDid, sameDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
@@ -26,7 +26,7 @@ function OpenThread({ did }: { did: Did }) {
   const store = useStore();
   const services = useServices();
   const { Panel } = services.features.thread;
-  const [query, setQuery] = useState<string | null>(null);
+  const query = useApp(({ threadSearch }) => (sameDid(threadSearch?.did, did) ? threadSearch!.query : null));
   const shownQuery = useDeferredValue(query ?? '');
   const selected = useApp((state) => (sameDid(state.selection?.did, did) ? state.selection!.msgIds : null));
   const field = useRef<HTMLTextAreaElement>(null);
@@ -37,15 +37,19 @@ function OpenThread({ did }: { did: Did }) {
   useEffect(
     () => () => {
       store.set('selection', null);
+      store.set('threadSearch', (search) => (sameDid(search?.did, did) ? null : search));
       store.set('sendError', null);
     },
-    [store],
+    [store, did],
   );
 
-  const search = useCallback((next: string | null) => {
-    setQuery(next);
-    if (next === null && hasKeyboard()) field.current?.focus({ preventScroll: true });
-  }, []);
+  const search = useCallback(
+    (next: string | null) => {
+      store.set('threadSearch', next === null ? null : { did, query: next });
+      if (next === null && hasKeyboard()) field.current?.focus({ preventScroll: true });
+    },
+    [store, did],
+  );
   const toggleSelect = useCallback(
     (id: MessageId) =>
       store.set('selection', (old) => {

@@ -3,6 +3,7 @@ import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { Place } from './cards/mapLinks';
 import { GalleryMenuEntry } from './media/GalleryMenuEntry';
 import type { MediaOfMessage } from './media/PictureViewer';
+import { SearchMenuEntry } from './SearchMenuEntry';
 import type { mapsTexts } from './texts';
 
 declare module '../foundation/sheets' {
@@ -21,6 +22,12 @@ declare module '../foundation/sheets' {
     maps: { place: Place };
   }
 }
+declare module '../foundation/app' {
+  interface AppState {
+    /** What is searched for in the open conversation. */
+    threadSearch: { did: Did; query: string } | null;
+  }
+}
 declare module '../foundation/texts/catalogs' {
   interface FeatureTexts {
     maps: typeof mapsTexts;
@@ -29,6 +36,7 @@ declare module '../foundation/texts/catalogs' {
 
 /** The open conversation, and what can be done with its messages. */
 export const conversation = {
+  state: () => ({ threadSearch: null }),
   texts: () => import('./texts').then(({ mapsTexts }) => ({ maps: mapsTexts })),
   life: () => import('./conversationLife').then(({ conversationLife }) => conversationLife),
   sheets: {
@@ -42,5 +50,5 @@ export const conversation = {
     gallery: () => import('./media/GallerySheet').then((module) => module.GallerySheet),
     maps: () => import('./cards/MapChooserDialog').then((module) => module.MapChooserDialog),
   },
-  chatMenu: () => ({ gallery: GalleryMenuEntry }),
+  chatMenu: () => ({ gallery: GalleryMenuEntry, search: SearchMenuEntry }),
 } satisfies Feature;

@@ -2,6 +2,7 @@ import type { Rows } from '../foundation/texts/rows';
 
 /** Finding the own place, and choosing an app that shows one. */
 export const mapsTexts = {
+  ask: ['把你当前的位置发给“{name}”？', 'Send your current location to “{name}”?'],
   finding: ['正在获取当前位置…', 'Finding your location…'],
   stillFinding: ['正在获取当前位置，请稍候…', 'Still finding your location, one moment…'],
   findFail: ['定位失败（请允许获取位置）', 'Location failed (please allow location access)'],

@@ -1,19 +1,22 @@
 import { type DragEvent, useState } from 'react';
-import { useServices } from '../foundation/app';
+import { useApp, useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import type { Contact } from '../foundation/records';
+import { closureOf, conversationKind } from '../messaging/conversationKind';
 
 const MOST_FILES = 5;
 
 const bringsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
 /** Files that are dropped on an open conversation go into it. */
-export function useFileDrop({ did, isAi, groupClosed, removedFromGroup }: Contact) {
+export function useFileDrop(contact: Contact) {
+  const { did } = contact;
   const t = useT();
   const { attachments } = useServices();
   /** Every element under the pointer tells of its coming and going. */
   const [depth, setDepth] = useState(0);
-  if (isAi || groupClosed || removedFromGroup) return { isOver: false, handlers: {} };
+  const isOpen = useApp((state) => conversationKind(contact) !== 'assistant' && !closureOf(state, contact));
+  if (!isOpen) return { isOver: false, handlers: {} };
 
   const follow = (step: 1 | -1) => (event: DragEvent) => {
     if (bringsFiles(event)) setDepth((old) => Math.max(0, old + step));

@@ -25,6 +25,10 @@ export type BottomSheetProps = {
   onClose(): void;
 };
 
+/** So far a finger pulls down any sheet to close it: half of a tall one would be more than a thumb reaches. */
+const ENOUGH_PX = 140;
+const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
+
 /** Comes from below, for choices and small tasks. It is open as long as it is mounted. */
 export function BottomSheet({ title, second, actions, children, footer, tall, flush, onClose }: BottomSheetProps) {
   const t = useT();
@@ -39,6 +43,9 @@ export function BottomSheet({ title, second, actions, children, footer, tall, fl
               {...layer.popup}
               className={styles.popup}
               data-tall={tall || undefined}
+              onTouchEndCapture={({ currentTarget }) => {
+                if (pulledPx(currentTarget) > ENOUGH_PX) layer.close();
+              }}
               onKeyDown={moveByArrows}
             >
               <div className={styles.grip} aria-hidden="true" />

@@ -54,6 +54,18 @@ function QuestionForm({ question: { options, hasField, answer } }: { question: Q
           hint={options.hint?.(text)}
         />
       )}
+      {options.first?.map(({ label, onPress }) => (
+        <Button
+          key={label}
+          wide
+          onClick={() => {
+            close();
+            onPress();
+          }}
+        >
+          {label}
+        </Button>
+      ))}
       <div className={styles.answers}>
         <Button onClick={close}>{options.cancelLabel ?? t('common.cancel')}</Button>
         {/* What cannot be undone is not a stray Enter away. */}

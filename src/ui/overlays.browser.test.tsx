@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import {
   BottomSheet,
   Button,
@@ -74,6 +74,36 @@ test('a sheet takes the focus, keeps taps inside it, and gives the focus back ho
     await expect.element(dialog, { message: way }).not.toBeInTheDocument();
     await expect.poll(focused, { message: way }).toBe('Open');
   }
+});
+
+test('a thumb pulls down a sheet of any height, and one that it has barely moved stays', async () => {
+  const tall = (close: () => void) => (
+    <BottomSheet title="Sheet" tall onClose={close}>
+      Inside
+    </BottomSheet>
+  );
+  root.render(<App>{tall}</App>);
+  await userEvent.click(button('Open'));
+  const title = page.getByRole('heading', { name: 'Sheet' });
+  const pull = async (px: number) => {
+    const frame = window.frameElement!.getBoundingClientRect();
+    const { left, top } = title.element().getBoundingClientRect();
+    const [x, y] = [frame.left + left + 20, frame.top + top + 10];
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', moved = 0) =>
+      cdp().send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x, y: y + moved }] });
+    await touch('touchStart');
+    // Slowly: a quick one closes anyway.
+    for (let moved = 0; moved <= px; moved += 4) {
+      await touch('touchMove', moved);
+      await new Promise(requestAnimationFrame);
+    }
+    await touch('touchEnd');
+  };
+  await expect.element(title).toBeVisible();
+  await pull(60);
+  await expect.element(title).toBeVisible();
+  await pull(200);
+  await expect.element(title).not.toBeInTheDocument();
 });
 
 test('after a sheet that was opened out of another one the focus is back where the first was opened', async () => {

@@ -11,6 +11,8 @@ export type ConfirmOptions = {
   cancelLabel?: string;
   /** For what cannot be undone. */
   danger?: boolean;
+  /** What may be wanted first. Each is also a no. */
+  first?: readonly { label: string; onPress(): void }[];
 };
 
 export type PromptOptions = ConfirmOptions & {

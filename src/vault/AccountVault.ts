@@ -29,6 +29,7 @@ import {
   isErased,
   isSealed,
   isSignedOut,
+  lacksHistory,
   openVault,
   sealForSignIn,
   sealOfVault,
@@ -67,8 +68,10 @@ export type Arrival = {
   isDue?: boolean;
   /** Removes what is left of the former account. */
   clear?(): Promise<unknown>;
-  /** Brings in the rest, while a page that ends would still find the seal. */
-  fill?(): Promise<unknown>;
+  /** Brings in the rest, while a page that ends would still find the seal. Answers what changes in the vault once it goes. */
+  fill?(): Promise<VaultExtras>;
+  /** Chats are among it. */
+  hasHistory?: boolean;
 };
 
 export function createAccountVault({
@@ -173,7 +176,14 @@ export function createAccountVault({
     // Another tab may have been quicker.
     if (isSignedOut())
       await aloneOnDevice(
-        async () => void (isSignedOut() && (await signIn(data, async () => markPendingDeviceTransfer()))),
+        async () =>
+          void (
+            isSignedOut() &&
+            (await signIn(data, async () => {
+              markPendingDeviceTransfer();
+              return {};
+            }))
+          ),
       );
     else if (!(await port.loadPeople())) writeLocal(PEOPLE_DUE_KEY, '1');
     const opened = await open(data, password);
@@ -197,6 +207,9 @@ export function createAccountVault({
     /** A page ended while the account left this device, or arrived: what is left here is to be cleared first. */
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
+    lacksHistory,
+    /** The chats have come by another way, or the user knows that they are missing. */
+    settleHistory: (): boolean => changeVault({ lacksHistory: undefined }),
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,
     getSessionData: getUnlockedData,
@@ -213,7 +226,7 @@ export function createAccountVault({
       quorId: string,
       nickname: string,
       typed: string,
-      { isNewPassword, people, isDue = false, clear, fill }: Arrival = {},
+      { isNewPassword, people, isDue = false, clear, fill, hasHistory }: Arrival = {},
     ): Promise<VaultData> {
       const password = isNewPassword ? passwordForms(typed)[0] : typed.trim();
       if (password.length < 6) throw new Error('Password must be at least 6 characters');
@@ -228,7 +241,7 @@ export function createAccountVault({
         people && sealForSignIn({ people, isDue }, data.quorSeedHex),
         copyOf(data, password, isNewPassword ? sharedNow() : 0),
       ]);
-      await storeVault(data, password, { sealed, copy });
+      await storeVault(data, password, { sealed, copy, lacksHistory: hasHistory || undefined });
       await clear?.();
       if (people) await signIn(data, fill);
       endFormerPins();

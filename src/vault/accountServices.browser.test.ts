@@ -29,6 +29,7 @@ function openPage(session: { did?: Did } = {}) {
     port: createAccountPort({ store: createStore(emptyMessagingState as AppState), services }),
     restoreHistory: async () => ({ messages: 0, contacts: 0 }),
     running: () => (session.did ? { did: session.did, exportPrivateKey: async () => '' } : null),
+    findHandle: async () => 'found',
     mayReplace: async () => true,
     askFormerPassword: async () => null,
     tellOldPeople() {},

@@ -1,5 +1,5 @@
 /** The services of this folder, put together: the page says once what it lends them. */
-
+import { StorageQuota } from '../device/storageQuota';
 import { type AccountMigration, createAccountMigration } from './AccountMigration';
 import { type AccountVault, type AccountVaultDeps, createAccountVault } from './AccountVault';
 import { type AccountCopy, type AccountCopyDeps, createAccountCopy } from './accountCopy';
@@ -22,7 +22,7 @@ export type AccountHost = {
 } & Pick<AccountCopyDeps, 'tellOldPeople' | 'isInUse'> &
   Pick<ClearAccountDeps, 'resetStores' | 'onHeldOpen'> &
   Pick<GateActionsDeps, 'checkAvailability'> &
-  Pick<InstallAccountDeps, 'stopSession' | 'mayReplace' | 'restoreHistory'> &
+  Pick<InstallAccountDeps, 'stopSession' | 'mayReplace' | 'restoreHistory' | 'findHandle'> &
   Pick<AccountVaultDeps, 'fetch' | 'startCrypto'>;
 
 export type AccountServices = SignOutWipe & {
@@ -35,7 +35,15 @@ export type AccountServices = SignOutWipe & {
 
 export function createAccountServices(host: AccountHost): AccountServices {
   const accountVault = createAccountVault(host);
-  const parts = { ...host, accountVault, clearAccount: createClearAccount(host) };
+  const parts = {
+    async hasRoomFor(bytes: number) {
+      const { usage } = await StorageQuota.estimate();
+      return bytes <= usage || StorageQuota.hasRoomFor(bytes - usage);
+    },
+    ...host,
+    accountVault,
+    clearAccount: createClearAccount(host),
+  };
   const installAccount = createInstallAccount(parts);
   return {
     accountVault,

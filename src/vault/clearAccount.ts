@@ -45,13 +45,18 @@ export function clearWhatWaits(): void {
   for (const key of WAITING_LOCAL_KEYS) removeLocal(key);
 }
 
+/** What this tab alone keeps: no other one can clear it. */
+export function clearTab(): void {
+  for (const key of SIGN_OUT_SESSION_KEYS) removeSession(key);
+}
+
 function clearLocalStorage(): void {
   // Some records have one more per thread, under the same name and a suffix.
   const starts = [...CLEARED_LOCAL_PREFIXES, ...SIGN_OUT_LOCAL_KEYS.map((key) => `${key}:`)];
   for (const key of SIGN_OUT_LOCAL_KEYS) removeLocal(key);
   // Whoever follows one of them hears of it.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
-  for (const key of SIGN_OUT_SESSION_KEYS) removeSession(key);
+  clearTab();
   try {
     const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
     for (const key of keys) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);

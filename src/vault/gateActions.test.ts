@@ -31,7 +31,7 @@ afterEach(() => vi.unstubAllGlobals());
 function createDevice(taken: Record<string, string> = {}) {
   const { port, device } = createFakePort();
   const steps: string[] = [];
-  const answers = { mayReplace: true };
+  const answers = { mayReplace: true, hasRoom: true };
   const accountVault = createAccountVault({
     port,
     startCrypto: () => ({
@@ -45,6 +45,8 @@ function createDevice(taken: Record<string, string> = {}) {
   const installAccount = createInstallAccount({
     accountVault,
     port,
+    findHandle: async () => 'listed',
+    hasRoomFor: async () => answers.hasRoom,
     running: () => null,
     async restoreHistory({ did }) {
       steps.push(`history of ${did}`);
@@ -123,6 +125,22 @@ test('another account takes the place of the one that is here only when the user
   expect(
     await restore({ text: phrase, quorId: 'ann', password: 'another', confirmPassword: 'another' }),
   ).toHaveProperty('data');
+  accountVault.lock();
+});
+
+test('an account whose chats have no room says so before anything changes, or comes without them', async () => {
+  const { installAccount, accountVault, steps, answers } = createDevice();
+  const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
+  const history = readBackupPayload({ did: 'broken', nickname: 'Cal', conversations })!;
+  const arriving = { secret: PHRASE, password: 'paper boat', history };
+  answers.hasRoom = false;
+  await expect(installAccount(arriving)).rejects.toThrow('This device has no room left');
+  expect([steps, accountVault.hasVault()]).toEqual([[], false]);
+
+  answers.hasRoom = true;
+  expect(await installAccount(arriving)).toMatchObject({ lacksHistory: true });
+  expect(steps).toEqual(['clear', 'history of broken', 'keys of Cal']);
+  expect([accountVault.isSignedOut(), accountVault.lacksHistory()]).toEqual([false, true]);
   accountVault.lock();
 });
 

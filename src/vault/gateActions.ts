@@ -132,7 +132,8 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       try {
         return enter(await accountVault.unlockWithPinOrPassword(password));
       } catch (error) {
-        return refuse(error instanceof VaultError ? VAULT_ERRORS[error.message] : 'gate.notLoaded');
+        if (error instanceof VaultError) return refuse(VAULT_ERRORS[error.message]);
+        return { error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' };
       }
     },
 

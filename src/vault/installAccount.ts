@@ -5,6 +5,7 @@
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import { departure } from '../foundation/departure';
 import { normalizeQuorId, sameDid } from '../foundation/did';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { Did, RestoredHistory } from '../foundation/records';
 import type { AccountVault } from './AccountVault';
@@ -13,6 +14,9 @@ import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
 import type { StopSession } from './signOutWipe';
 import { getVaultHints, hasVault, openVault, readSealed } from './vaultRecord';
+
+/** Of a message without its text. */
+const ROW_BYTES = 300;
 
 export type ArrivingAccount = {
   /** The phrase, or the private key of an account without one. */
@@ -34,13 +38,23 @@ export type ArrivingAccount = {
   /** From another device: its chats, and everything else that hangs on the account. */
   history?: RestoredHistory;
 };
-export type InstalledAccount = { did: Did; sameDid: boolean; restoredContacts: number };
+export type InstalledAccount = {
+  did: Did;
+  sameDid: boolean;
+  restoredContacts: number;
+  /** Its chats could not be stored. The app says so from the next start on. */
+  lacksHistory?: boolean;
+};
 
 export type InstallAccountDeps = {
-  accountVault: Pick<AccountVault, 'createAndLockVault'>;
+  accountVault: Pick<AccountVault, 'createAndLockVault' | 'settleHistory'>;
   port: Pick<AccountPort, 'joinPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
   /** Adds what this device lacks. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
+  /** Fails when the directory does not say whether this person has one. */
+  findHandle(did: Did): Promise<string>;
+  /** Once everything has gone that is here now. */
+  hasRoomFor(bytes: number): Promise<boolean>;
   /** The account whose session runs in this tab. */
   running(): { did: Did } | null;
   stopSession: StopSession;
@@ -49,8 +63,15 @@ export type InstallAccountDeps = {
   mayReplace(here: string, arriving: string): Promise<boolean>;
 };
 
+/** About as much as its chats take. */
+const sizeOf = ({ conversations }: RestoredHistory): number =>
+  Object.values(conversations)
+    .flat()
+    .reduce((sum, { text }) => sum + text.length + ROW_BYTES, 0);
+
 export function createInstallAccount(deps: InstallAccountDeps) {
-  const { accountVault, port, restoreHistory, running, stopSession, clearAccount, mayReplace } = deps;
+  const { accountVault, port, restoreHistory, findHandle, hasRoomFor, running, stopSession, clearAccount, mayReplace } =
+    deps;
 
   /** A bare key must not take the place of the phrase that lies there: the password finds it. */
   const phraseInVault = async (seedHex: string, password: string): Promise<string> =>
@@ -73,10 +94,11 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const keepsVault = isSame && account.password === undefined && hasVault();
     if (!keepsVault && password.trim().length < 6)
       throw new Error('A secure vault passphrase of at least 6 characters is required');
-    const quorId = normalizeQuorId(account.quorId ?? history?.account.quorId ?? '') || `u_${did.slice(-8)}`;
+    const given = normalizeQuorId(account.quorId ?? history?.account.quorId ?? '');
+    const quorId = given || (keepsVault ? '' : await findHandle(did));
     const nickname = account.nickname?.trim() || history?.nickname || quorId;
     const arriving = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
-    const result = { did, sameDid: isSame, restoredContacts: arriving.contacts.length };
+    const result: InstalledAccount = { did, sameDid: isSame, restoredContacts: arriving.contacts.length };
 
     const found = keys.mnemonic || keepsVault ? '' : await phraseInVault(quorSeedHex, password);
     const phrase = keys.mnemonic || found;
@@ -89,6 +111,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
         await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, { isNewPassword });
       await port.restorePeople(arriving);
       const added = history && (await restoreHistory(history));
+      if (history) accountVault.settleHistory();
       // Friends may have begun sessions with a device that this one has taken the place of.
       if (added?.messages || added?.contacts) markPendingDeviceTransfer();
       return result;
@@ -100,10 +123,13 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const isOther = here && (here.evmAddress ? here.evmAddress !== keys.evmAddress : here.quorId !== quorId);
     if (isOther && !account.isAgreed && !(await mayReplace(here.quorId, quorId))) return null;
 
+    if (history && !(await hasRoomFor(sizeOf(history)))) throw new ErrorForUser('common.storageFull');
+
     // Somebody who signed out here and now comes back by another way.
     const sealed = await readSealed(quorSeedHex);
     const people = sealed ? port.joinPeople(arriving, port.readPeople(sealed.people)) : arriving;
     const isDue = !account.isNew && (sealed?.isDue ?? true);
+    const hasHistory = Object.keys(history?.conversations ?? {}).length > 0;
     const resume = await stopSession();
     let isStored = false;
     try {
@@ -119,11 +145,20 @@ export function createInstallAccount(deps: InstallAccountDeps) {
           },
           async fill() {
             if (!account.isNew) markPendingDeviceTransfer();
-            if (!history) return;
+            if (!history) return {};
             const { avatarEmoji, avatarRef } = history.account;
             port.saveProfile({ nickname, avatarEmoji, avatarRef });
-            await restoreHistory(history);
+            try {
+              await restoreHistory(history);
+              return { lacksHistory: undefined };
+            } catch (error) {
+              // Without its chats it is still the account, and these lie where they came from.
+              console.error('[InstallAccount] chats not stored', error);
+              result.lacksHistory = hasHistory;
+              return {};
+            }
           },
+          hasHistory,
         }),
       );
     } catch (error) {

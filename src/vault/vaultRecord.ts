@@ -39,6 +39,8 @@ export type VaultExtras = {
   sealed?: string;
   /** For the gateway, which does not have it yet. */
   copy?: PhraseCopy;
+  /** The account was to bring its chats along. Once they are stored, or the user knows that they are not, it goes. */
+  lacksHistory?: true;
 };
 
 const load = (): Fields | null => readFields(readLocalJson(VAULT_KEY));
@@ -126,6 +128,8 @@ export type Sealed = {
 };
 export const sealForSignIn = (sealed: Sealed, seedHex: string): Promise<string> =>
   sealLongText(JSON.stringify(sealed), seedHex);
+
+export const lacksHistory = (): boolean => load()?.lacksHistory === true;
 
 export const isSealed = (): boolean => Boolean(load()?.sealed);
 /** Takes the place of the account, which nothing brings back from here on. */

@@ -38,16 +38,61 @@ test('what this device lacks is added, and what is here, or was deleted here, st
   expect(await applyRestoredHistory(now, payload)).toEqual({ messages: 0, contacts: 0 });
 });
 
-test('a long chat that was cleared does not come back from a backup', async () => {
-  const rows = Array.from({ length: 120 }, (_, i) => message(T + i));
-  const phone = await backupDevice([person(BEA, 'Bea')], rows);
-  const payload = read(await buildBackupPayload(phone, ME, 'Me'));
-  await phone.services.stateSaver.deleteMessages(
+const numbered = (from: number, count: number) => Array.from({ length: count }, (_, i) => message(from + i));
+const clear = ({ store, services }: Awaited<ReturnType<typeof backupDevice>>, most = Infinity) =>
+  services.stateSaver.deleteMessages(
     BEA,
-    rows.map(({ id }) => id),
+    messagesOf(store.get().conversations, BEA)
+      .slice(0, most)
+      .map(({ id }) => id),
   );
-  await applyRestoredHistory(phone, payload);
-  expect(phone.texts(BEA)).toEqual([]);
+
+test('a chat that was cleared comes back from a backup only when the user says so', async () => {
+  const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 300));
+  const payload = read(await buildBackupPayload(phone, ME, 'Me'));
+  await clear(phone);
+  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 0, contacts: 0 });
+  expect([phone.texts(BEA), phone.user.asked]).toEqual([[], [300]]);
+
+  phone.user.agrees = true;
+  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 300, contacts: 0 });
+  phone.stores.forget();
+  expect((await phone.stores.loadConversations())[BEA]).toHaveLength(300);
+  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 0, contacts: 0 });
+  expect(phone.user.asked).toHaveLength(2);
+});
+
+test('what was never on this device comes back, however much newer was deleted here', async () => {
+  const old = await backupDevice([person(BEA, 'Bea')], numbered(T, 300));
+  const payload = read(await buildBackupPayload(old, ME, 'Me'));
+  const phone = await backupDevice([person(BEA, 'Bea')], numbered(T + 1_000, 60));
+  await clear(phone, 55);
+  await clear(phone);
+  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 300, contacts: 0 });
+  expect(phone.user.asked).toEqual([]);
+});
+
+test('of messages deleted one by one, those between them are no less wanted', async () => {
+  const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 200));
+  const payload = read(await buildBackupPayload(phone, ME, 'Me'));
+  for (let i = 0; i < 200; i += 2) await phone.services.stateSaver.deleteMessages(BEA, [T + i]);
+  phone.store.set('conversations', {});
+  await phone.services.stateSaver.save();
+  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 100, contacts: 0 });
+  expect(phone.user.asked).toEqual([100]);
+});
+
+test('a device without any room backs up what it only holds in memory', async () => {
+  const phone = await backupDevice([person(BEA, 'Bea')], [message(T, 'stored')]);
+  const { updateMany } = phone.kv;
+  phone.kv.updateMany = async () => {
+    throw new DOMException('', 'QuotaExceededError');
+  };
+  phone.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 1, 'unstored')));
+  const { contacts, conversations } = read(await buildBackupPayload(phone, ME, 'Me'));
+  expect([contacts[0]?.name, conversations[BEA]?.map(({ text }) => text)]).toEqual(['Bea', ['stored', 'unstored']]);
+  phone.kv.updateMany = updateMany;
+  await phone.services.stateSaver.saveOrFail();
 });
 
 test('strangers stay strangers, friends of the backup are friends, and what is over or was on its way says so', async () => {
@@ -65,12 +110,14 @@ test('strangers stay strangers, friends of the backup are friends, and what is o
 });
 
 test('before the first session of an account, everything goes into the stores', async () => {
-  const before = await backupDevice([person(BEA, 'Bea')], [message(T, 'one')]);
+  const before = await backupDevice([person(BEA, 'Bea')], [message(T, 'one', { isUnread: true })]);
+  before.store.set('drafts', { [BEA]: 'I was about to say' });
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice([], [], false);
   expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 1, contacts: 1 });
   expect(await phone.stores.loadContacts()).toMatchObject([{ did: BEA, name: 'Bea' }]);
-  expect(await phone.stores.loadConversations()).toMatchObject({ [BEA]: [{ id: T, text: 'one' }] });
+  expect(await phone.stores.loadConversations()).toMatchObject({ [BEA]: [{ id: T, text: 'one', isUnread: true }] });
+  expect(await phone.stores.loadDrafts()).toEqual({ [BEA]: 'I was about to say' });
 });
 
 test('what has no room on the device is taken back, and later messages are stored as ever', async () => {

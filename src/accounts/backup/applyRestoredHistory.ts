@@ -14,19 +14,25 @@ import { findContact, findGroup } from '../../messaging/contactList';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { placeMessages } from '../../messaging/placeMessages';
+import { countMessages } from '../../messaging/stored/backupStore';
+import type { Drafts } from '../../messaging/stored/historyStore';
 import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
+import { whileSignedIn } from './whileSignedIn';
 
 export type RestoreApp = {
   store: Store;
   services: Pick<
     Services,
     | 'contactStore'
+    | 'features'
     | 'groupLogs'
     | 'historyStore'
+    | 'overlays'
     | 'profileStore'
     | 'quorIdService'
+    | 'session'
     | 'sessionRecovery'
     | 'stateSaver'
     | 'toast'
@@ -53,7 +59,7 @@ export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
     // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
     // friends give way to whatever it says of them.
     writeLocal(PEOPLE_DUE_KEY, '1');
-    await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {} });
+    await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {}, self: [] });
   }
   const known = (await contactStore.loadKnown())?.contacts ?? [];
   const deleted = new Set(known.flatMap(({ did, isDeleted }) => (isDeleted ? [did] : [])));
@@ -68,18 +74,55 @@ const withoutAdded = (conversations: Conversations, added: AddedRows): Conversat
     conversations,
   );
 
+/** Apart from all others what the user has deleted since. */
+function split({ store, services }: RestoreApp, conversations: Conversations) {
+  const kept: Record<Did, Conversations[Did]> = {};
+  const deleted: Record<Did, Conversations[Did]> = {};
+  for (const [did, messages] of Object.entries(conversations)) {
+    const wasDeleted = services.historyStore.wasDeleted(did);
+    const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
+    const all = dropExpiredMessages(messages, sharedNow());
+    kept[did] = all.filter(({ id }) => !wasDeleted(id));
+    // Nobody misses what the app itself said.
+    const gone = all.filter(({ id, isSystem }) => wasDeleted(id) && !here.has(id) && !isSystem);
+    if (gone.length) deleted[did] = gone;
+  }
+  return { kept, deleted };
+}
+
+/** Somebody may have cleared a chat by mistake. */
+async function addDeleted(app: RestoreApp, deleted: Conversations): Promise<number> {
+  const { overlays, stateSaver } = app.services;
+  const n = countMessages(deleted);
+  if (!n) return 0;
+  const checkAccount = whileSignedIn(app);
+  await loadTexts();
+  const areWanted = await overlays.confirm({
+    title: translate('backup.deletedTitle', { n }),
+    text: translate('backup.deletedText'),
+    confirmLabel: translate('backup.deletedBack'),
+    cancelLabel: translate('backup.deletedStay'),
+  });
+  if (!areWanted) return 0;
+  checkAccount();
+  for (const [did, messages] of Object.entries(deleted))
+    stateSaver.forgiveDeleted(
+      did,
+      messages.map(({ id }) => id),
+    );
+  return addMessages(app, deleted);
+}
+
 /** Thread by thread, so that the page can draw in between. */
-async function addMessages({ store, services }: RestoreApp, conversations: Conversations, deleted: ReadonlySet<Did>) {
+async function addMessages({ store, services }: RestoreApp, conversations: Conversations, drafts: Drafts = {}) {
   const { historyStore, stateSaver } = services;
   const isRunning = store.get().storedStateLoaded;
   let stored = isRunning ? {} : await historyStore.loadConversations();
   const added = new Map<Did, ReadonlySet<MessageId>>();
 
   for (const [did, messages] of Object.entries(conversations)) {
-    if (deleted.has(did)) continue;
-    const wanted = historyStore.withoutDeleted(did, dropExpiredMessages(messages, sharedNow()));
     const place = (all: Conversations) => {
-      const next = placeMessages(all, did, wanted);
+      const next = placeMessages(all, did, messages);
       const before = new Set(messagesOf(all, did).map(({ id }) => id));
       added.set(did, new Set(messagesOf(next, did).flatMap(({ id }) => (before.has(id) ? [] : [id]))));
       return next;
@@ -88,6 +131,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
     else stored = place(stored);
     await letDraw();
   }
+  if (isRunning) store.set('drafts', (now) => ({ ...drafts, ...now }));
   if (isRunning)
     await stateSaver.saveOrFail().catch(async (error) => {
       // What has no room here would keep everything that comes later from being stored.
@@ -97,6 +141,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
     });
   else {
     await historyStore.saveConversations(stored);
+    await historyStore.saveDrafts({ ...drafts, ...(await historyStore.loadDrafts()) });
     // The session that begins next reads everything anew.
     historyStore.forget();
   }
@@ -123,8 +168,13 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   const me = (isRunning && myIdentity?.did) || '';
   const others = history.contacts.filter(({ did }) => !sameDid(did, me));
   const { [normalizeDid(me)]: _, ...conversations } = history.conversations;
-  const { added: contacts, deleted } = await addPeople(app, others);
-  const messages = await addMessages(app, conversations, deleted);
+  const { added: contacts, deleted: gone } = await addPeople(app, others);
+  const threads = Object.entries(conversations).filter(([did]) => !gone.has(did));
+  const { kept, deleted } = split(app, Object.fromEntries(threads));
+  let messages = await addMessages(app, kept, history.drafts);
+  for (const [name, carried] of Object.entries(app.services.features.backups))
+    if (name in history.features) carried.takeIn(history.features[name], me || history.did);
+  if (isRunning) messages += await addDeleted(app, deleted);
   if (!app.store.get().storedStateLoaded) {
     await app.services.groupLogs.arrive(history.groups);
     return { messages, contacts };
@@ -135,13 +185,17 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   return { messages, contacts };
 }
 
+async function loadTexts() {
+  const { backupTexts } = await import('./texts');
+  addTexts({ backup: backupTexts });
+}
+
 /** Friends may still write to the phone that is gone. */
 async function renewSessions({ store, services }: RestoreApp, restored: readonly Contact[]) {
   const friends = store
     .get()
     .contacts.filter((contact) => !contact.unconfirmed && restored.some(({ did }) => sameDid(did, contact.did)));
   if (!friends.length || !(await services.sessionRecovery.resetAllPeerSessions(friends))) return;
-  const { backupTexts } = await import('./texts');
-  addTexts({ backup: backupTexts });
+  await loadTexts();
   services.toast(translate('backup.restoreSessionReset'));
 }

@@ -79,12 +79,15 @@ export function createCloudBackupService(
    * These chats made the backup that lies there, or took it in. It goes with them when the account leaves the device. There are two
    * while an upload is on its way: its answer may get lost.
    */
-  const noteMarks = (...marks: string[]) => kv.put(MARK_KEY, marks.join(' '));
+  const noteMarks = (...marks: string[]) =>
+    // Without room for it, the user is asked next time whether the backup may be replaced.
+    kv.put(MARK_KEY, marks.join(' ')).catch((error) => console.warn('[CloudBackup] not noted', error));
   const loadMarks = async () => (readText(await kv.get(MARK_KEY)) ?? '').split(' ').filter(Boolean);
 
   async function assemble(): Promise<CloudBackupPayload> {
     const { did, nickname } = me();
-    const { contacts, conversations, groups } = await loadHistory(app);
+    const { verifiedPeers: _, ...history } = await loadHistory(app);
+    const { contacts, conversations } = history;
     const meta = {
       messageCount: countMessages(conversations),
       contactCount: contacts.length,
@@ -96,9 +99,7 @@ export function createCloudBackupService(
       did,
       timestamp: now(),
       nickname,
-      conversations,
-      contacts,
-      groups,
+      ...history,
       meta,
     };
   }

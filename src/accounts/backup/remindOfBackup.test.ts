@@ -36,7 +36,7 @@ test('the reminder counts what people wrote, comes once a day, and not to somebo
   const store = messagingStore({ conversations: { [ADA]: messages(99) } });
   let now = NOW;
   const stop = remindOfBackup(
-    { store },
+    { store, services: { mayInterrupt: () => true } },
     () => now,
     async () => 0,
   );

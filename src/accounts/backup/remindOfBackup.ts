@@ -1,7 +1,7 @@
 /** Reminds whoever has much to lose of making a backup, once a day at most. */
 import { readLocal, writeLocal } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
-import type { App } from '../../foundation/app';
+import type { AppState, Services, Store } from '../../foundation/app';
 import { openSheet, type SheetName } from '../../foundation/sheets';
 import { watch } from '../../foundation/watch';
 import { lastBackupAt } from './lastBackupAt';
@@ -11,7 +11,9 @@ const REMINDED_KEY: LocalKey = 'halvex_backup_nudge_dismissed_at';
 const DAY_MS = 86_400_000;
 const MAKING_ONE: ReadonlySet<SheetName> = new Set(['cloudBackup', 'vaultArchive']);
 
-export function remindOfBackup({ store }: Pick<App, 'store'>, now = Date.now, lastRunAt = lastBackupAt): () => void {
+type Deps = { store: Store; services: Pick<Services, 'mayInterrupt'> };
+
+export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRunAt = lastBackupAt): () => void {
   const isSnoozed = () => now() - Number(readLocal(REMINDED_KEY) ?? Number.NaN) < DAY_MS;
   let isOver = false;
 
@@ -27,12 +29,20 @@ export function remindOfBackup({ store }: Pick<App, 'store'>, now = Date.now, la
     if (isSnoozed()) return;
     const last = await lastRunAt(store.get().myIdentity?.did ?? '');
     const contactCount = store.get().contacts.filter((contact) => !contact.isAi).length;
-    if (isOver || isSnoozed() || backupNudgeLevel(last, messageCount, contactCount, now()) !== 'modal') return;
+    if (
+      isOver ||
+      isSnoozed() ||
+      !services.mayInterrupt() ||
+      backupNudgeLevel(last, messageCount, contactCount, now()) !== 'modal'
+    )
+      return;
     // Whatever the answer is: the next message must not ask again.
     writeLocal(REMINDED_KEY, String(now()));
     remind(messageCount);
   }
-  const stop = watch(store, durableMessageCount, (count) => void look(count).catch(() => undefined));
+  // Again when the user comes back from a conversation, where it would have come between them and the next word.
+  const countAtRest = (state: Readonly<AppState>) => (state.inThread ? null : durableMessageCount(state));
+  const stop = watch(store, countAtRest, (count) => void (count !== null && look(count).catch(() => undefined)));
   return () => {
     isOver = true;
     stop();

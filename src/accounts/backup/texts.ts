@@ -99,6 +99,13 @@ export const backupTexts = {
   notBackup: ['这不是聊天备份文件', 'This file is no chat backup'],
   wrongPassword: ['密码错误，或文件已损坏', 'Wrong password, or the file is damaged'],
   count: ['{n} 条', '{n}'],
+  deletedTitle: ['恢复你之后删除的 {n} 条消息？', 'Bring back {n} messages that you deleted?'],
+  deletedText: [
+    '它们在备份里，但你后来在本设备上删除了它们，所以没有恢复。',
+    'The backup holds them. They stayed away because you deleted them on this device since.',
+  ],
+  deletedBack: ['恢复', 'Bring back'],
+  deletedStay: ['不恢复', 'Leave them out'],
   notSaved: ['备份没有保存', 'The backup was not saved'],
 } satisfies Rows;
 

@@ -1,7 +1,7 @@
 import { Globe, Monitor, MonitorSmartphone, QrCode, ShieldCheck, Smartphone } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useServices, useStore } from '../../foundation/app';
+import { useApp, useServices, useStore } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
@@ -31,6 +31,7 @@ function useAge() {
 export function DeviceManagerSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const { pairedDeviceRegistry, overlays } = useServices();
+  const others = useApp((state) => state.devicesOnline - 1);
   const [devices, setDevices] = useState(pairedDeviceRegistry.listDevices);
   const look = useCallback(() => setDevices(pairedDeviceRegistry.listDevices()), [pairedDeviceRegistry]);
 
@@ -63,6 +64,12 @@ export function DeviceManagerSheet({ onClose }: { onClose(): void }) {
           {t('device.e2eeNote')} {t('device.listNote')}
         </span>
       </p>
+      {others > 0 && (
+        <p className={styles.note} role="status">
+          <MonitorSmartphone size={20} aria-hidden="true" />
+          {t('device.othersOnline', { n: others })}
+        </p>
+      )}
       <ul className={styles.devices}>
         {devices.map((device) => (
           <Device key={device.deviceId} device={device} onRevoke={() => void revoke(device)} />

@@ -12,6 +12,7 @@ export const deviceTexts = {
     '此列表只保存在本设备上。移除一台设备不会让它真正退出登录。',
     'This list is kept on this device only. Removing a device does not sign it out there.',
   ],
+  othersOnline: ['此账号现在还在其他 {n} 台设备上在线。', 'Other devices online with this account right now: {n}.'],
   thisDevice: ['当前设备', 'Current Device'],
   onlineNow: ['当前在线', 'Online now'],
   lastActive: ['最近活跃', 'Last active'],

@@ -27,6 +27,8 @@ export type QuorSyncPayload = {
   groups: readonly GroupRecord[];
   conversations: Conversations;
   verifiedPeers: Readonly<Record<Did, VerifiedPeer>>;
+  drafts: Readonly<Record<Did, string>>;
+  features: Readonly<Record<string, unknown>>;
   exportedAt: number;
   /** What else hangs on the account. Older versions know none of it. */
   account?: MovingAccount;
@@ -46,13 +48,12 @@ export type QuorSyncChunk = { index: number; total: number; chunkBase64: string;
 
 type PackingApp = {
   store: Store;
-  services: Parameters<typeof describeAccount>[0]['services'] & Pick<Services, 'historyStore'>;
+  services: Parameters<typeof describeAccount>[0]['services'] & Pick<Services, 'features'>;
 };
 
 /** `secret` is the phrase, or the private key of an account without one. */
 export async function packFullMigrationBundle(app: PackingApp, nickname: string, secret: string) {
-  const { contacts, conversations, groups } = await loadHistory(app);
-  const verifiedPeers = await app.services.historyStore.loadVerified();
+  const { contacts, verifiedPeers, conversations, ...history } = await loadHistory(app);
   const { mnemonic, ...account } = await describeAccount(app, secret);
   const payload: QuorSyncPayload = {
     version: BUNDLE_VERSION,
@@ -63,7 +64,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
       legacyKeyHex: isPrivateKey(secret) ? secret : undefined,
     },
     contacts: contacts.filter(({ isAi }) => !isAi),
-    groups,
+    ...history,
     conversations,
     verifiedPeers,
     exportedAt: Date.now(),
@@ -76,7 +77,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
     totalChunks: chunks.length,
     totalContacts: payload.contacts.length,
     totalMessages: countMessages(conversations),
-    totalSenderKeys: groups.length,
+    totalSenderKeys: history.groups.length,
     checksum: await sha256HexAsync(bytes),
   };
   return { metaOffer, chunks, rawByteLength: bytes.length };
@@ -152,6 +153,7 @@ export type Restoration = {
   restoredMessages: number;
   restoredGroups: number;
   quorId: string;
+  lacksHistory?: boolean;
 };
 
 /** Null when the user keeps the account that is on this device. */
@@ -166,12 +168,14 @@ export async function applyRestoration(
   const secret = readTrimmed(identity.mnemonic, 400) || readTrimmed(identity.legacyKeyHex, 200);
   if (!history || !secret) throw new Error('Invalid QuorSync payload structure');
   const quorId = readTrimmed(identity.quorId, 100) || nickname || '';
-  if (!(await installAccount({ secret, quorId, nickname, password, history }))) return null;
+  const installed = await installAccount({ secret, quorId, nickname, password, history });
+  if (!installed) return null;
   const friends = history.contacts.filter(({ did, unconfirmed }) => !isGroupDid(did) && !unconfirmed);
   return {
     restoredContacts: friends.length,
     restoredMessages: countMessages(history.conversations),
     restoredGroups: history.groups.length,
     quorId,
+    lacksHistory: installed.lacksHistory,
   };
 }

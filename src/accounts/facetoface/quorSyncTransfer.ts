@@ -6,6 +6,7 @@ import { Haptics } from '../../device/haptics';
 import type { App, Store } from '../../foundation/app';
 import { randomHex, sha256Hex } from '../../foundation/bytes';
 import { departure } from '../../foundation/departure';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { getIceServers } from '../../gateway/iceServers';
@@ -96,7 +97,7 @@ function createQuorSyncTransfer(app: App) {
   const say = (key: TextKey, params?: StatusText['params']): StatusText => ({ key, params });
   const because = (key: TextKey, error: unknown): StatusText => {
     console.warn('[QuorSync]', error);
-    return say(key, { message: error instanceof Error ? error.message : String(error) });
+    return say(key, { message: errorMessageFor(error, 'quorSync.tryAgain') });
   };
 
   /** The other device is gone, and may have everything: only the user can see that. */
@@ -268,6 +269,8 @@ function createQuorSyncTransfer(app: App) {
       current.stopWatching();
       const result = await applyRestoration(services, bundle, current.password ?? '');
       if (!result) return fail(current, say('quorSync.kept'));
+      // The old device keeps them, and asks its user where the account goes on.
+      if (result.lacksHistory) return location.reload();
       const { restoredContacts: contacts, restoredMessages: messages, restoredGroups: groups, quorId } = result;
       // The account is here, whether or not the old device still hears of it.
       await current.session?.sendFinish(current.checksum ?? '').catch(() => undefined);

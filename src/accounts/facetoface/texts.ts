@@ -114,5 +114,6 @@ export const quorSyncTexts = {
   startFailed: ['启动发送端失败: {message}', 'The old device could not start: {message}'],
   sendingFailed: ['发送失败: {message}', 'Not everything was sent: {message}'],
   connectFailed: ['接收端连接失败: {message}', 'The new device could not connect: {message}'],
+  tryAgain: ['请重试', 'Please try again'],
   restoreFailed: ['数据未能导入: {message}', 'The data could not be taken over: {message}'],
 } satisfies Rows;

@@ -2,7 +2,9 @@ import { type LucideIcon, MessageCircle, MonitorSmartphone, ShieldCheck, UserRou
 import { useState } from 'react';
 import { deviceSettings } from '../../device/deviceSettings';
 import { Haptics } from '../../device/haptics';
+import { useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { Button, Dialog } from '../../ui';
 import styles from './onboarding.module.css';
@@ -23,6 +25,7 @@ const LAST = CARDS.length - 1;
 /** Four cards for somebody new. There is no way past them, and none back; only the last one ends them for good. */
 export function OnboardingFlow({ onClose }: { onClose(): void }) {
   const t = useT();
+  const store = useStore();
   const [at, setAt] = useState(0);
   const [isRestoring, setRestoring] = useState(false);
   const { Icon, title, text } = CARDS[at]!;
@@ -65,13 +68,25 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
         {at === 0 && (
           <button
             type="button"
-            className={styles.restore}
+            className={styles.link}
             onClick={() => {
               Haptics.light();
               setRestoring(true);
             }}
           >
             {t('onboarding.restoreCta')}
+          </button>
+        )}
+        {at === LAST && (
+          <button
+            type="button"
+            className={styles.link}
+            onClick={() => {
+              goOn();
+              openSheet(store, 'recoveryWords', {});
+            }}
+          >
+            {t('onboarding.words')}
           </button>
         )}
       </Dialog>

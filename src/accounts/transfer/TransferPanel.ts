@@ -1,12 +1,5 @@
 import { addTexts } from '../../foundation/texts/catalogs';
 import { lazyScreen } from '../../ui';
-import type { accountTexts } from './texts';
-
-declare module '../../foundation/texts/catalogs' {
-  interface FeatureTexts {
-    account: typeof accountTexts;
-  }
-}
 
 /** Stands in the Me tab, and in the first steps of somebody who has an account already. */
 export const TransferPanel = lazyScreen(async () => {

@@ -89,7 +89,7 @@ export function LookedAround({ transfer: { exportAck, exportedPrivkey, clearExpo
 }
 type TransferProps = { transfer: AccountTransfer };
 
-function RecoveryPhrase({ transfer }: TransferProps) {
+export function RecoveryPhrase({ transfer }: TransferProps) {
   const t = useT();
   const { exportAck, exportedPrivkey, privkeyCopied, clearExportedKey } = transfer;
   return (

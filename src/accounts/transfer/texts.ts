@@ -96,7 +96,12 @@ export const accountTexts = {
   ],
   showMigrateQr: ['显示换机二维码', 'Show Migration QR'],
   vaultPasswordPlaceholder: ['输入本地保险箱密码', 'Enter local vault password'],
-  viewMnemonic: ['查看 12 位恢复助记词', 'View 12-word recovery mnemonic'],
+  wordsTitle: ['你的 12 位助记词', 'Your 12 recovery words'],
+  wordsText: [
+    '忘记密码时，只有它们能找回账号。请按顺序抄在纸上。',
+    'If you forget your password, only these bring your account back. Write them down in order.',
+  ],
+  viewMnemonic: ['查看我的 12 位助记词', 'Show my 12 recovery words'],
   legacyBackupTitle: ['文件迁移', 'Transfer by file'],
   legacyBackupDesc: [
     '把账号和好友导出为加密文件，再到新手机上导入。',

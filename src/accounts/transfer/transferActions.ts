@@ -16,10 +16,10 @@ import { parsePayload } from '../../vault/AccountMigration';
 import type { ArrivingAccount } from '../../vault/installAccount';
 import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '../../vault/migrationLink';
 import { isTooShort } from '../../vault/passwordBox';
-import { noteFile, sealHistory } from '../backup/backupFile';
+import { noteArchive, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
 import { readHistory } from '../backup/readHistory';
-import { quorIdOfArriving } from '../resolveQuorId';
+import { resolveQuorId } from '../resolveQuorId';
 import {
   DEVICE_PACK_KIND,
   DEVICE_PACK_VERSION,
@@ -60,7 +60,7 @@ export async function parseMigrationText(text: string): Promise<ScannedPayload |
 
 type Deps = { store: Store; services: Services; save?: typeof saveFile; reload?(): void };
 
-export function createTransferActions({ store, services, save = saveFile, reload }: Deps) {
+export function createTransferActions({ store, services, save = saveFile, reload = () => location.reload() }: Deps) {
   const { accountVault, accountMigration, installAccount, overlays } = services;
   const refuse = (key: TextKey): Answer => ({ error: translate(key) });
   const isMine = (did: unknown) => sameDid(store.get().myIdentity?.did, String(did));
@@ -74,20 +74,25 @@ export function createTransferActions({ store, services, save = saveFile, reload
 
   /** Null when nothing was installed after all. */
   async function install(account: ArrivingAccount, mode: AccountInstallMode, said: TextKey, params?: TextParams) {
-    const installed = await installAccount({ isAgreed: true, ...account });
+    const installed = await installAccount({ isAgreed: true, ...account }).catch((error) => {
+      // Half of it is stored: the next start goes on with it.
+      if (accountVault.hasRemnants()) reload();
+      throw error;
+    });
     if (!installed) return null;
     Haptics.medium();
     const isOwn = mode === 'account_only' && installed.sameDid;
     if (isOwn) markPendingDeviceTransfer();
-    const notice = translate(said, { code: didShortCode(installed.did), ...params });
+    const notice = translate(installed.lacksHistory ? 'gate.lacksHistory' : said, {
+      code: didShortCode(installed.did),
+      ...params,
+    });
     // The screen that asked for it has gone with the account that was here.
     services.toast(notice, READING_MS);
     await new Promise((read) => setTimeout(read, READING_MS));
     await finishAccountInstall(services, { mode: isOwn ? 'privkey_same_device' : mode }, reload);
     return notice;
   }
-
-  const handleOf = (secret: string) => quorIdOfArriving(secret, { store, services });
 
   async function openPack(passphrase: string, pack: Pick<DevicePack, 'account' | 'history'>) {
     const { crypto } = services.session!;
@@ -106,7 +111,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     const { did, secret, nickname, history } = await openPack(passphrase, pack);
     const password = await passwordFor(did);
     if (password === null) return {};
-    const quorId = history.account.quorId ?? (await handleOf(secret))?.quorId;
+    const quorId = history.account.quorId ?? (await resolveQuorId(secret, services))?.quorId;
     const hasMessages = countMessages(history.conversations) > 0;
     const notice = await install(
       {
@@ -134,9 +139,8 @@ export function createTransferActions({ store, services, save = saveFile, reload
     const { seedHex, nickname, did } = await services.session!.crypto.openAccountExport(passphrase, file);
     const password = await passwordFor(did);
     if (password === null) return {};
-    const found = await handleOf(seedHex);
-    if (!found) return refuse('gate.cloudUnreachable');
-    const account = { secret: seedHex, quorId: found.quorId, nickname, password };
+    const found = await resolveQuorId(seedHex, services);
+    const account = { secret: seedHex, quorId: found?.quorId, nickname, password };
     const notice = await install(account, 'account_only', 'account.restored');
     return notice ? { notice } : {};
   }
@@ -177,11 +181,10 @@ export function createTransferActions({ store, services, save = saveFile, reload
       if (!(await agrees('account.confirmImportPrivkey', keys.did))) return {};
       try {
         const known = scanned.quorId ?? typed.quorId;
-        const found = known ? { quorId: known, nickname: '' } : await handleOf(secret);
-        if (!found) return refuse('gate.cloudUnreachable');
-        const nickname = scanned.nickname || typed.nickname || found.nickname;
+        const found = known ? { quorId: known, nickname: '' } : await resolveQuorId(secret, services);
+        const nickname = scanned.nickname || typed.nickname || found?.nickname;
         const contacts = scanned.contacts ?? typed.contacts;
-        const account = { secret, quorId: found.quorId, nickname, password: password.trim(), contacts };
+        const account = { secret, quorId: found?.quorId, nickname, password: password.trim(), contacts };
         const notice = await install(account, 'account_only', 'account.privkeyRestored');
         return notice ? { notice } : {};
       } catch (error) {
@@ -216,7 +219,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
         if (!(await save(devicePackName(me.did, includeHistory), 'application/json', content)))
           return { notice: translate('account.notSaved') };
         Haptics.medium();
-        if (includeHistory) await noteFile(history.item_count, content.size);
+        if (includeHistory) await noteArchive();
         const kept = includeHistory ? 'account.exportedSocialWithHistory' : 'account.exportedSocialNoHistory';
         return {
           notice: translate('account.exportedSocial', { code: didShortCode(me.did), history: translate(kept) }),

@@ -1,6 +1,6 @@
 /** What boards say to each other: one JSON text for each message. */
 import { normalizeDid, sameDid } from '../../foundation/did';
-import { MAX_NICKNAME_LENGTH } from '../../foundation/nickname';
+import { readNickname } from '../../foundation/nickname';
 import {
   type Fields,
   numberInRange,
@@ -69,7 +69,7 @@ function readStroke(fields: Fields, authorDid: Did): WhiteboardStroke | null {
   if (!id || !tool || !color || !HEX_COLOR.test(color) || !size) return null;
   // One that is missing would make another line of it.
   if (!points || points.length < (fields.points as unknown[]).length) return null;
-  const authorName = readText(fields.authorName, MAX_NICKNAME_LENGTH) ?? '';
+  const authorName = readNickname(fields.authorName) ?? '';
   return { id, authorDid, authorName, tool, color, size, points, createdAt: readNumber(fields.createdAt) ?? 0 };
 }
 

@@ -18,7 +18,7 @@ export const chats = {
   messagesHit: ['消息', 'Messages'],
   draft: ['草稿：', 'Draft:'],
   archivedBanner: ['已归档', 'Archived'],
-  archivedHint: ['{n} 个聊天，有新消息时会自动回到列表', '{n} chats — new messages bring them back'],
+  archivedHint: ['{n} 个聊天，有新消息时会自动回到列表', 'Chats: {n}. New messages bring them back'],
   backToChats: ['返回聊天', 'Back to chats'],
   backToChatsHint: ['回到聊天列表', 'Return to your main chat list'],
   mentionMe: ['[@我] ', '[@me] '],

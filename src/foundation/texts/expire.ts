@@ -15,7 +15,8 @@ export const expire = {
   sec: ['{n} 秒', '{n} sec'],
   min: ['{n} 分钟', '{n} min'],
   hour: ['{n} 小时', '{n} hr'],
-  day: ['{n} 天', '{n} day'],
+  day: ['1 天', '1 day'],
+  days: ['{n} 天', '{n} days'],
   offGroupPeer: [
     '群成员关闭了限时消息，之后的消息会保留。',
     'A member turned off disappearing messages. Later messages will stay.',

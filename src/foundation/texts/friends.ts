@@ -12,6 +12,7 @@ export const friends = {
   sent: ['已发送', 'Sent'],
   accept: ['接受', 'Accept'],
   decline: ['拒绝', 'Decline'],
+  withdraw: ['撤回', 'Withdraw'],
   waiting: ['等待对方通过', 'Waiting for acceptance'],
   linkTitle: ['添加为好友？', 'Add as a friend?'],
   linkToGroup: ['加入 TA 的群聊？', 'Join their group?'],

@@ -85,5 +85,18 @@ export const gate = {
     'Could not fetch the encrypted copy. Check your network',
   ],
   cloudDataInvalid: ['云端备份数据无效', 'The cloud copy is not valid'],
+  lacksHistory: ['聊天记录还没有全部到达', 'Your chats have not all arrived'],
+  lacksHistoryText: [
+    '账号和好友已在本设备上，聊天记录没有存下。请先确认有足够空间，再导入一次文件，或从旧设备再转移一次。',
+    'The account and its friends are here, but the chats could not be stored. Make sure that there is room, then import the file or move from the old device once more.',
+  ],
+  lacksHistoryGet: ['换机与恢复', 'Transfer & restore'],
+  handleUnknown: [
+    '网关没有回答这个账号的 QuorID 是什么，请检查网络后重试',
+    'The gateway does not say which QuorID this account has. Check your network and try again',
+  ],
+  handleAwaited: ['正在等待网关回答', 'Waiting for the gateway'],
+  handleAwaitedText: ['只有它知道这个账号的 QuorID，正在重试…', 'It knows the QuorID of this account. Trying again…'],
+  handleTyped: ['手动输入', 'Type it'],
   cloudKeyInvalid: ['解密后的密钥格式校验失败', 'The decrypted key is not valid'],
 } satisfies Rows;

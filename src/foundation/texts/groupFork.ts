@@ -1,12 +1,14 @@
 import type { Rows } from './rows';
 
-/** The notice in a group whose devices disagree about its security. */
+/** The notice in a group of which the gateway has shown another history. */
 export const groupFork = {
-  title: ['群聊安全校准与防护中', 'Checking the security of this group'],
-  body: [
-    '检测到群多设备安全状态正在同步中。为确保每位成员的消息绝不被窃听或篡改，系统正在后台自动对齐加密通道，请稍候…',
-    'The devices in this group are bringing their encryption into line, so that nobody can read or change a message. One moment, please…',
+  title: ['网关显示的群记录与之前不同', 'The gateway showed another history of this group'],
+  missing: [
+    '其中缺少你已经看到过的改动：{n} 项。它们在这里仍然有效，并会重新交给网关。',
+    'Changes that you had seen already were missing: {n}. They still count here, and the gateway gets them again.',
   ],
-  showDetails: ['技术诊断信息', 'Technical details'],
-  hideDetails: ['收起底层诊断信息', 'Hide technical details'],
+  strange: [
+    '其中多出了之前没有的改动：{n} 项。已被移出的人之后所做的改动一律无效。',
+    'Changes that had not been there before: {n}. Whatever somebody does after they were removed counts for nothing.',
+  ],
 } satisfies Rows;

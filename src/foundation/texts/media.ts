@@ -13,6 +13,11 @@ export const media = {
   file: ['文件', 'File'],
   tapDownload: ['点击下载', 'Tap to download'],
   save: ['保存', 'Save'],
+  notSaved: ['保存失败，请检查手机剩余空间', 'Could not be saved. Check the space on your phone'],
+  tooLargeToSave: [
+    '文件太大，手机应用无法保存。请在电脑上的浏览器中保存',
+    'Too large for the phone app to save. Save it in a browser on a computer',
+  ],
   savedToAlbum: ['已保存到相册', 'Saved to photos'],
   resetZoom: ['还原大小', 'Reset zoom'],
   play: ['播放', 'Play'],

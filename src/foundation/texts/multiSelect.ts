@@ -6,4 +6,5 @@ export const multiSelect = {
   forward: ['转发', 'Forward'],
   delete: ['删除', 'Delete'],
   cancel: ['取消', 'Cancel'],
+  stillUploading: ['{n} 个文件还在上传，没有转发', 'Still uploading, so not forwarded: {n}'],
 } satisfies Rows;

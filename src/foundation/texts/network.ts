@@ -7,8 +7,8 @@ export const network = {
   pendingOutbox: ['条消息待发送', 'pending outbox messages'],
   caughtUp: ['离线期间收到 {n} 条新消息', 'New messages while you were offline: {n}'],
   twoSessions: [
-    '检测到同一账号在 {n} 处同时登录，为避免加密会话冲突漏消息，建议仅保留一端在线',
-    'Your account is open in {n} places at once. Keep only one online, so that no message gets lost',
+    '此账号正在 {n} 台设备上同时在线。群聊消息只会送达其中一台，请只保留一台在线。',
+    'Your account is online on {n} devices. Messages of groups reach only one of them, so keep only one online.',
   ],
   serviceKilled: [
     '后台守护曾被系统终止 {n} 次，{hint}',

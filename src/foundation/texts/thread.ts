@@ -23,7 +23,6 @@ export const thread = {
   removed: ['你已不在群聊中', 'You are no longer a member'],
   aiHelper: ['AI 助手', 'AI assistant'],
   typing: ['对方正在输入…', 'Typing…'],
-  lastSeenPrefix: ['上次在线 · {when}', 'Last seen · {when}'],
   noneOpen: ['选择一个聊天', 'Choose a chat'],
   emptyTitle: ['还没有消息', 'No messages yet'],
   emptyGroup: ['跟大家打个招呼吧', 'Say hello to everyone'],

@@ -88,7 +88,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const expiresAt = durationMs > 0 ? now() + durationMs : Math.sign(durationMs);
       const mute = { kind: 'mute', did, name: own.publicNameOf(did), expiresAt } as const;
       await own.change(groupId, mute, 'groupErr.groupMissing');
-      if (expiresAt >= 0) services.toast(translate('group.muteSuccess'));
+      if (expiresAt >= 0) void own.say(groupId, translate('group.muteSuccess'));
     },
 
     async handleKickMember(groupId: GroupId, did: Did, shownName: string): Promise<void> {
@@ -104,7 +104,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       if (link) await services.groupLogs.learn(groupId, { inviteLink: link });
       const kick = { kind: 'kick', did, name: own.publicNameOf(did), link: link && committedLink(link) } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      services.toast(translate('toast.kickOut', { name }));
+      void own.say(groupId, translate('toast.kickOut', { name }));
     },
 
     async handleCreateGroupInviteLink(groupId: GroupId, expiresAt = 0): Promise<InviteLink> {
@@ -121,7 +121,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       if (!canManageInviteLink(role)) throw new ErrorForUser('groupErr.notAdmin');
       if (!group.link) return;
       await own.change(groupId, { kind: 'link' }, 'groupErr.notAdmin');
-      services.toast(translate('group.linkRevoked'));
+      void own.say(groupId, translate('group.linkRevoked'));
     },
   };
 }

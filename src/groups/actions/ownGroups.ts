@@ -1,15 +1,33 @@
 /** A group as the user may change it, or the reason why not. */
 
+import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { displayNickname, groupDisplayName } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
 import { findContact, findGroup } from '../../messaging/contactList';
 import { callName } from '../../messaging/sending/mentions';
+import { isConnected } from '../../messaging/session';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupServices';
+
+/** An open line takes no longer. */
+const SOON_MS = 3_000;
+
+/** Whether it became so in time. */
+const whenTrue = (store: Store, isTrue: () => boolean): Promise<boolean> =>
+  new Promise((done) => {
+    const finish = () => {
+      clearTimeout(timer);
+      stop();
+      done(isTrue());
+    };
+    const timer = setTimeout(finish, SOON_MS);
+    const stop = store.subscribe(() => isTrue() && finish());
+  });
 
 export type OwnGroup = { me: Identity; group: GroupRecord; role: GroupRole };
 
@@ -28,6 +46,13 @@ export function createOwnGroups({ store, services }: ActionDeps) {
     /** The reducer has the last word: the group may have changed since the user looked. */
     async change(groupId: GroupId, change: GroupChange, refusal: TextKey): Promise<void> {
       if ((await services.groupLogs.change(groupId, change)) === 'refused') throw new ErrorForUser(refusal);
+    },
+
+    /** What was done, once everybody can know it, or that it waits for that. */
+    async say(groupId: GroupId, what: string): Promise<void> {
+      const isTaken = () => !findGroup(store.get().groups, groupId)?.waiting?.length;
+      const isSoon = isTaken() || (isConnected(store.get(), services.session) && (await whenTrue(store, isTaken)));
+      services.toast(isSoon ? what : translate('group.changeWaits', { what }));
     },
 
     /** As they call themselves: everybody in the group reads it, so never the user's own remark. */

@@ -26,31 +26,36 @@ import type { PayloadOutbox } from './payloadOutbox';
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
 
+/** What was taken before its writer was put out has come by then, unless the reader was not connected. */
+const LATE_MS = 60_000;
+
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
 type Parts = { payloads: PayloadOutbox; hearsay: Hearsay; timers: GroupTimers };
 
 export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay, timers }: Parts) {
-  const { store, services } = deps;
+  const { store, services, now } = deps;
+  /** Since when everything comes as soon as it was taken. */
+  let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /** Groups that the user does not belong to, by what the gateway said on this connection, and who had read how far then. */
   const lookedUp = new Map<GroupId, number>();
 
   const isShown = (groupId: GroupId) => findGroup(store.get().groups, groupId) !== undefined;
 
-  function wasIn(groupId: GroupId, did: Did, at: number): boolean {
+  function wasIn(groupId: GroupId, did: Did, at: number, cameAt: number): boolean {
     const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
-    return (
-      records.some((group) => group && !group.isClosed && includesDid(group.members, did)) ||
-      at < (services.groupLogs.wentAt(groupId, did) ?? 0)
-    );
+    if (records.some((group) => group && !group.isClosed && includesDid(group.members, did))) return true;
+    const wentAt = services.groupLogs.wentAt(groupId, did) ?? 0;
+    return at < wentAt && (at < connectedAt || cameAt < wentAt + LATE_MS);
   }
   /** Whether both belonged to the group when the gateway took it. */
-  const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival): boolean =>
-    [senderDid, store.get().myIdentity?.did ?? ''].every((did) => wasIn(groupId, did, relayedAt));
+  const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival, cameAt = now()): boolean =>
+    [senderDid, store.get().myIdentity?.did ?? ''].every((did) => wasIn(groupId, did, relayedAt, cameAt));
 
   /** Whoever has left reads nothing more, though the log may not say so yet. */
-  const counts = (groupId: GroupId, arrival: Arrival): boolean => isShown(groupId) && wereIn(groupId, arrival);
+  const counts = (groupId: GroupId, arrival: Arrival, cameAt: number): boolean =>
+    isShown(groupId) && wereIn(groupId, arrival, cameAt);
 
   /** The text may have come ahead of the invitation. */
   const lookUp = (groupId: GroupId, arrival: Arrival, seq: number): Promise<void> =>
@@ -74,14 +79,15 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     isShown(groupId) ? services.groupLogs.isUnwelcome(groupId, did) : isBlocked(store.get().blockedPeers, did);
 
   async function isFromMember(groupId: GroupId, arrival: Arrival, seq: number): Promise<boolean> {
+    const cameAt = now();
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
     if (isUnwanted(groupId, arrival.senderDid)) return false;
     await lookUp(groupId, arrival, seq);
     if (!isShown(groupId)) return false;
-    if (counts(groupId, arrival)) return true;
+    if (counts(groupId, arrival, cameAt)) return true;
     // Its sender may know of a change that has not come here yet.
     await hearsay.readUpTo(groupId, seq, arrival.senderDid);
-    return counts(groupId, arrival);
+    return counts(groupId, arrival, cameAt);
   }
 
   async function open(sk: GroupCiphertext): Promise<Opened> {
@@ -98,16 +104,19 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
 
   async function take(text: string, arrival: Arrival): Promise<void> {
     const { threadDid: groupId, senderDid, relayedAt } = arrival;
+    const control = parsePeerControl(text);
+    const payload = control ? null : parsePayload(text);
+    const saysWords = payload?.kind === 'plain' || control?.kind === 'edit';
+    if (saysWords && services.groupLogs.wasMuted(groupId, senderDid, relayedAt))
+      return warn('rejecting a text of somebody who was muted:', senderDid, groupId);
     if (await services.inboundControls(text, arrival)) {
-      const control = parsePeerControl(text);
       if (control?.kind !== 'expire') return;
       // Its chat may have been deleted.
       const setAt = Math.min(control.setAt ?? relayedAt, relayedAt);
       return timers.hear(groupId, { seconds: control.ttlSec, setAt }, { by: senderDid });
     }
-    const payload = parsePayload(text);
-    if (payload.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
-    if (payload.kind !== 'plain')
+    if (payload?.kind === 'group_link') return services.groupLogs.learn(groupId, { inviteLink: payload.inviteLink });
+    if (payload?.kind !== 'plain')
       return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
     const { groups, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
@@ -182,6 +191,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
 
     /** On a new connection everything may be looked up and asked once more. */
     beginAnew(): void {
+      connectedAt = now();
       late.beginAnew();
       hearsay.beginAnew();
       lookedUp.clear();

@@ -47,23 +47,24 @@ export function createLateMessages(
   const waiting = createLateMessageStore(kv, now);
   /** For which messages a key was asked for: an answer that did not help helps no second time. */
   const asked = new Set<string>();
-  /** When the last key came for a group. */
+  /** When the last key came for a group by itself. */
   const cameAt = new Map<GroupId, number>();
-  /** Which keys of a member were asked for and have not come since. */
-  const missing = new Map<string, Set<string>>();
-  const missingOf = (groupId: GroupId, senderDid: Did): Set<string> => {
+  /** Which keys of a member have not come, and whether they were asked for any: then what comes of them is an answer. */
+  const missing = new Map<string, { keys: Set<string>; wasAsked: boolean }>();
+  function missingOf(groupId: GroupId, senderDid: Did) {
     const name = `${groupId} ${senderDid}`;
-    const keys = missing.get(name) ?? new Set();
-    missing.set(name, keys);
-    return keys;
-  };
+    const found = missing.get(name) ?? { keys: new Set(), wasAsked: false };
+    missing.set(name, found);
+    return found;
+  }
   /** Messages that have a row, by their ids: only the newest of a sender wait here, while all may stay at the gateway. */
   const kept = new Set<string>();
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
 
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
-    const [chainId, message, keys] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
+    const [chainId, message, theirs] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
+    const { keys } = theirs;
     if (!services.otherDevice.isOurs()) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
     if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
@@ -74,8 +75,9 @@ export function createLateMessages(
     const askUnlessBusy = (delays: number) => {
       if (!keys.has(chainId)) return;
       const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
-      if (isBusy && delays) setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
-      else void payloads.tell(senderDid, skRequestPayload(groupId, more));
+      if (isBusy && delays) return void setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
+      theirs.wasAsked = true;
+      void payloads.tell(senderDid, skRequestPayload(groupId, more));
     };
     setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
   }
@@ -195,12 +197,14 @@ export function createLateMessages(
 
     groupIds: waiting.listGroupIdsWithPending,
     answered(groupId: GroupId, senderDid: Did, chainId: string): void {
-      cameAt.set(groupId, performance.now());
-      missingOf(groupId, senderDid).delete(chainId);
+      const { keys, wasAsked } = missingOf(groupId, senderDid);
+      if (!wasAsked) cameAt.set(groupId, performance.now());
+      keys.delete(chainId);
     },
     beginAnew(): void {
       asked.clear();
-      for (const keys of missing.values()) keys.clear();
+      for (const { keys } of missing.values()) keys.clear();
+      missing.clear();
     },
   };
 }

@@ -3,10 +3,22 @@ import type { Did } from '../../foundation/records';
 import { applyCommit, emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { groupIdOf } from '../../protocol/groups/groupId';
-import { beginEntry, forgetEntry, type GroupEntry, isIn, newEntry, shownRecord, withOwnChange } from './groupEntry';
+import {
+  beginEntry,
+  forgetEntry,
+  type GroupEntry,
+  isIn,
+  newEntry,
+  nextToCommit,
+  shownRecord,
+  withOwnChange,
+  withSaid,
+} from './groupEntry';
 import { type ReadCommit, readOn } from './readOn';
 
 const PEOPLE = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
+/** Whom nobody lets in but somebody who was removed. */
+const GUEST: Did = `did:quor:${'f'.repeat(32)}`;
 const LAB = groupIdOf(PEOPLE[0]!, 'r');
 
 /** Mulberry32: the same seed plays the same schedule. */
@@ -24,7 +36,10 @@ function dice(seed: number) {
   };
 }
 
-/** Five devices and a gateway that orders what they send, without anything between them. */
+/**
+ * Five devices and a gateway that orders what they send, without anything between them. It may be brought back from a copy of any
+ * age, and lets somebody who was removed add a guest before that removal. Whoever owns the group may go away for good.
+ */
 function play(seed: number, steps: number) {
   const { chance, pick } = dice(seed);
   let time = 0;
@@ -32,6 +47,12 @@ function play(seed: number, steps: number) {
   let copies: LoggedGroup[] = [emptyLog];
   const devices = new Map<Did, GroupEntry>();
   const truth = () => copies.at(-1)!;
+  const away = new Set<Did>();
+  /** Whose removal each device has read. */
+  const removed = new Map<Did, Set<Did>>(PEOPLE.map((me) => [me, new Set()]));
+  /** Who has read the log since the gateway last began anew: nobody else commits anything. */
+  const current = new Set<Did>();
+  let isForged = false;
 
   function own(me: Did, change: GroupChange) {
     const entry = devices.get(me);
@@ -45,32 +66,65 @@ function play(seed: number, steps: number) {
       const latest = log.record?.members.includes(me) ? log.seq : (log.went[me]?.seq ?? 0);
       const after = Math.max(0, entry.log.seq - 1);
       const answer = { commits: commits.slice(after, Math.min(latest, after + 3)), latest };
-      const { entry: next, state } = readOn(entry, answer, me, ++time);
+      const { entry: next, state, applied } = readOn(entry, answer, { me, takesAll: true }, ++time);
       devices.set(me, next);
-      if (state === 'read') return;
+      for (const { commit, verdict } of applied)
+        if (commit.change?.kind === 'kick' && verdict !== 'refused') removed.get(me)!.add(commit.change.did);
+      const back = (shownRecord(next, me)?.members ?? []).filter((did) => removed.get(me)!.has(did));
+      expect(back, `seed ${seed}: who was removed stays out`).toEqual([]);
+      if (state === 'read') return void current.add(me);
     }
     throw new Error(`${me} reads for ever`);
   }
   function commit(me: Did) {
     const entry = devices.get(me);
-    const due = entry?.due[0];
+    if (!current.has(me)) return;
+    const due = entry && nextToCommit(entry, { me, takesAll: true });
+    const said = due && withSaid(entry, due.id);
+    if (said) devices.set(me, said);
     const log = truth();
     if (!entry || !due || (log.seq && !log.record?.members.includes(me))) return;
     const { id, change } = due;
-    const number = (entry.log.numbers[me] ?? 0) + 1;
+    const isOthers = 'by' in due && due.by !== me;
     const next: ReadCommit = {
       seq: log.seq + 1,
-      by: { did: me },
+      by: { did: isOthers ? due.by : me },
       at: ++time,
-      change,
-      number,
+      change: said!.due.find((own) => own.id === id)?.change ?? change,
+      number: isOthers ? due.number : (entry.log.numbers[me] ?? 0) + 1,
       id,
       top: `${id} ${time}`,
+      payload: 'signed',
     };
-    const { log: after } = applyCommit(LAB, log, next);
-    if (!after.record) return;
+    const { log: after, verdict } = applyCommit(LAB, log, next);
+    if (!after.record || (isOthers && typeof verdict === 'string')) return;
     commits.push(next);
     copies.push(after);
+  }
+  /** Who was removed signs afterwards what the gateway files before. */
+  function letInGuest(): boolean {
+    const at = commits.findLastIndex(
+      ({ change }, i) => change?.kind === 'kick' && copies[i + 1]!.record !== copies[i]!.record,
+    );
+    const did = at > 0 && (commits[at]!.change as { did: Did }).did;
+    if (!did || !copies[at]!.record?.members.includes(did)) return false;
+    const add: GroupChange = { kind: 'add', dids: [GUEST], names: [''] };
+    const late = {
+      by: { did },
+      at: ++time,
+      change: add,
+      number: (copies[at]!.numbers[did] ?? 0) + 1,
+      top: `late ${time}`,
+    };
+    const after = commits.slice(at);
+    current.clear();
+    [commits, copies] = [commits.slice(0, at), copies.slice(0, at + 1)];
+    for (const one of [{ ...late, id: late.top, payload: 'signed' }, ...after]) {
+      const next = { ...one, seq: commits.length + 1 };
+      commits.push(next);
+      copies.push(applyCommit(LAB, truth(), next).log);
+    }
+    return true;
   }
   /** Somebody in the group tells them of it. */
   const invite = (me: Did) =>
@@ -92,6 +146,7 @@ function play(seed: number, steps: number) {
       { kind: 'mute', did: other, name: '', expiresAt: pick([0, -1]) },
       { kind: 'mute_all', muteAll: chance(0.5) },
     ]);
+    if (away.has(me)) continue;
     const before = devices.get(me)?.epoch ?? 0;
     const what = pick(['sync', 'sync', 'commit', 'commit', 'change']);
     if (what === 'sync') sync(me);
@@ -100,11 +155,14 @@ function play(seed: number, steps: number) {
       own(me, { kind: 'leave' });
       const left = devices.has(me) && forgetEntry(devices.get(me)!);
       if (left) devices.set(me, left);
-    } else if (chance(0.05) && commits.length > 2) {
+    } else if (chance(0.15) && commits.length > 2) {
       // The gateway is brought back from an older copy.
-      const kept = commits.length - pick([1, 2]);
+      const kept = commits.length - pick([1, 2, commits.length >> 1, commits.length]);
       [commits, copies] = [commits.slice(0, kept), copies.slice(0, kept + 1)];
-    } else if (change.kind === 'kick' && chance(0.8)) continue;
+      current.clear();
+    } else if (chance(0.02)) away.add(truth().record?.createdBy ?? me);
+    else if (chance(0.1)) isForged = letInGuest() || isForged;
+    else if (change.kind === 'kick' && chance(0.5)) continue;
     else own(me, change);
     expect(devices.get(me)?.epoch ?? 0, 'an epoch never falls').toBeGreaterThanOrEqual(before);
     for (const did of truth().record?.members ?? [])
@@ -112,7 +170,7 @@ function play(seed: number, steps: number) {
   }
   // All come online, and go on until nobody has anything to say.
   for (let i = 0; i < 60; i++)
-    for (const me of PEOPLE) {
+    for (const me of PEOPLE.filter((did) => !away.has(did))) {
       // A text comes in.
       if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), LAB));
       sync(me);
@@ -121,6 +179,8 @@ function play(seed: number, steps: number) {
     }
   return {
     record: truth().record,
+    away,
+    isForged,
     shown: PEOPLE.map((me) => devices.get(me) && shownRecord(devices.get(me)!, me)),
     devices,
   };
@@ -128,13 +188,20 @@ function play(seed: number, steps: number) {
 
 test('whatever people change, and whatever the gateway forgets, all see the same group in the end', () => {
   for (let seed = 1; seed <= (Number(process.env.SCHEDULES) || 400); seed++) {
-    const { record, shown, devices } = play(seed, 60);
+    const { record, shown, devices, away, isForged } = play(seed, 60);
     for (const [i, me] of PEOPLE.entries()) {
       const group = shown[i];
+      if (away.has(me)) continue;
       const named = `seed ${seed}, person ${i}`;
-      expect(devices.get(me)?.due ?? [], named).toEqual([]);
+      expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST);
+      if (isForged && group?.split) continue;
+      // A leave of which the log knows nothing has nowhere to go.
+      if (group || isIn(record, me)) expect(devices.get(me)?.due ?? [], named).toEqual([]);
       if (!isIn(record, me)) expect(isIn(group, me), named).toBe(false);
-      else expect({ ...group, epoch: 1, lastCommitSeq: 0 }, named).toEqual({ ...record, epoch: 1, lastCommitSeq: 0 });
+      else {
+        const same = { epoch: 1, lastCommitSeq: 0, split: undefined };
+        expect({ ...group, ...same }, named).toEqual({ ...record, ...same });
+      }
     }
   }
 });
@@ -148,7 +215,42 @@ test('a member who opens the link on a new device is in as soon as the log was r
   const founded = made(1, { kind: 'create', random: 'r', name: 'Lab', dids: [me], link });
   const asked = beginEntry(undefined, LAB, { name: 'Lab', createdBy: ada, standing: 'asked' });
   expect(shownRecord(asked, me)?.standing).toBe('asked');
-  let { entry } = readOn(asked, { commits: [founded], latest: 1 }, me, 2);
-  entry = readOn(entry, { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 }, me, 3).entry;
+  let { entry } = readOn(asked, { commits: [founded], latest: 1 }, { me, takesAll: true }, 2);
+  entry = readOn(
+    entry,
+    { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 },
+    { me, takesAll: true },
+    3,
+  ).entry;
   expect(shownRecord(entry, me)).toMatchObject({ name: 'Lab 2', members: [ada, me], standing: undefined });
+});
+
+test('an older log brings nobody back who went, also before changes were kept, or when thousands were made since', () => {
+  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const handing = { me: bea, takesAll: true };
+  const made: ReadCommit[] = [];
+  const add = (did: Did, change: GroupChange) => {
+    const [seq, number] = [made.length + 1, made.filter(({ by }) => by.did === did).length + 1];
+    made.push({ seq, by: { did }, at: seq, number, id: `${seq}`, top: `${seq}`, change, payload: 'f'.repeat(1_000) });
+  };
+  add(ada, { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal, dan], link });
+  add(dan, { kind: 'leave' });
+  add(ada, { kind: 'kick', did: cal, name: '' });
+  const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
+    readOn(
+      readOn(entry, { commits, latest: commits.length }, handing, 1).entry,
+      { commits, latest: commits.length },
+      handing,
+      1,
+    );
+  const before = read(newEntry(LAB), made).entry;
+  for (let i = 0; i < 1_200; i++) add(ada, { kind: 'rename', name: `Lab ${i}` });
+  const long = read(before, made).entry;
+  expect(shownRecord(long, bea)?.name).toBe('Lab 1199');
+  expect(JSON.stringify(long).length).toBeLessThan(1_000_000);
+  for (const entry of [before, long, { ...before, read: [] }]) {
+    const again = read(entry, made.slice(0, 1)).entry;
+    expect(shownRecord(again, bea)).toMatchObject({ members: [ada, bea], bannedDids: [cal] });
+  }
 });

@@ -4,16 +4,34 @@
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
-import type { Did, GroupId, GroupRecord, GroupTimer, InviteLink, MessageId } from '../../foundation/records';
+import type {
+  Did,
+  GroupId,
+  GroupRecord,
+  GroupSplit,
+  GroupTimer,
+  InviteLink,
+  MessageId,
+} from '../../foundation/records';
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
+import {
+  type Handing,
+  olderDepartures,
+  type ReadChange,
+  sortMissing,
+  wentBy,
+  withKnown,
+  withMissing,
+  withRead,
+} from './missing';
 
 export type OwnChange = { id: string; change: GroupChange; byName: string; at: number; rowId?: MessageId };
-/** `isLost` while the log is read anew and has not shown it again, `isUntold` until everybody was told who has to know. */
-export type CommittedChange = OwnChange & { seq: number; isLost?: true; isUntold?: true };
+/** `isUntold` until everybody was told who has to know. */
+export type CommittedChange = OwnChange & { seq: number; isUntold?: true };
 
 export type GroupEntry = {
   id: GroupId;
@@ -25,6 +43,10 @@ export type GroupEntry = {
   standIn?: GroupRecord;
   due: readonly OwnChange[];
   done: readonly CommittedChange[];
+  /** What the log said, and what of it the gateway's log lacks now. */
+  read: readonly ReadChange[];
+  missing: readonly ReadChange[];
+  split?: GroupSplit;
   /** Rises whenever somebody drops out of what this device shows, and never falls: the own key must be as new. */
   epoch: number;
   /** Their tokens open the group when the log has their hash. */
@@ -47,7 +69,6 @@ export type GroupEntry = {
 
 /** While the own leave is not in the log yet. */
 const UNTIL_IT_IS_COMMITTED = Number.MAX_SAFE_INTEGER;
-const MOST_DONE = 50;
 const MOST_LINKS = 20;
 
 export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntry => ({
@@ -56,6 +77,8 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
   isWhole: false,
   due: [],
   done: [],
+  read: [],
+  missing: [],
   epoch: 1,
   links: [],
   leftAt: 0,
@@ -71,9 +94,20 @@ export const isActive = ({ goneAt, due }: GroupEntry): boolean => goneAt === und
 const isOutside = (record: GroupRecord, me: Did) =>
   !record.isClosed && !record.members.includes(me) && !record.bannedDids.includes(me);
 
+/** As everybody made it, without what is still due here. While the log is read anew, as it was before. */
+export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): GroupRecord | undefined {
+  if (isWhole) return withMissing(log, missing);
+  return standIn && !standIn.isProvisional ? standIn : log.record;
+}
+
+/** When the gateway took the change that put them out, if they have not come back. */
+export const wentAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
+  log.went[did]?.at ?? missing.findLast((one) => wentBy(one) === did)?.at;
+
 /** With the own changes that are still due. */
-function viewOf({ id, log, isWhole, standIn, due }: GroupEntry, me: Did): GroupRecord | undefined {
-  let record = isWhole ? (log.record ?? standIn) : standIn;
+function viewOf(entry: GroupEntry, me: Did): GroupRecord | undefined {
+  const { id, isWhole, standIn, due } = entry;
+  let record = isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
   for (const { change, byName, at } of due) {
     const by = { did: me, name: byName };
     const next = record ? reduceGroup(record, change, by, at) : foundGroup(id, change, by, at);
@@ -90,17 +124,20 @@ export const committedRecord = (entry: GroupEntry, me: Did): GroupRecord | undef
 
 export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
-  done: entry.done.map((own) => (own.id === id ? { ...own, isUntold: undefined } : own)),
+  done: entry.done.filter((own) => own.id !== id),
 });
 
 /** As everybody in this app sees the group; nothing once the user has left. */
 export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined {
   const record = entry.goneAt === undefined && !entry.isHidden ? viewOf(entry, me) : undefined;
   if (!record) return undefined;
-  const { epoch, standing, links, log, timer } = entry;
+  const { epoch, standing, links, log, isWhole, timer } = entry;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
   const members = record.bannedDids.includes(me) ? [] : record.members;
-  return { ...record, members, epoch, standing, timer, inviteLink, lastCommitSeq: log.seq || undefined };
+  const split = isWhole ? entry.split : undefined;
+  const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
+  const told = { standing, timer, inviteLink, split, waiting };
+  return { ...record, ...told, members, epoch, lastCommitSeq: log.seq || undefined };
 }
 
 /** Whoever drops out knows the present key. */
@@ -173,18 +210,77 @@ export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
   return entry.log.seq || entry.leftAt ? goneEntry(entry, Math.max(entry.log.seq, entry.leftAt)) : undefined;
 }
 
-/** The gateway was brought back from an older copy: whatever it lost of the own changes is due again. */
-export const startAgain = (entry: GroupEntry): GroupEntry => ({
-  ...entry,
-  log: emptyLog,
-  top: undefined,
-  isWhole: false,
-  standIn: entry.isWhole ? (entry.log.record ?? entry.standIn) : entry.standIn,
-  epoch: entry.epoch + 1,
-  done: entry.done.map((own) => ({ ...own, isLost: true })),
-  leftAt: 0,
-  isBack: undefined,
-});
+/** The gateway has another log than before, be it from an older copy. All that was read has to be found there again. */
+export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry {
+  const { log, read, done, missing, standIn, split } = entry;
+  const known = new Set([...missing, ...read].map(({ id }) => id));
+  // Made before what was read was kept.
+  const own = done
+    .filter(({ id }) => !known.has(id))
+    .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log.numbers), by: me, number: 0 }));
+  const all = [...read, ...own];
+  return {
+    ...entry,
+    log: emptyLog,
+    top: undefined,
+    isWhole: false,
+    standIn: entry.isWhole ? (loggedRecord(entry) ?? standIn) : standIn,
+    epoch: entry.epoch + 1,
+    read: [],
+    missing: [...missing, ...[...all, ...olderDepartures(log, [...missing, ...all])].sort((a, b) => a.seq - b.seq)],
+    split: { at: now, missing: 0, strange: 0, ...split, seq: log.seq },
+    leftAt: 0,
+    isBack: undefined,
+  };
+}
+
+export type TakenCommit = {
+  by: Actor;
+  at: number;
+  log: LoggedGroup;
+  verdict: Verdict;
+  top: string;
+  id?: string;
+  number?: number;
+  change?: GroupChange;
+  payload?: string;
+};
+
+/** What was read stays in mind, and a change that was missing is back. */
+function withChange(entry: GroupEntry, { by, at, log, id, number = 0, change, payload }: TakenCommit): GroupEntry {
+  if (!id || !change) return entry;
+  const { seq } = log;
+  const did = normalizeDid(by.did);
+  const isSame = (one: ReadChange) => one.id === id && one.by === did;
+  const old = entry.missing.find(isSame);
+  let missing = old ? entry.missing.filter((one) => one !== old) : entry.missing;
+  // Somebody who belongs to the group lets in again who had left.
+  if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
+    missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
+  const { split, isWhole, standIn } = entry;
+  // Taken at another time: it was lost, and somebody has handed it in again.
+  const isAgain = old?.payload !== undefined && old.at !== at;
+  const isStrange = !old && split !== undefined && seq <= split.seq;
+  // What is shown until the end of a log that is read anew, follows.
+  const isShown = !old && !isWhole && standIn && !standIn.isProvisional;
+  const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
+  const made = withKnown(change, entry.log.numbers);
+  const next = { id, by: did, byName: by.name, at, seq, number, change: made, payload };
+  return {
+    ...entry,
+    split:
+      !split || isWhole
+        ? split
+        : {
+            ...split,
+            missing: split.missing + Number(isAgain),
+            strange: split.strange + Number(isStrange),
+          },
+    standIn: typeof shown === 'string' ? standIn : shown.record,
+    missing,
+    read: withRead(entry.read, next),
+  };
+}
 
 function broughtBy(change: GroupChange | undefined, by: Actor, me: Did, before?: Did): Did | undefined {
   if ((change?.kind !== 'add' && change?.kind !== 'create') || !change.dids.includes(me)) return before;
@@ -192,87 +288,87 @@ function broughtBy(change: GroupChange | undefined, by: Actor, me: Did, before?:
 }
 
 /** Follows a commit that `applyCommit` took into the log. */
-export function withCommit(
-  entry: GroupEntry,
-  {
-    log,
-    verdict,
-    top,
-    id,
-    change,
-    by,
-  }: { log: LoggedGroup; verdict: Verdict; top: string; id?: string; change?: GroupChange; by: Actor },
-  me: Did,
-): { entry: GroupEntry; own?: OwnChange } {
+export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { entry: GroupEntry; own?: OwnChange } {
+  const { log, verdict, top, id, change, by } = commit;
   const own = entry.due.find((one) => one.id === id);
-  const { seq, record } = log;
+  const { seq } = log;
   const isLetIn = change?.kind === 'add' && verdict !== 'refused' && seq > entry.leftAt && change.dids.includes(me);
-  let done = entry.done.map((one) => (one.id === id ? { ...one, seq, isLost: undefined } : one));
-  if (own && verdict !== 'refused') {
-    // Where somebody else was first, they tell.
-    done = [...done, { ...own, seq, isUntold: typeof verdict !== 'string' || undefined }];
-    // The first one founds the group, should the gateway ever lose all of it.
-    if (done.length > MOST_DONE) done.splice(done[0]!.change.kind === 'create' ? 1 : 0, 1);
-  }
   const next: GroupEntry = {
-    ...entry,
+    ...(verdict === 'refused' ? entry : withChange(entry, commit)),
     log,
     top,
-    done,
+    // Where somebody else was first, they tell.
+    done: own && typeof verdict !== 'string' ? [...entry.done, { ...own, seq, isUntold: true }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     isBack: isLetIn || entry.isBack,
     broughtBy: typeof verdict === 'string' ? entry.broughtBy : broughtBy(change, by, me, entry.broughtBy),
   };
-  if (next.goneAt !== undefined && (own?.change.kind === 'leave' || (next.isWhole && !isIn(record, me))))
+  if (next.goneAt !== undefined && (own?.change.kind === 'leave' || (next.isWhole && !isIn(loggedRecord(next), me))))
     return { entry: goneEntry(next, seq), own };
   return { entry: withEpoch(entry, next.isWhole ? withoutAsking(withoutVainChanges(next, me), me) : next, me), own };
 }
 
 /** Whoever is out changes nothing any more. */
-const withoutVainChanges = (entry: GroupEntry, me: Did): GroupEntry =>
-  entry.due.length && entry.log.record && !isIn(entry.log.record, me) ? { ...entry, due: [] } : entry;
+function withoutVainChanges(entry: GroupEntry, me: Did): GroupEntry {
+  const record = entry.due.length ? loggedRecord(entry) : undefined;
+  return record && !isIn(record, me) ? { ...entry, due: [] } : entry;
+}
 
 /** Whoever asked to be let in, perhaps on a new device and a member all along, waits no longer once the log names them. */
 const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
-  entry.standing === 'asked' && isIn(entry.log.record, me) ? { ...entry, standing: undefined, isBack: true } : entry;
+  entry.standing === 'asked' && isIn(loggedRecord(entry), me) ? { ...entry, standing: undefined, isBack: true } : entry;
 
 /** The user is out by the log, though nobody removed them: they have left on another device, or waited to be let in. */
-export const hasLeftElsewhere = ({ isWhole, log: { record }, standing }: GroupEntry, me: Did): boolean =>
-  isWhole && record !== undefined && standing !== 'asked' && isOutside(record, me);
+export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
+  const record = entry.isWhole && entry.standing !== 'asked' && !entry.missing.length && entry.log.record;
+  return record ? isOutside(record, me) : false;
+}
 
 /** Reading the end of the log once more would change nothing. */
 export const isSettled = (entry: GroupEntry, me: Did): boolean =>
-  entry.isWhole &&
-  entry.log.record !== undefined &&
-  !entry.done.some((own) => own.isLost) &&
-  !hasLeftElsewhere(entry, me);
+  entry.isWhole && entry.log.record !== undefined && !entry.missing.length && !hasLeftElsewhere(entry, me);
 
 /** The log was read to its end. */
-export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEntry {
-  const { record, seq } = entry.log;
-  const isInside = isIn(record, me);
-  const lost = entry.done.filter((own) => own.isLost && (isInside || (!record && own.change.kind === 'create')));
+export function completeEntry(entry: GroupEntry, handing: Handing, now: number): GroupEntry {
+  const { me } = handing;
+  const { log, split, isWhole, standIn } = entry;
+  const { missing, next: handedIn } = sortMissing(log, entry.missing, handing);
+  const found = split && !isWhole ? { ...split, missing: split.missing + entry.missing.length } : split;
   const next = withoutVainChanges(
     {
       ...entry,
       isWhole: true,
+      missing,
+      // Nothing but the order has changed.
+      split: found?.missing || found?.strange ? found : undefined,
       // Nobody has let the user in, or the gateway has lost the whole log: nobody can be written to before it is back.
-      standIn: record || !entry.standIn ? undefined : { ...entry.standIn, members: [], isProvisional: true },
-      done: entry.done.filter((own) => !own.isLost),
-      due: [...lost.map(({ id, change, byName, at, rowId }) => ({ id, change, byName, at, rowId })), ...entry.due],
+      standIn: log.record || !standIn ? undefined : { ...standIn, members: [], isProvisional: true },
     },
     me,
   );
-  if (next.goneAt !== undefined) return record && !isInside ? goneEntry(next, seq) : next;
-  if (!record || next.due.length || next.standing === 'asked') return withEpoch(entry, withoutAsking(next, me), me);
+  const record = loggedRecord(next);
+  const isInside = isIn(record, me);
+  if (next.goneAt !== undefined) return record && !isInside ? goneEntry(next, log.seq) : next;
+  if (!record || handedIn || next.due.length || next.standing === 'asked')
+    return withEpoch(entry, withoutAsking(next, me), me);
   const hasLeft = next.leftAt > 0 && !next.isBack;
   if (hasLeft && isInside) {
     // The gateway has lost the leave.
     const leave: OwnChange = { id: randomHex(8), change: { kind: 'leave' }, byName: '', at: now };
     return { ...next, due: [leave], goneAt: UNTIL_IT_IS_COMMITTED };
   }
-  return hasLeft || isOutside(record, me) ? goneEntry(next, seq) : withEpoch(entry, next, me);
+  return hasLeft || isOutside(record, me) ? goneEntry(next, log.seq) : withEpoch(entry, next, me);
 }
+
+/** Before an own change leaves for the first time. Whatever the gateway files before it meanwhile, it says the same when it comes again. */
+export const withSaid = (entry: GroupEntry, id: string): GroupEntry => ({
+  ...entry,
+  due: entry.due.map((own) => (own.id === id ? { ...own, change: withKnown(own.change, entry.log.numbers) } : own)),
+});
+
+/** What has to be committed next: first what the log lacks. */
+export const nextToCommit = (entry: GroupEntry, handing: Handing): ReadChange | OwnChange | undefined =>
+  (entry.isWhole && sortMissing(entry.log, entry.missing, handing).next) || entry.due[0];
 
 /** A link with its token. Whichever of them the log names is shown, and no other pushes it out. */
 export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {

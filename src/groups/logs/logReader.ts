@@ -2,9 +2,11 @@
  * Speaks with the gateway about the logs: asks for what is new, reads it, and commits the user's own changes one after the other.
  * Only the leading tab does so; the others hear what it has read.
  */
+import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
-import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
+import { translate } from '../../foundation/translate';
+import type { GroupCommit, GroupRefusal, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
@@ -12,13 +14,26 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import type { Committed, GroupDeps } from '../groupServices';
+import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
-import { committedRecord, type GroupEntry, hasLeftElsewhere, isActive, withLink, withoutUntold } from './groupEntry';
+import {
+  committedRecord,
+  type GroupEntry,
+  hasLeftElsewhere,
+  isActive,
+  nextToCommit,
+  withLink,
+  withoutUntold,
+  withSaid,
+} from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
-/** A gateway without room drops a commit and says nothing. */
+/** So long a change waits for the log before it is offered again. */
 const REPEAT_AFTER_MS = 30_000;
 const MOST_EARLY = 100;
+
+/** All members hand in what the log lacks. One is enough. */
+const TURN_MS = 10;
 
 type Listener = (committed: Committed) => void | Promise<void>;
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; changed(id: GroupId): void };
@@ -30,6 +45,11 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   const asked = new Map<GroupId, number>();
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
   const listeners = new Set<Listener>();
+  /** Own changes for which the gateway had no room. */
+  const toldOf = new Set<string>();
+  /** Of the gateway, as it said last. */
+  let takesAll = false;
+  const handing = () => ({ me: entries.me(), takesAll });
   /** Commits that came before their predecessors. */
   const early = new Map<GroupId, readonly GroupCommit[]>();
 
@@ -71,6 +91,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
         number: claim?.proof.number,
         id: claim?.proof.id,
         top: signed[i]!.signature || payload_hex.slice(0, 256),
+        payload: payload_hex,
       };
     });
   }
@@ -123,7 +144,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     let before = known;
     await entries.update(id, (entry) => {
       if (!entry || !isActive(entry)) return entry;
-      const reading = readOn(entry, { commits: checked, latest }, entries.me(), now());
+      const reading = readOn(entry, { commits: checked, latest }, handing(), now());
       ({ applied, state } = reading);
       before = entry;
       return reading.entry;
@@ -131,6 +152,8 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     showRows(id, applied);
     removeRows(id, before, applied);
     const entry = entries.get(id);
+    if (entry?.split && !before.split)
+      appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: entry.split.seq });
     const last = entry?.log.seq ?? 0;
     // A gateway that was put back numbers its commits anew.
     const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
@@ -164,27 +187,38 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     return { ...change, link: link && committedLink(link) };
   }
 
-  /** The oldest of the own changes; the next one follows when the log has it. */
+  /** What the log lacks, then the oldest of the own changes; the next one follows when the log has it. */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
-    const own = entry?.due[0];
+    const next = entry && nextToCommit(entry, handing());
     const session = connected();
     const last = sent.get(id);
     const record = entry && committedRecord(entry, entries.me());
-    if (!own || !record || !session || !read.has(id) || last?.id === own.id) return;
+    if (!next || !record || !session || !read.has(id) || last?.id === next.id) return;
+    if (next.change.kind === 'kick' && next.change.known === undefined) {
+      const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
+      return void isSaid.then(() => commitDue(id)).catch(report);
+    }
     clearTimeout(last?.timer);
     const timer = setTimeout(() => {
       sent.delete(id);
       ask(id);
       commitDue(id);
     }, REPEAT_AFTER_MS);
-    sent.set(id, { id: own.id, timer });
+    sent.set(id, { id: next.id, timer });
+    const submit = (payload: string) => session.gateway.submitGroupCommit(id, record.epoch, payload);
+    if ('by' in next && next.by !== entries.me()) {
+      const isStillNext = () => nextToCommit(entries.get(id) ?? entry, handing())?.id === next.id;
+      const turn = Math.random() * record.members.length * TURN_MS;
+      return void setTimeout(() => connected() && isStillNext() && submit(next.payload!), turn);
+    }
     const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
-    const proof = { id: own.id, number, identityKey: session.crypto.ed25519Hex };
-    const copy = { ...commitCopy(record), byName: own.byName, proof };
-    withPresentLink(id, own.change)
+    const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };
+    const byName = next.byName ?? store.get().myIdentity?.nickname ?? '';
+    const copy = { ...commitCopy(record), byName, proof };
+    withPresentLink(id, next.change)
       .then((change) => encodeCommitBody({ ...copy, change }, session.crypto.signCommit))
-      .then((payload) => session.gateway.submitGroupCommit(id, record.epoch, payload))
+      .then(submit)
       .catch(report);
   }
 
@@ -207,7 +241,8 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     unread: (id: GroupId) => void read.delete(id),
 
     takeCommit: (commit: GroupCommit) => void take(commit.group_id, [commit]).catch(report),
-    takeSync({ group_id, commits, latest_seq }: GroupSyncResult) {
+    takeSync({ group_id, commits, latest_seq, takes_all = false }: GroupSyncResult) {
+      takesAll = takes_all;
       asked.delete(normalizeDid(group_id));
       take(group_id, commits, latest_seq).catch(report);
     },
@@ -218,6 +253,17 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
         ask(entry.id);
         void tellOwn(entry.id).catch(report);
       }
+    },
+
+    /** It is offered again now and then; of what the gateway has no room for, the user hears once. */
+    async takeRefusal({ group_id, reason }: GroupRefusal) {
+      const id = normalizeDid(group_id);
+      const own = entries.get(id)?.due[0];
+      if (reason !== 'no room') return ask(id);
+      if (!own || toldOf.has(own.id)) return;
+      toldOf.add(own.id);
+      await loadTexts();
+      services.toast(translate('group.gatewayFull'));
     },
 
     /** Resolves with the next answer that ends the log. */

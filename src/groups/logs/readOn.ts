@@ -1,11 +1,11 @@
 /** A few more commits of a group's log. */
-import type { Did } from '../../foundation/records';
 import { applyCommit, type NextCommit } from '../../protocol/groups/applyCommit';
 import type { Verdict } from '../../protocol/groups/reduceGroup';
 import { completeEntry, type GroupEntry, isSettled, type OwnChange, startAgain, withCommit } from './groupEntry';
+import { type Handing, isKnown, sortMissing } from './missing';
 
 /** `top` recognises it when it comes again, `id` is known to whoever made it. */
-export type ReadCommit = NextCommit & { top: string; id?: string };
+export type ReadCommit = NextCommit & { top: string; id?: string; payload?: string };
 export type Applied = {
   commit: ReadCommit;
   verdict: Verdict;
@@ -16,14 +16,21 @@ export type Applied = {
 };
 export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | 'more' | 'unknown' };
 
+/** A removal that was read before takes whom it took then, though it did not say whom its maker knew of. */
+function asRead({ missing }: GroupEntry, commit: ReadCommit): ReadCommit {
+  const old = commit.change?.kind === 'kick' && missing.find(({ id }) => id === commit.id);
+  return old && old.by === commit.by.did ? { ...commit, change: old.change } : commit;
+}
+
 /** `latest` is the last one that the gateway has for this person, if it said so. */
 export function readOn(
   entry: GroupEntry,
   { commits, latest }: { commits: readonly ReadCommit[]; latest?: number },
-  me: Did,
+  handing: Handing,
   now: number,
 ): Reading {
-  const again = (): Reading => ({ entry: startAgain(entry), applied: [], state: 'more' });
+  const { me } = handing;
+  const again = (): Reading => ({ entry: startAgain(entry, me, now), applied: [], state: 'more' });
   if (latest !== undefined && latest < entry.log.seq) return again();
   const applied: Applied[] = [];
   let next = entry;
@@ -32,17 +39,20 @@ export function readOn(
     if (commit.seq === seq && commit.top !== next.top) return again();
     if (commit.seq <= seq) continue;
     if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
-    const { log, verdict } = applyCommit(next.id, next.log, commit);
-    const isNews = next.isWhole && next.log.record !== undefined;
+    const { log, verdict } = applyCommit(next.id, next.log, asRead(next, commit));
+    const isNews = next.isWhole && next.log.record !== undefined && !isKnown(next.missing, commit);
     const after = withCommit(next, { ...commit, log, verdict }, me);
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;
     // The user has left: the rest is none of theirs.
     if (next.goneAt !== undefined && !next.due.length) return { entry: next, applied, state: 'read' };
   }
-  if (latest === undefined) return { entry: next, applied, state: 'unknown' };
+  if (latest === undefined) {
+    const { missing } = next.isWhole ? sortMissing(next.log, next.missing, handing) : next;
+    return { entry: missing === next.missing ? next : { ...next, missing }, applied, state: 'unknown' };
+  }
   if (next.log.seq < latest) return { entry: next, applied, state: 'more' };
   // As at nearly every login.
   if (!applied.length && isSettled(next, me)) return { entry, applied, state: 'read' };
-  return { entry: completeEntry(next, me, now), applied, state: 'read' };
+  return { entry: completeEntry(next, handing, now), applied, state: 'read' };
 }

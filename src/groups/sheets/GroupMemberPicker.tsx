@@ -8,6 +8,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
+import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { Button, ContactAvatar, EmptyState, ListRow, LongList, SearchField, TextField, useCloseLayer } from '../../ui';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
@@ -128,10 +129,13 @@ type CandidatesProps = {
 
 function Candidates({ candidates, picked, onChange }: CandidatesProps) {
   const t = useT();
+  const codeOf = usePersonCodes();
   const [query, setQuery] = useState('');
   const wanted = query.trim().toLowerCase();
   const found = candidates.filter((contact) =>
-    `${contactDisplayName(contact)}\n${contact.name}\n${contact.did}`.toLowerCase().includes(wanted),
+    `${contactDisplayName(contact)}\n${contact.name}\n${codeOf(contact.did)}\n${contact.did}`
+      .toLowerCase()
+      .includes(wanted),
   );
   return (
     <>
@@ -150,7 +154,7 @@ function Candidates({ candidates, picked, onChange }: CandidatesProps) {
               <ListRow
                 avatar={<ContactAvatar contact={contact} size={40} />}
                 title={contactDisplayName(contact)}
-                second={<span className={styles.code}>{did}</span>}
+                second={<span className={styles.code}>{codeOf(did)}</span>}
                 right={
                   <span className={styles.check} data-checked={isPicked || undefined}>
                     {isPicked && <Check size={16} strokeWidth={3} aria-hidden="true" />}

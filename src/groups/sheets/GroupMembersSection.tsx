@@ -2,10 +2,10 @@ import { Crown, MoreVertical, SearchX } from 'lucide-react';
 import { useId, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices, useStore } from '../../foundation/app';
-import { didShortCode } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import { findContact } from '../../messaging/contactList';
 import { addUnconfirmed } from '../../messaging/contacts/isConfirmedPeer';
+import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { canKickMember } from '../../protocol/groups/roles';
 import { ContactAvatar, EmptyState, IconButton, ListRow, LongList, SearchField, Tag, useCloseLayer } from '../../ui';
 import styles from './GroupMembersSection.module.css';
@@ -17,10 +17,11 @@ const SEARCH_FROM = 4;
 /** Who is in the group, and what the user may do to each of them. */
 export function GroupMembersSection({ info }: { info: GroupInfo }) {
   const t = useT();
+  const codeOf = usePersonCodes();
   const [query, setQuery] = useState('');
   const { members, status } = info;
   const wanted = query.trim().toLowerCase();
-  const found = members.filter(({ name, did }) => `${name}\n${did}`.toLowerCase().includes(wanted));
+  const found = members.filter(({ name, did }) => `${name}\n${codeOf(did)}\n${did}`.toLowerCase().includes(wanted));
   return (
     <section className={styles.section}>
       <h3 className={styles.title}>
@@ -31,7 +32,9 @@ export function GroupMembersSection({ info }: { info: GroupInfo }) {
       {members.length >= SEARCH_FROM && (
         <SearchField className={styles.search} label={t('group.searchMembers')} value={query} onChange={setQuery} />
       )}
-      <LongList items={found}>{(member) => <Member key={member.did} member={member} info={info} />}</LongList>
+      <LongList items={found}>
+        {(member) => <Member key={member.did} member={member} code={codeOf(member.did)} info={info} />}
+      </LongList>
       {!found.length && <EmptyState icon={<SearchX size={28} />} title={t('group.noMemberMatch')} />}
     </section>
   );
@@ -41,12 +44,12 @@ export function GroupMembersSection({ info }: { info: GroupInfo }) {
 const mayManage = (info: GroupInfo, { isSelf, role }: GroupMember): info is OpenGroup =>
   info.status === 'open' && !isSelf && canKickMember(info.role, role);
 
-function Member({ member, info }: { member: GroupMember; info: GroupInfo }) {
+function Member({ member, code, info }: { member: GroupMember; code: string; info: GroupInfo }) {
   const t = useT();
   const actionsId = useId();
   const open = useOpenChat();
   const [isExpanded, setExpanded] = useState(false);
-  const { did, name, contact, isSelf, role, isMuted } = member;
+  const { name, contact, isSelf, role, isMuted } = member;
   return (
     <li>
       <ListRow
@@ -63,11 +66,7 @@ function Member({ member, info }: { member: GroupMember; info: GroupInfo }) {
             {isMuted && <Tag tone="warning">{t('group.muteAllActiveBadge')}</Tag>}
           </>
         }
-        second={
-          <span className={styles.code}>
-            {didShortCode(did).slice(0, 8)} • {did.slice(0, 10)}…
-          </span>
-        }
+        second={<span className={styles.code}>{code}</span>}
         onPress={isSelf ? undefined : () => open(member)}
         actions={
           mayManage(info, member) && (

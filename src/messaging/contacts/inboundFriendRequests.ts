@@ -5,7 +5,7 @@
 
 import type { Services, Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
-import { bundleMatchesDid, PERSON_DID, sameDid } from '../../foundation/did';
+import { bundleMatchesDid, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { didFallbackName, displayNickname } from '../../foundation/displayNames';
 import type { Did, Identity } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
@@ -24,8 +24,8 @@ import { confirmContact, isConfirmedPeer } from './isConfirmedPeer';
 import type { QuorIdService } from './quorIdService';
 
 const TOAST_MS = 6_000;
-/** The sheet covers the app, so strangers bring it up only so often. */
-const OPENING_PAUSE_MS = 60_000;
+/** Strangers bring up the sheet, and each of them a notification, only so often. */
+const PAUSE_MS = 60_000;
 
 export type InboundFriendRequestsDeps = {
   store: Store;
@@ -41,6 +41,7 @@ export type InboundFriendRequestsDeps = {
       showNotification(notification: { title: string; body: string; threadId: Did; onClick(): void }): Promise<unknown>;
     };
     toast(text: string, ms?: number, action?: { label: string; onPress(): void }): void;
+    mayInterrupt(): boolean;
   };
   now(): number;
 };
@@ -49,7 +50,8 @@ export type InboundFriendRequestsDeps = {
 export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
-  const mayOpen = atMostEvery(OPENING_PAUSE_MS, now);
+  const mayOpen = atMostEvery(PAUSE_MS, now);
+  const mayNotify = atMostEvery(PAUSE_MS, now);
   const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
@@ -83,8 +85,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     store.set('friendReqs', (list) => upsertFriendRequest(list, { ...request, direction: 'in', status: 'pending' }));
     const view = { label: translate('toast.friendActionView'), onPress: openRequests };
     services.toast(translate('toast.friendIncoming', { name: displayNickname(nickname) }), TOAST_MS, view);
-    if (!mayOpen()) return;
-    openRequests();
+    if (services.mayInterrupt() && mayOpen()) openRequests();
+    if (!mayNotify(normalizeDid(did))) return;
     const body = translate('addFriend.friendRequestNotif');
     const notification = { title: 'Tillwick', body, threadId: did, onClick: openRequests };
     services.platformPush.showNotification(notification).catch(() => undefined);

@@ -128,13 +128,17 @@ export function createQuorIdService({ fetch }: Deps) {
     };
   }
 
-  /** What the directory says of this very person now. Null without an answer, too. */
-  async function askForHandle(did: Did): Promise<{ quorId: string; nickname: string; avatar: string } | null> {
-    const { entry } = await lookUp('/quorid/by-did/', did).catch(() => ({ entry: null }));
+  /** What the directory says of this very person now: null for somebody without a handle. Fails without an answer. */
+  async function handleOf(did: Did): Promise<{ quorId: string; nickname: string; avatar: string } | null> {
+    const { status, entry } = await lookUp('/quorid/by-did/', did);
+    if (!entry && status !== 200 && status !== 404) throw new Error(`The directory answers ${status}`);
     if (!entry?.quorId) return null;
     registerQuorId(entry.quorId, did, entry.nickname, entry.avatar);
     return { quorId: entry.quorId, nickname: entry.nickname ?? entry.quorId, avatar: entry.avatar ?? DEFAULT_AVATAR };
   }
+
+  /** Where it does not matter much: null without an answer, too. */
+  const askForHandle = (did: Did) => handleOf(did).catch(() => null);
 
   /** Among what this device knows. Every complete DID counts as found. */
   function findUser(query: string, myDid: Did, myQuorId: string): UserSearchResult {
@@ -221,6 +225,7 @@ export function createQuorIdService({ fetch }: Deps) {
       return { available: isMine, reason: isMine ? 'self' : 'taken', normalizedId };
     },
 
+    handleOf,
     askForHandle,
 
     async lookupQuorIdByDidRemote(did: Did): ReturnType<typeof askForHandle> {

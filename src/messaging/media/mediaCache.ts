@@ -78,12 +78,13 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
     }, NOTE_PAUSE_MS);
   }
 
+  /** The index comes last: a full disk takes it only once there is room. */
   async function removeNamed(names: readonly string[]): Promise<void> {
+    await kv.delete(names.map(recordOf));
+    await Promise.all(names.map(files.remove));
     await update((index) => {
       for (const name of names) delete index[name];
     });
-    await kv.delete(names.map(recordOf));
-    await Promise.all(names.map(files.remove));
   }
 
   /** What can be fetched again, the longest unseen first. */

@@ -173,17 +173,23 @@ test('a deleted friend who writes has a name, a stranger has none', async () => 
   ]);
 });
 
-test('strangers who ask again and again do not bring up the sheet each time, but the toast leads there', async () => {
+test('strangers bring up the sheet now and then, and never over an open conversation, but the toast leads there', async () => {
   const { store, receive, delivery, told, world } = open();
   const openings: boolean[] = [];
-  for (const waitMs of [0, 1_000, 60_000]) {
+  for (const [waitMs, inThread] of [
+    [0, true],
+    [0, false],
+    [1_000, false],
+    [60_000, false],
+  ] as const) {
     vi.setSystemTime(Date.now() + waitMs);
+    store.set('inThread', inThread);
     const request = { type: 'FRIEND_REQUEST', sender_did: CAL, recipient_did: ME, action: 'req' } as const;
     await receive(delivery(CAL, request));
     openings.push(store.get().openSheets.length > 0);
     store.set('openSheets', []);
   }
-  expect([openings, told.length]).toEqual([[true, false, true], 3]);
+  expect([openings, told.length]).toEqual([[false, true, false, true], 4]);
   world.pressToast?.();
   expect(store.get().openSheets).toMatchObject([{ name: 'friendRequests' }]);
 });
@@ -441,6 +447,11 @@ test('a blocked person’s messages are decrypted, so that the session stays in 
 test.each([
   ['open', { inThread: true, activeContactDid: BEA }, encodeReceiptControl(T + 2)],
   ['open behind the lock', { inThread: true, activeContactDid: BEA, appLocked: true }, encodeDeliveredControl(T + 2)],
+  [
+    'open behind another window',
+    { inThread: true, activeContactDid: BEA, isShielded: true },
+    encodeDeliveredControl(T + 2),
+  ],
   ['left', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
 ])('messages to a thread that is %s are answered once', async (_how, view, answer) => {
   const { receive, delivery, settle, sent } = open(view);

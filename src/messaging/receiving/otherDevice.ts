@@ -110,12 +110,14 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       isInHand = hasArrived || (!wasLoggedIn && now() - touchedAt < OPENING_MS);
       wasLoggedIn = true;
       isConnected = false;
+      store.set('devicesOnline', 1);
     },
 
     /** The gateway says on how many devices the account is connected. One that vanished has left `silentMs` ago. */
     heard(count: number, silentMs = 0): void {
       note();
       isConnected = count > 1;
+      store.set('devicesOnline', count);
       isInHand = false;
       if (isConnected) return;
       // The gateway notices later than the user that the other one is gone.

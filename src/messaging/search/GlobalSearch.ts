@@ -1,4 +1,5 @@
 /** One question to everything that the user has: people, groups and messages. It looks only at what this device holds. */
+import { sharedNow } from '../../foundation/clock';
 import { didShortCode, normalizeDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import type { Contact, Conversations } from '../../foundation/records';
@@ -52,7 +53,7 @@ export const GlobalSearch = {
     contacts: readonly Contact[],
     { query, category = 'all', timeRange = 'all', limit = 80 }: SearchQuery,
   ): GlobalSearchResult {
-    const now = Date.now();
+    const now = sharedNow();
     const since = now - RANGE_MS[timeRange];
     const { hits, counts } = FullTextIndex.searchSync(conversations, query, { category, since, limit, now });
     const byDid = new Map(contacts.map((contact) => [normalizeDid(contact.did), contact]));

@@ -1,5 +1,6 @@
 /** Who a text to a group calls by name. */
 import { didShortCode, withoutDid } from '../../foundation/did';
+import { givenName } from '../../foundation/displayNames';
 import type { Contact, Did } from '../../foundation/records';
 import { displayNameForDid } from '../contactList';
 
@@ -17,9 +18,13 @@ export const mentionedDids = (text: string, candidates: readonly MentionCandidat
 /** How a name is written behind an "@": without the mark that strangers' names carry here. */
 export const callName = (name: string): string => name.trim().replace(/^[@~]+/, '');
 
-/** The others in a group, under the names that the composer offers. */
+/** By what somebody may be called in a text. The composer offers the first, which everybody knows. */
+export const callsOf = (contacts: readonly Contact[], did: Did): string[] => [
+  callName(givenName(did, contacts)),
+  callName(displayNameForDid(contacts, did)),
+  didShortCode(did).slice(0, 6),
+];
+
+/** The others in a group. */
 export const mentionCandidates = (members: readonly Did[], me: Did, contacts: readonly Contact[]): MentionCandidate[] =>
-  withoutDid(members, me).map((did) => ({
-    did,
-    labels: [callName(displayNameForDid(contacts, did)), didShortCode(did).slice(0, 6)],
-  }));
+  withoutDid(members, me).map((did) => ({ did, labels: callsOf(contacts, did) }));

@@ -12,6 +12,7 @@ import type { Did, GroupId, MessageId, MessageStatus } from '../../foundation/re
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
+import { findContact } from '../contactList';
 import { applyControl, type SignalTarget } from '../controlKinds';
 import { failLostSends, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
@@ -21,6 +22,7 @@ import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createLateChanges } from './lateChanges';
+import { mayPost } from './mayPost';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
@@ -87,6 +89,13 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return id === undefined ? text : withFormer(text, formerOfLeaving(did, id));
   }
 
+  /** The user may have been muted while the text waited. */
+  function refusalIn(did: Did) {
+    const { contacts, groups, myIdentity: me } = store.get();
+    const thread = findContact(contacts, did);
+    return thread && me && mayPost(thread, groups, me.did, now());
+  }
+
   /** Encrypts, and answers what hands the result to the gateway. */
   async function seal(entry: MessageOutboxEntry) {
     const { session, features } = services;
@@ -98,6 +107,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const service = isForGood(entry) && { service: true as const };
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
+      const refusal = entry.notify !== false && refusalIn(did);
+      if (refusal) throw new Error(refusal.text);
       const mentionedDids = decodeEnvelope(text).mentions;
       const options = { notify, ...service, mentionedDids, former: entry.fanout };
       const { recipients, fanout } = await groups.buildGroupFanout(did, naming(entry), options);

@@ -1,6 +1,6 @@
 /**
  * What the user deleted lately. Another tab may still hold it and have it stored again, the page may be closed before it is gone
- * from the disk, and the gateway may bring once more what had just come.
+ * from the disk, and the gateway may bring once more what had just come. A backup may hold it for years.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -10,27 +10,62 @@ import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { byNormalDid } from './storedMap';
 
 const DELETED_KEY: LocalKey = 'halvex_deleted_messages_v1';
-/** Of each conversation. Older ones are gone everywhere but in backups: for these the last of them is kept, as a negative number. */
+/** Of each conversation, one by one. Older ones are gone everywhere but in backups: of these it is known from where to where. */
 const REMEMBERED = 50;
+const MOST_STRETCHES = 50;
 
 type Thread = Conversations[Did];
+type Stretch = readonly [from: MessageId, to: MessageId];
+type Deleted = { ids: ReadonlySet<MessageId>; stretches: readonly Stretch[] };
+
+/** Stored as numbers: first the stretches, whose end is negative. Older versions kept one, which began with the conversation. */
+function read(stored: unknown): Deleted {
+  const ids = new Set<MessageId>();
+  const stretches: Stretch[] = [];
+  let from = 0;
+  for (const id of readList(stored, 2 * MOST_STRETCHES + REMEMBERED, (id) => readWhole(id)) ?? []) {
+    if (id < 0) {
+      stretches.push([from, -id]);
+      ids.delete(from);
+    } else ids.add(id);
+    from = Math.max(id, 0);
+  }
+  return { ids, stretches };
+}
+const write = ({ ids, stretches }: Deleted) => [
+  ...stretches.flatMap(([from, to]) => (from ? [from, -to] : [-to])),
+  ...[...ids].slice(-REMEMBERED),
+];
+
+/** Two are one where nothing is `left` between them. */
+function joinStretches(stretches: readonly Stretch[], left: readonly MessageId[] | null): Stretch[] {
+  const joined: Stretch[] = [];
+  for (const [from, to] of [...stretches].sort(([a], [b]) => a - b)) {
+    const [start, end] = joined.at(-1) ?? [0, -1];
+    const isOne = end >= from || (end > 0 && left && !left.some((id) => id > end && id < from));
+    if (isOne) joined[joined.length - 1] = [start, Math.max(end, to)];
+    else joined.push([from, to]);
+  }
+  return joined.slice(-MOST_STRETCHES);
+}
 
 export function createDeletedMessages() {
-  const byDid = new Map<Did, Set<MessageId>>();
+  const byDid = new Map<Did, Deleted>();
 
   /** Those of other pages too. */
   function load() {
-    const stored = byNormalDid(readLocalJson(DELETED_KEY), (ids) =>
-      readList(ids, REMEMBERED + 1, (id) => readWhole(id)),
-    );
-    for (const [did, ids] of Object.entries(stored)) byDid.set(did, new Set([...(byDid.get(did) ?? []), ...ids]));
+    for (const [did, stored] of Object.entries(byNormalDid(readLocalJson(DELETED_KEY), read))) {
+      const { ids, stretches } = byDid.get(did) ?? stored;
+      byDid.set(did, {
+        ids: new Set([...ids, ...stored.ids]),
+        stretches: joinStretches([...stretches, ...stored.stretches], null),
+      });
+    }
   }
-
-  /** Not remembered one by one any more: whatever stands up to this one was deleted, too. */
-  const forgottenUpTo = (ids: ReadonlySet<MessageId>) => -Math.min(0, ...ids);
+  const save = () => writeLocalJson(DELETED_KEY, Object.fromEntries([...byDid].map(([did, all]) => [did, write(all)])));
 
   function omit<T extends Thread | undefined>(did: Did, thread: T): T | Thread {
-    const ids = byDid.get(did);
+    const ids = byDid.get(did)?.ids;
     return ids && thread?.some(({ id }) => ids.has(id)) ? thread.filter(({ id }) => !ids.has(id)) : thread;
   }
 
@@ -42,25 +77,35 @@ export function createDeletedMessages() {
       return Object.fromEntries(Object.entries(conversations).map(([did, thread]) => [did, omit(did, thread)]));
     },
 
-    /** Of messages from a backup those that the user has not deleted since. */
-    omitRestored(did: Did, messages: Thread): Thread {
+    /** For messages from a backup: whether the user has deleted it since. */
+    wasDeleted(did: Did): (id: MessageId) => boolean {
       load();
-      const ids = byDid.get(normalizeDid(did));
-      if (!ids) return messages;
-      const end = forgottenUpTo(ids);
-      return messages.filter(({ id }) => id > end && !ids.has(id));
+      const { ids, stretches } = byDid.get(normalizeDid(did)) ?? read(null);
+      return (id) => ids.has(id) || stretches.some(([from, to]) => from <= id && id <= to);
     },
 
-    add(did: Did, ids: readonly MessageId[]): void {
+    /** `left` is the conversation without them. */
+    add(did: Did, deleted: readonly MessageId[], left: Thread = []): void {
       load();
       const key = normalizeDid(did);
-      byDid.set(key, new Set([...(byDid.get(key) ?? []), ...ids]));
-      const newest = [...byDid].map(([did, ids]) => {
-        const all = [...ids].filter((id) => id > 0);
-        const end = Math.max(forgottenUpTo(ids), ...all.slice(0, -REMEMBERED));
-        return [did, [...(end ? [-end] : []), ...all.slice(-REMEMBERED)]];
+      const { ids, stretches } = byDid.get(key) ?? read(null);
+      const all = [...new Set([...ids, ...deleted])];
+      const forgotten = all.slice(0, -REMEMBERED).map((id): Stretch => [id, id]);
+      const leftIds = left.map(({ id }) => id);
+      byDid.set(key, { ids: new Set(all), stretches: joinStretches([...stretches, ...forgotten], leftIds) });
+      save();
+    },
+
+    /** The user wants them back. */
+    forgive(did: Did, wanted: readonly MessageId[]): void {
+      load();
+      const key = normalizeDid(did);
+      const { ids, stretches } = byDid.get(key) ?? read(null);
+      byDid.set(key, {
+        ids: new Set([...ids].filter((id) => !wanted.includes(id))),
+        stretches: stretches.filter(([from, to]) => !wanted.some((id) => from <= id && id <= to)),
       });
-      writeLocalJson(DELETED_KEY, Object.fromEntries(newest));
+      save();
     },
 
     /** For the next account. */

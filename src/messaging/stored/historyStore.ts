@@ -134,7 +134,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
             if (theirs && thread && isStoredAlike(theirs, thread)) return [threadKey(did), undefined];
             if (theirs || thread) written[did] = thread ?? [];
-            return [threadKey(did), thread ? toStoredThread(thread) : null];
+            // What was cleared is deleted: a disk that is full takes no record, not even an empty one.
+            return [threadKey(did), thread && (thread.length || !theirs) ? toStoredThread(thread) : null];
           });
         await kv.updateMany(dids.map(threadKey), joinThreads);
         known &&= normalizeConversations(joined);
@@ -144,7 +145,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /** With the next save. */
     deleteForGood: deleted.add,
-    withoutDeleted: deleted.omitRestored,
+    wasDeleted: deleted.wasDeleted,
+    forgiveDeleted: deleted.forgive,
 
     /** After every save that wrote something: the threads as they are stored now. Returns the undo. */
     onThreadsWritten(listener: (threads: Conversations) => void): () => void {

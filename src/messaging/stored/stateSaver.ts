@@ -6,7 +6,7 @@ import type { AppState, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
-import { updateMessages } from '../conversations';
+import { messagesOf, updateMessages } from '../conversations';
 import { inTurn } from '../inTurn';
 import { type Move, moveRows } from '../moveRows';
 import { stillStored, withOverdue } from '../overdue';
@@ -19,8 +19,15 @@ const PAUSE_MS = 400;
 const RETRY_DELAY_MS = 5_000;
 const CHANNEL_NAME = 'halvex-stored-state-v1';
 
-/** What another tab has just written, deleted or moved. */
-type Written = { threads?: Did[]; contacts?: true; verified?: true; deleted?: Deleted; moved?: readonly Move[] };
+/** What another tab has just written, deleted, wants back or moved. */
+type Written = {
+  threads?: Did[];
+  contacts?: true;
+  verified?: true;
+  deleted?: Deleted;
+  wanted?: Deleted;
+  moved?: readonly Move[];
+};
 type Deleted = { did: Did; ids: readonly MessageId[] };
 
 const KEPT = ['conversations', 'contacts', 'drafts'] as const;
@@ -30,7 +37,13 @@ type Deps = {
   store: Store;
   historyStore: Pick<
     HistoryStore,
-    'saveConversations' | 'saveContacts' | 'saveDrafts' | 'onThreadsWritten' | 'loadVerified' | 'deleteForGood'
+    | 'saveConversations'
+    | 'saveContacts'
+    | 'saveDrafts'
+    | 'onThreadsWritten'
+    | 'loadVerified'
+    | 'deleteForGood'
+    | 'forgiveDeleted'
   >;
 };
 
@@ -120,8 +133,9 @@ export function createStateSaver({ store, historyStore }: Deps) {
 
   /** At once, here and in what is stored: the page may be closed next. */
   function remove({ did, ids }: Deleted): Promise<void> {
-    historyStore.deleteForGood(did, ids);
     const gone = new Set(ids);
+    const stays = messagesOf(store.get().conversations, did).filter(({ id }) => !gone.has(id));
+    historyStore.deleteForGood(did, ids, stays);
     const left = (all: Conversations) =>
       updateMessages(all, did, (messages) =>
         messages.some(({ id }) => gone.has(id)) ? messages.filter(({ id }) => !gone.has(id)) : messages,
@@ -155,6 +169,12 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return remove({ did, ids });
     },
 
+    /** They may come back from a backup: no tab deletes them once more. */
+    forgiveDeleted(did: Did, ids: readonly MessageId[]): void {
+      tell({ wanted: { did, ids } });
+      historyStore.forgiveDeleted(did, ids);
+    },
+
     /**
      * Gives own messages other places, in all tabs. Deleting them from the old ones would be remembered: the page may end before the
      * new ones are stored, and another message may come to stand there.
@@ -176,6 +196,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       channel = current;
       current.onmessage = ({ data }: MessageEvent<Written>) => {
         if (data.deleted) void remove(data.deleted);
+        if (data.wanted) historyStore.forgiveDeleted(data.wanted.did, data.wanted.ids);
         if (data.moved) move(data.moved);
         for (const did of data.threads ?? []) staleThreads.add(did);
         staleContacts ||= data.contacts === true;

@@ -106,6 +106,7 @@ function createTab(state: Partial<AppState>) {
     offlineCatchUp: { countMessage: () => {} },
     incoming: { arrived: () => {}, seen: () => {} },
     platformPush: { showNotification: async () => undefined },
+    mayInterrupt: () => !store.get().inThread,
   });
   services.unread.start();
   const saveToDisk = () => {

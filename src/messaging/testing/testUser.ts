@@ -126,6 +126,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     offlineCatchUp: { countMessage: () => {} },
     incoming: { arrived: () => {}, seen: () => {} },
     platformPush: { showNotification: async () => undefined },
+    mayInterrupt: () => true,
     // A script writes faster than a thumb.
     sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },
   });

@@ -1,5 +1,13 @@
 /** What friends' devices tell each other about the Moments feed. */
-import { type Fields, readBoolean, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
+import {
+  type Fields,
+  readBoolean,
+  readFilledText,
+  readLine,
+  readList,
+  readText,
+  readWhole,
+} from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost, readMomentTime } from '../moments';
 import { encodeControl } from './encodeControl';
@@ -60,7 +68,7 @@ export function parseMomentsEvent(fields: Fields): MomentsEvent | null {
     case 'like': {
       const liked = readBoolean(fields.liked);
       if (postId === undefined || liked === undefined) return null;
-      return { kind, action: 'like', postId, liked, name: readText(fields.name, 32), at, postAuthorDid };
+      return { kind, action: 'like', postId, liked, name: readLine(fields.name, 32), at, postAuthorDid };
     }
     case 'comment': {
       const comment = parseMomentComment(fields.comment);

@@ -7,6 +7,7 @@ import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import type { Actor, Verdict } from './reduceGroup';
 import { foundGroup, reduceGroup } from './reduceGroup';
+import { groupRoleOf } from './roles';
 
 export type LoggedGroup = {
   /** Nothing before the first commit. */
@@ -17,7 +18,15 @@ export type LoggedGroup = {
   numbers: Readonly<Record<Did, number>>;
   /** Who is out again: the commit that did it, and when the gateway took that. */
   went: Readonly<Record<Did, { at: number; seq: number }>>;
+  /** Who may not write, or could not for a while; all but the owner under `EVERYBODY`. */
+  mutes?: Readonly<Record<Did, Mute>>;
+  /** Members whom somebody has added, with the number of that change. */
+  added?: Readonly<Record<Did, { by: Did; number: number }>>;
 };
+
+/** `until` is 0 for good. `isOwed`: they were muted for good, have left and are back, so an admin's app mutes them again. */
+export type Mute = { from: number; until: number; isOwed?: true };
+export const EVERYBODY = 'everybody';
 
 export const emptyLog: LoggedGroup = { seq: 0, numbers: {}, went: {} };
 
@@ -41,8 +50,52 @@ export function applyCommit(
       : 'refused';
   if (typeof verdict === 'string') return { log: { ...log, seq, numbers }, verdict };
 
-  const { record } = verdict;
-  return { log: { record, seq, numbers, went: wentAfter(log, record, { at, seq }) }, verdict };
+  const record =
+    change.kind === 'kick' && change.known !== undefined
+      ? withoutAddedBy(verdict.record, log.added, normalizeDid(change.did), change.known)
+      : verdict.record;
+  const added = addedAfter(log, record, { by: sender, number });
+  const mutes = mutesAfter(log, record, at);
+  return {
+    log: {
+      record,
+      seq,
+      numbers,
+      went: wentAfter(log, record, { at, seq }),
+      ...(added && { added }),
+      ...(mutes && { mutes }),
+    },
+    verdict: { ...verdict, record },
+  };
+}
+
+/**
+ * Whom somebody added by a change after `known` goes with them, and whom these have added, but for those who were appointed since.
+ * So nobody comes in by a change that was dated back to before a removal.
+ */
+export function withoutAddedBy(record: GroupRecord, added: LoggedGroup['added'], did: Did, known: number): GroupRecord {
+  if (!added) return record;
+  const going = new Set([did]);
+  for (const one of going)
+    for (const member of record.members) {
+      const entry = added[member];
+      if (entry?.by !== one || (one === did && entry.number <= known)) continue;
+      if (groupRoleOf(member, record.createdBy, record.admins) === 'member') going.add(member);
+    }
+  if (going.size === 1) return record;
+  const stays = ([one]: [Did, unknown]) => !going.has(one);
+  return {
+    ...record,
+    members: record.members.filter((one) => !going.has(one)),
+    mutedMembers: Object.fromEntries(Object.entries(record.mutedMembers ?? {}).filter(stays)),
+  };
+}
+
+function addedAfter({ record: before, added }: LoggedGroup, after: GroupRecord, now: { by: Did; number: number }) {
+  if (!before || before.members === after.members) return added;
+  const [old, members] = [new Set(before.members), new Set(after.members)];
+  const stayed = Object.entries(added ?? {}).filter(([did]) => members.has(did));
+  return Object.fromEntries([...stayed, ...after.members.filter((did) => !old.has(did)).map((did) => [did, now])]);
 }
 
 /** Looks at the members alone: thousands may have gone before them. */
@@ -54,5 +107,40 @@ function wentAfter({ record: before, went }: LoggedGroup, after: GroupRecord, no
   const next = { ...went };
   for (const did of came) delete next[did];
   for (const did of left) next[did] = now;
+  return next;
+}
+
+/** A text that was on its way when its writer was muted still counts. */
+const CROSSING_MS = 15_000;
+
+/** Whether somebody could not write there when the gateway took their text. */
+export function wasMuted({ record, mutes }: LoggedGroup, did: Did, at: number): boolean {
+  const covers = (mute: Mute | undefined) =>
+    mute !== undefined && at > mute.from + CROSSING_MS && (mute.until === 0 || at < mute.until);
+  return covers(mutes?.[did]) || (did !== record?.createdBy && covers(mutes?.[EVERYBODY]));
+}
+
+const untilOf = (record: GroupRecord | undefined, did: Did): number | undefined =>
+  did === EVERYBODY ? (record?.muteAll ? 0 : undefined) : record?.mutedMembers?.[did];
+
+/** Whoever leaves stays noted with their mute. */
+function mutesAfter({ record: before, mutes }: LoggedGroup, after: GroupRecord, at: number): LoggedGroup['mutes'] {
+  const isOld = before?.mutedMembers === after.mutedMembers && before?.muteAll === after.muteAll;
+  if (isOld && before?.members === after.members) return mutes;
+  const next: Record<Did, Mute> = { ...mutes };
+  const isIn = (did: Did) => did === EVERYBODY || after.members.includes(did);
+  const dids = new Set([
+    EVERYBODY,
+    ...Object.keys(before?.mutedMembers ?? {}),
+    ...Object.keys(after.mutedMembers ?? {}),
+  ]);
+  for (const did of dids) {
+    const [old, until] = [untilOf(before, did), untilOf(after, did)];
+    if (old === until || !isIn(did)) continue;
+    const from = old === undefined ? at : (next[did]?.from ?? at);
+    next[did] = { from, until: until ?? at };
+  }
+  for (const did of after.members)
+    if (next[did]?.until === 0 && !before?.members.includes(did)) next[did] = { ...next[did], until: at, isOwed: true };
   return next;
 }

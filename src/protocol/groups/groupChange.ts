@@ -9,8 +9,11 @@ export type GroupChange =
   | { kind: 'create'; random: string; name: string; dids: Did[]; link: CommittedLink }
   /** `byLink`: they came by themselves, and whoever commits it only opened the door. */
   | { kind: 'add'; dids: Did[]; names: string[]; byLink?: true }
-  /** With a new link, since they know the old one; with none where there was none. */
-  | { kind: 'kick'; did: Did; name: string; link?: CommittedLink }
+  /**
+   * With a new link, since they know the old one; with none where there was none. `known` is the number of their last change that
+   * the remover had read: whom they let in by a later one goes with them.
+   */
+  | { kind: 'kick'; did: Did; name: string; link?: CommittedLink; known?: number }
   /** An owner who leaves hands the group on. */
   | { kind: 'leave' }
   | { kind: 'rename'; name: string }

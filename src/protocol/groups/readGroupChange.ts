@@ -1,5 +1,13 @@
 import { normalizeDid } from '../../foundation/did';
-import { type Fields, readBoolean, readFields, readList, readNumber, readText } from '../../foundation/readers';
+import {
+  type Fields,
+  readBoolean,
+  readFields,
+  readList,
+  readNumber,
+  readText,
+  readWhole,
+} from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { CommittedLink, GroupChange } from './groupChange';
@@ -42,8 +50,10 @@ const READERS: Readers = {
     return added ? { kind: 'add', dids: added, names, ...(fields.byLink === true && { byLink: true }) } : null;
   },
   kick(fields) {
-    const [kicked, invite] = [did(fields.did), link(fields.link)];
-    return kicked ? { kind: 'kick', did: kicked, name: name(fields.name), ...(invite && { link: invite }) } : null;
+    const [kicked, invite, known] = [did(fields.did), link(fields.link), readWhole(fields.known)];
+    if (!kicked) return null;
+    const more = { ...(invite && { link: invite }), ...(known !== undefined && { known }) };
+    return { kind: 'kick', did: kicked, name: name(fields.name), ...more };
   },
   leave: () => ({ kind: 'leave' }),
   rename(fields) {

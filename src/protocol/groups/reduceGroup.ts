@@ -69,7 +69,7 @@ export function foundGroup(groupId: GroupId, change: GroupChange, by: Actor, at:
 }
 
 /** Whoever goes is no admin any longer, and what they were forbidden is forgotten. */
-function without(group: GroupRecord, did: Did): GroupRecord {
+export function withoutMember(group: GroupRecord, did: Did): GroupRecord {
   const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
   return {
     ...group,
@@ -117,14 +117,14 @@ export function reduceGroup(group: GroupRecord, change: GroupChange, by: Actor, 
       if (did === me || !PERSON_DID.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
       if (group.bannedDids.includes(did)) return 'repeat';
       return {
-        record: { ...without(group, did), bannedDids: [...group.bannedDids, did], link: change.link },
+        record: { ...withoutMember(group, did), bannedDids: [...group.bannedDids, did], link: change.link },
         row: kickPayload(id, did, change.name, me, name),
       };
     }
 
     case 'leave': {
       const row = leavePayload(id, me, name);
-      const left = without(group, me);
+      const left = withoutMember(group, me);
       if (role !== 'owner') return { record: left, row };
       const heir = left.admins?.[0] ?? left.members[0];
       if (!heir) return { record: { ...group, isClosed: true }, row };

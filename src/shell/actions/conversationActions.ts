@@ -7,6 +7,7 @@ import { translate } from '../../foundation/translate';
 import { decideOnContact, displayNameForDid, findContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
+import { conversationKind } from '../../messaging/conversationKind';
 import { clearConversation, countUnread, markUnread, messagesOf, removeDidEntry } from '../../messaging/conversations';
 import { withOverdue } from '../../messaging/overdue';
 import { emptyComposer } from '../../messaging/state';
@@ -104,7 +105,7 @@ export function createConversationActions({ store, services }: Deps) {
     /** The encrypted session stays, so that it is in step should they become friends again. */
     async blockContact(did: Did): Promise<void> {
       const contact = findContact(store.get().contacts, did);
-      if (!contact || contact.isAi || contact.isGroup) return;
+      if (!contact || conversationKind(contact) !== 'person') return;
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
       // From here on nothing of theirs arrives, not even that they hang up.

@@ -1,7 +1,7 @@
 /** What a scanned text is good for: an account that moves to this device, a friend, a group, or at least something to copy. */
 import { guessHint } from '../../accounts/GuessTime';
 import { isPairingUri } from '../../accounts/isPairingUri';
-import { quorIdOfArriving } from '../../accounts/resolveQuorId';
+import { resolveQuorId } from '../../accounts/resolveQuorId';
 import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
@@ -58,8 +58,8 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     if (!vaultPassphrase) return true;
     if (!payload.quorId) {
       const secret = payload.mnemonic ?? payload.legacyKeyHex ?? '';
-      const found = await quorIdOfArriving(secret, { store, services });
-      if (!found) say('gate.cloudUnreachable');
+      const found = await resolveQuorId(secret, services).catch(() => null);
+      if (!found) say('gate.handleUnknown');
       if (!found) return true;
       payload = { ...payload, quorId: found.quorId, nickname: payload.nickname ?? found.nickname };
     }

@@ -28,6 +28,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
+import { type ConversationKind, conversationKind } from '../../messaging/conversationKind';
 import { messagesOf } from '../../messaging/conversations';
 import { ownGroupRole } from '../../messaging/ownGroupRole';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
@@ -50,8 +51,16 @@ export function SessionMenuSheet({ did, onClose }: { did: Did; onClose(): void }
   );
 }
 
-/** Shown always, when it does not say. */
-type Entry = MenuEntryProps & { isShown?: boolean };
+const ALL = ['pin', 'mute', 'unread', 'archive', 'clear', 'delete'] as const;
+type EntryName = (typeof ALL)[number] | 'timer' | 'block' | 'rename' | 'addMembers' | 'info' | 'leave' | 'dissolve';
+
+/** What there is for each kind of conversation, in this order; some of it only for those who may. */
+const MENUS: Record<ConversationKind, readonly EntryName[]> = {
+  person: ['pin', 'mute', 'timer', 'block', 'unread', 'archive', 'clear', 'rename', 'delete'],
+  group: ['pin', 'mute', 'timer', 'addMembers', 'info', 'unread', 'archive', 'clear', 'leave', 'dissolve', 'delete'],
+  channel: ['pin', 'mute', 'timer', 'unread', 'archive', 'clear', 'rename', 'delete'],
+  assistant: ALL,
+};
 
 function Entries({ contact }: { contact: Contact }) {
   const t = useT();
@@ -62,100 +71,92 @@ function Entries({ contact }: { contact: Contact }) {
   const isUnread = useApp((state) => unreadCountFor(state.unreadByDid, did) > 0);
   const hasMessages = useApp((state) => messagesOf(state.conversations, did).length > 0);
   const role = useApp((state) => ownGroupRole(state, contact));
-  const isPerson = !contact.isAi && !contact.isGroup;
+  const kind = conversationKind(contact);
   const isMember = role !== null;
   const leave = (way: 'leaveGroup' | 'dissolveGroup') => () =>
     void groupActions[way](did).catch((error) => toast(errorMessageFor(error, 'sendErr.notInGroup')));
   const timer = expireAfterSec ? ` · ${expireDurationLabel(expireAfterSec)}` : '';
 
-  const entries: Entry[] = [
-    {
+  const entries: Record<EntryName, MenuEntryProps | false> = {
+    pin: {
       icon: pinned ? PinOff : Pin,
       title: t(pinned ? 'sessionMenu.unpin' : 'sessionMenu.pin'),
       haptic: 'medium',
       onPress: () => conversationActions.togglePinContact(did),
     },
-    {
+    mute: {
       icon: muted ? Bell : BellOff,
       title: t(muted ? 'sessionMenu.unmute' : 'sessionMenu.mute'),
       haptic: 'medium',
       onPress: () => conversationActions.toggleMuteContact(did),
     },
-    {
+    // A member's own timer would hold on their device alone.
+    timer: (kind !== 'group' || (role !== null && canEditGroupInfo(role))) && {
       icon: Timer,
       title: t('sessionMenu.expire') + timer,
       onPress: () => openSheet(store, 'expireTimer', { did }),
-      // A member's own timer would hold on their device alone.
-      isShown: !contact.isAi && (!contact.isGroup || (role !== null && canEditGroupInfo(role))),
     },
-    {
+    block: {
       icon: Ban,
       title: t('sessionMenu.block'),
       haptic: 'warning',
       onPress: () => void conversationActions.blockContact(did),
       danger: true,
-      isShown: isPerson && !contact.isChannel,
     },
-    {
+    addMembers: isMember && {
       icon: UserPlus,
       title: t('sessionMenu.addMembers'),
       onPress: () => openSheet(store, 'addMembers', { groupId: did }),
-      isShown: isMember,
     },
-    {
+    info: {
       icon: Info,
       title: t('sessionMenu.groupInfo'),
       onPress: () => openSheet(store, 'groupInfo', { groupId: did }),
-      isShown: contact.isGroup,
     },
-    {
+    unread: hasMessages && {
       icon: isUnread ? MailOpen : MailCheck,
       title: t(isUnread ? 'sessionMenu.markRead' : 'sessionMenu.markUnread'),
       onPress: () => conversationActions.toggleUnreadContact(did),
-      isShown: hasMessages,
     },
-    {
+    archive: {
       icon: archived ? ArchiveRestore : Archive,
       title: t(archived ? 'sessionMenu.unarchive' : 'sessionMenu.archive'),
       haptic: 'medium',
       onPress: () => conversationActions.toggleArchiveContact(did),
     },
-    {
+    clear: {
       icon: Eraser,
       title: t('sessionMenu.clear'),
       haptic: 'warning',
       onPress: () => void conversationActions.clearChatLocal(did),
     },
-    {
+    leave: isMember && {
       icon: LogOut,
       title: t('sessionMenu.leave'),
       haptic: 'warning',
       onPress: leave('leaveGroup'),
       danger: true,
-      isShown: isMember,
     },
-    {
+    dissolve: role === 'owner' && {
       icon: DoorClosed,
       title: t('sessionMenu.dissolve'),
       haptic: 'warning',
       onPress: leave('dissolveGroup'),
       danger: true,
-      isShown: role === 'owner',
     },
-    {
+    rename: {
       icon: Pencil,
       title: t('sessionMenu.remark'),
       onPress: () => openSheet(store, 'remark', { did }),
-      isShown: isPerson,
     },
-    {
+    delete: {
       icon: Trash2,
       title: t('sessionMenu.deleteLocal'),
       haptic: 'warning',
       onPress: () => void conversationActions.deleteConversationLocal(did),
       danger: true,
     },
-  ];
+  };
   return (
     <>
       {!isOpen && (
@@ -164,7 +165,10 @@ function Entries({ contact }: { contact: Contact }) {
       {Object.entries(features.chatMenu).map(([name, FeatureEntry]) => (
         <FeatureEntry key={name} contact={contact} />
       ))}
-      {entries.map(({ isShown = true, ...entry }) => isShown && <MenuEntry key={entry.title} {...entry} />)}
+      {MENUS[kind].map((name) => {
+        const entry = entries[name];
+        return entry && <MenuEntry key={name} {...entry} />;
+      })}
     </>
   );
 }

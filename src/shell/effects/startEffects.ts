@@ -6,12 +6,15 @@ import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { askForNewPassword } from './askForNewPassword';
 import { followBackNavigation } from './followBackNavigation';
+import { followDisk } from './followDisk';
+import { followOpenThread } from './followOpenThread';
 import { followPresence } from './followPresence';
 import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
 import { readWhenSeenAgain } from './readWhenSeenAgain';
+import { sayWhatIsMissing } from './sayWhatIsMissing';
 import { shareConnection } from './shareConnection';
 import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
@@ -20,11 +23,14 @@ const whileRunning = [
   askForNewPassword,
   listenForDeepLinks,
   followBackNavigation,
+  followOpenThread,
+  followDisk,
   followPresence,
   keepAccountCopy,
   keepLists,
   lockInBackground,
   readWhenSeenAgain,
+  sayWhatIsMissing,
   shareConnection,
   shareTime,
   showUnreadCount,

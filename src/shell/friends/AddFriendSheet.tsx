@@ -2,6 +2,7 @@ import { MessageCircle, UserPlus, UserRoundX } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
+import { didShortCode } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
@@ -161,7 +162,7 @@ function Peer({ peer, onPress }: { peer: FoundPeer; onPress(): void }) {
         emoji={isGroup ? avatarEmoji : undefined}
         group={isGroup}
         quorId={quorId}
-        detail={<code>{did}</code>}
+        detail={!quorId && <code>{didShortCode(did)}</code>}
       />
       {isKnown && <p>{t(isGroup ? 'addFriend.alreadyInGroup' : 'addFriend.alreadyFriends')}</p>}
       <Button

@@ -152,13 +152,12 @@ function Outbound({ request }: { request: FriendRequest }) {
   );
 }
 
-/** Of the user's own request it is the withdrawal. */
 function Decline({ request }: { request: FriendRequest }) {
   const t = useT();
   const { friendActions } = useServices();
   return (
     <IconButton
-      label={t('friends.decline')}
+      label={t(request.direction === 'out' ? 'friends.withdraw' : 'friends.decline')}
       onClick={() => {
         Haptics.light();
         friendActions.declineFriend(request.did);

@@ -15,6 +15,7 @@ import { selectTotalUnread } from '../state/selectTotalUnread';
 import { withTexts } from '../withTexts';
 import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
 import { ContactsTab } from './ContactsTab';
+import { FullDiskBanner } from './FullDiskBanner';
 import { countRequests, hasNobody } from './friends';
 import styles from './Home.module.css';
 import { HomeCards } from './HomeCards';
@@ -46,6 +47,7 @@ export function Home() {
   return (
     <>
       <MaintenanceBanner />
+      <FullDiskBanner />
       {inThread && !isWide && (
         <Notice>
           <HomeCards isInThread />
@@ -146,6 +148,7 @@ function HomeTabs() {
         active={active}
         onSelect={(id) => {
           store.set('settingsSection', null);
+          store.set('showArchived', false);
           store.set('activeTab', id);
         }}
       />

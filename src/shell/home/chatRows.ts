@@ -68,7 +68,7 @@ function mentionIn(messages: readonly ChatMessage[], { did, nickname }: Identity
   const calls = [nickname.trim(), didShortCode(did).slice(0, 6)].filter(Boolean).map((name) => `@${name}`);
   let found: ChatRowModel['unreadMention'] = null;
   for (const message of messages) {
-    if (message.isSelf || message.isSystem) continue;
+    if (!message.isUnread || message.isSelf || message.isSystem) continue;
     const { body, mentions } = messageContent(message);
     if (calls.some((call) => body.includes(call))) return 'me';
     if (mentionsEveryone(body)) found = 'all';
@@ -93,7 +93,7 @@ type Inputs = readonly [
 function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, me, , today]: Inputs): ChatRowModel {
   const reader: Reader = { isGroup: contact.isGroup, contacts: people ?? [contact], me };
   const message = previewMessage(messages, reader);
-  const unreadMention = contact.isGroup && unread && me ? mentionIn(messages.slice(-unread), me) : null;
+  const unreadMention = contact.isGroup && unread && me ? mentionIn(messages, me) : null;
   return {
     contact,
     preview: draft

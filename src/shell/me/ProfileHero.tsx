@@ -68,7 +68,7 @@ export function ProfileHero() {
       ? t('profile.avatarUploading')
       : quorId
         ? t('me.photoHint', { id: quorId })
-        : t('profile.avatarHint') + t('me.photoHintMore');
+        : t('profile.avatarHint');
   return (
     <>
       <button

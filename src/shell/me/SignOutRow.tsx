@@ -1,6 +1,8 @@
 import { LogOut } from 'lucide-react';
+import { lastBackupAt } from '../../accounts/backup/lastBackupAt';
 import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
 import { selectWaiting } from '../../messaging/selectWaiting';
 import { SettingsRow } from '../../ui';
 import { leaveDevice } from '../actions/leaveDevice';
@@ -13,7 +15,12 @@ export function SignOutRow() {
   async function signOut() {
     const n = selectWaiting(store.get());
     const text = [t('profile.signOutText'), n && t('profile.signOutWaiting', { n })].filter(Boolean).join(' ');
-    const question = { title: t('profile.signOutTitle'), text, confirmLabel: t('common.logout'), danger: true };
+    const hasBackup = await lastBackupAt(store.get().myIdentity?.did ?? '').catch(() => 0);
+    const first = [
+      { label: t('profile.signOutWords'), onPress: () => openSheet(store, 'recoveryWords', {}) },
+      ...(hasBackup ? [] : [{ label: t('profile.signOutBackup'), onPress: () => openSheet(store, 'cloudBackup', {}) }]),
+    ];
+    const question = { title: t('profile.signOutTitle'), text, first, confirmLabel: t('common.logout'), danger: true };
     if (await services.overlays.confirm(question)) await leaveDevice({ store, services });
   }
 

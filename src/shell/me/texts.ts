@@ -2,8 +2,7 @@ import type { Rows } from '../../foundation/texts/rows';
 
 export const meTexts = {
   dropPhoto: ['松手即可上传新头像', 'Let go to use it as your photo'],
-  photoHint: ['QuorID: @{id} · 点击/拖入/⌘V 换头像', 'QuorID: @{id} · tap, drop or ⌘V to change your photo'],
-  photoHintMore: ['（支持拖入或 ⌘V）', ' (or drop or ⌘V one)'],
+  photoHint: ['QuorID: @{id} · 点击更换头像', 'QuorID: @{id} · tap to change your photo'],
   notPicture: ['请选择图片文件（PNG / JPG / WebP / HEIC）', 'Choose a picture (PNG, JPG, WebP or HEIC)'],
   advanced: ['网络诊断与高级选项', 'Diagnostics and advanced options'],
   adminConsole: ['核心治理中台', 'Core governance console'],

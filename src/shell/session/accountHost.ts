@@ -1,6 +1,7 @@
 /** What the page lends the account's services: its stores, its directory, its questions, and the say over what runs. */
 import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { translate } from '../../foundation/translate';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { dayDividerLabel } from '../../messaging/wording/timeLabels';
@@ -31,6 +32,15 @@ export function createAccountHost({ store, services }: App): AccountHost {
       const { leaving } = store.get();
       store.set('leaving', 'held open');
       return () => store.set('leaving', leaving);
+    },
+    async findHandle(did) {
+      const { quorIdService } = services;
+      const known = quorIdService.lookupQuorIdByDid(did);
+      if (known) return known;
+      const listed = await quorIdService.handleOf(did).catch(() => {
+        throw new ErrorForUser('gate.handleUnknown');
+      });
+      return listed?.quorId ?? quorIdService.deriveDefaultQuorId(did);
     },
     checkAvailability: (quorId, did) => services.quorIdService.checkAvailability(quorId, did),
 

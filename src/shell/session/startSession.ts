@@ -14,6 +14,7 @@ import type { Did } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
+import { clearTab } from '../../vault/clearAccount';
 import { selectIsLocked } from '../state/selectIsLocked';
 import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
@@ -58,7 +59,10 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   undo.push(
     crypto.onAccountEnded((gone) => {
       services.sessionRunner.abandon();
-      void gone.then(() => dispatchWindowEvent('halvex:account:ended'));
+      void gone.then(() => {
+        clearTab();
+        dispatchWindowEvent('halvex:account:ended');
+      });
     }),
   );
   const account = await openAccount(app, crypto, httpBase);
@@ -85,6 +89,7 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   if (signal.aborted) return;
   store.set('myQuorId', quorId);
   store.set('myIdentity', identity);
+  store.set('myAvatarPhoto', services.profileStore.load().avatarRef ?? null);
   store.set('isCryptoLeader', crypto.isLeader);
 
   const gateway = new GatewayClient(wsUrl);
@@ -108,7 +113,6 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
     }),
   );
 
-  undo.push(services.backgroundNotices.watchMultiSessionConflict());
   undo.push(followGateway(app, run));
   gateway.connect();
   undo.push(resumeOnReturn(app));

@@ -21,14 +21,14 @@ export type SettingsSectionId =
   | 'storage'
   | 'danger';
 
-export type GroupFork = { term: number; seqNum: number };
-
 export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
   /** The account is leaving this device, or has left remnants. "held open": a page that does not answer keeps some of them. */
   leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
+  /** The disk has refused something, and has no room yet. */
+  isDiskFull: boolean;
   /** From an address or a notification, until the session has begun. */
   openingLink: OpeningLink | null;
   activeTab: Tab;
@@ -44,8 +44,6 @@ export interface ViewState {
   appLocked: boolean;
   /** While messages of the open thread are being selected. */
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
-  /** Normalised DID of a group to the commit that did not fit its history. Gone once the user has closed the notice. */
-  groupForks: Readonly<Record<Did, GroupFork>>;
   /** Normalised DID of a group to the notice that the user closed. */
   dismissedNoticeKeys: Readonly<Record<Did, string>>;
 }
@@ -59,6 +57,7 @@ export const emptyViewState: ViewState = {
   vaultUnlocked: false,
   leaving: null,
   splashEntered: false,
+  isDiskFull: false,
   openingLink: null,
   activeTab: 'chats',
   settingsSection: null,
@@ -68,6 +67,5 @@ export const emptyViewState: ViewState = {
   unreadDividerId: null,
   appLocked: false,
   selection: null,
-  groupForks: {},
   dismissedNoticeKeys: {},
 };

@@ -13,12 +13,13 @@ import {
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import { includesDid, sameDid } from '../../foundation/did';
+import { sameDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
-import type { Contact, Did, Identity, MessageId } from '../../foundation/records';
+import type { Contact, Did, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
-import { findGroup, hasAskedToJoin } from '../../messaging/contactList';
+import { findGroup } from '../../messaging/contactList';
+import { type Closure, closureOf } from '../../messaging/conversationKind';
 import { mayPost } from '../../messaging/sending/mayPost';
 import { emptyComposer } from '../../messaging/state';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
@@ -42,18 +43,23 @@ type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextArea
 export const Composer = memo(function Composer(props: Props) {
   const t = useT();
   const contact = useThreadContact(props.did);
-  const me = useApp((state) => state.myIdentity);
-  const hasAsked = useApp((state) => hasAskedToJoin(state.groups, contact));
-  const closed = hasAsked ? 'sendErr.notLetIn' : whyClosed(contact, me);
-  return closed ? <p className={styles.closed}>{t(closed)}</p> : <OpenComposer {...props} contact={contact} />;
+  const closure = useApp((state) => closureOf(state, contact));
+  return closure ? (
+    <>
+      <ScheduledBar did={props.did} />
+      <p className={styles.closed}>{t(WHY_CLOSED[closure])}</p>
+    </>
+  ) : (
+    <OpenComposer {...props} contact={contact} />
+  );
 });
 
-function whyClosed(contact: Contact, me: Identity | null): TextKey | null {
-  if (contact.groupClosed) return 'sendErr.groupDissolvedComposer';
-  if (contact.removedFromGroup) return 'sendErr.groupRemovedComposer';
-  const mayPublish = me && (sameDid(contact.channelCreatorDid, me.did) || includesDid(contact.channelAdmins, me.did));
-  return contact.isChannel && !mayPublish ? 'channel.readOnly' : null;
-}
+const WHY_CLOSED: Record<Closure, TextKey> = {
+  asked: 'sendErr.notLetIn',
+  removed: 'sendErr.groupRemovedComposer',
+  dissolved: 'sendErr.groupDissolvedComposer',
+  readOnly: 'channel.readOnly',
+};
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();

@@ -2,7 +2,7 @@ import { type KeyboardEvent, useMemo, useRef } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp } from '../../foundation/app';
 import { withoutDid } from '../../foundation/did';
-import { contactOrDidName } from '../../foundation/displayNames';
+import { contactOrDidName, givenName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
@@ -22,7 +22,12 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
     () =>
       withoutDid(contact.memberDids, myDid).map((did) => {
         const member = findContact(contacts, did);
-        return { did, emoji: member?.avatarEmoji, label: contactOrDidName(member, did) };
+        return {
+          did,
+          emoji: member?.avatarEmoji,
+          label: contactOrDidName(member, did),
+          call: givenName(did, contacts),
+        };
       }),
     [contact, contacts, myDid],
   );
@@ -52,14 +57,14 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
       >
         @{t('group.mentionAll')}
       </button>
-      {members.map(({ did, emoji, label }) => (
+      {members.map(({ did, emoji, label, call }) => (
         <button
           key={did}
           type="button"
           role="option"
           aria-selected={false}
           className={styles.option}
-          onClick={pick(label)}
+          onClick={pick(call)}
         >
           {emoji} {label}
         </button>

@@ -1,10 +1,11 @@
 import { File as FileIcon, Zap } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useServices } from '../../foundation/app';
+import { useServices, useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { fileSizeText } from '../../messaging/wording/fileSizeText';
 import { Button, Dialog, ProgressBar, useCloseLayer } from '../../ui';
 import styles from './OfferFilesDialog.module.css';
@@ -14,6 +15,7 @@ type Props = { did: Did; files: readonly File[]; onClose(): void };
 /** Asks before files go from device to device, one after the other. */
 export function OfferFilesDialog({ did, files, onClose }: Props) {
   const t = useT();
+  const store = useStore();
   const { fileTransfers, toast } = useServices();
   const [index, setIndex] = useState(0);
   /** How far the file has been read; null before the user has said yes. */
@@ -41,7 +43,11 @@ export function OfferFilesDialog({ did, files, onClose }: Props) {
       title={t('p2pFile.title')}
       text={t('p2pFile.subtitle')}
       actions={<Actions send={send} isWorking={share !== null} next={isLast ? null : () => setIndex(index + 1)} />}
-      onClose={onClose}
+      onClose={() => {
+        onClose();
+        // That was the answer for this one. The others are still to be asked about.
+        if (!isLast) openSheet(store, 'offerFiles', { did, files: files.slice(index + 1) });
+      }}
     >
       <div className={styles.file}>
         <FileIcon size={24} className={styles.icon} aria-hidden="true" />

@@ -29,6 +29,7 @@ function press(...answers: { after: number; code?: number }[]) {
   const events: unknown[] = [];
   const services = {
     toast: () => {},
+    overlays: { confirm: async () => true },
     messageSender: {
       mayAttach: () => true,
       refuse: (_did: string, why: string) => void events.push(why),

@@ -1,7 +1,8 @@
-/** What one tap sends: where the user is, and who the user is. Both go to the conversation in which it was pressed. */
+/** Where the user is, and who the user is. Both go to the conversation in which it was pressed. */
 import type { App } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
+import { displayNameForDid } from '../../messaging/contactList';
 import { encodeCardBody, encodeLocationBody } from '../../protocol/structuredBody';
 
 const PATIENCE_MS = 15_000;
@@ -25,10 +26,12 @@ const findPosition = (): Promise<GeolocationPosition> =>
 let isFinding = false;
 
 export async function sendCurrentLocation({ store, services }: App, did: Did): Promise<void> {
-  const { messageSender, toast } = services;
+  const { messageSender, overlays, toast } = services;
   if (!messageSender.mayAttach(did)) return;
   if (!navigator.geolocation) return messageSender.refuse(did, translate('sendErr.noGeo'));
   if (isFinding) return toast(translate('maps.stillFinding'));
+  const title = translate('maps.ask', { name: displayNameForDid(store.get().contacts, did) });
+  if (!(await overlays.confirm({ title, confirmLabel: translate('thread.send') })) || isFinding) return;
   isFinding = true;
   const finding = translate('maps.finding');
   toast(finding, PATIENCE_MS);

@@ -14,6 +14,7 @@ import { rowPlacement } from '../row/rowPlacement';
 import { ThreadSceneProvider, useNewThreadScene, useThreadScene } from '../row/threadScene';
 import { JumpToLatest } from './JumpToLatest';
 import { KeepPlace } from './KeepPlace';
+import { MenuButton } from './MenuButton';
 import styles from './MessageList.module.css';
 import { AssuranceCard, EmptyThread } from './ThreadBeginning';
 import { useBubbleGestures } from './useBubbleGestures';
@@ -119,7 +120,7 @@ function OpenThread(props: MessageListProps) {
         >
           <KeepPlace scroller={scroller} isAtBottom={scroll.isAtBottom}>
             <div className={classes(styles.content, !messages.length && styles.empty)}>
-              {first === 0 && !scene.contact.isAi && <AssuranceCard />}
+              {first === 0 && <AssuranceCard />}
               {messages.length === 0 && <EmptyThread />}
               {messages.slice(first, end).map((message, index) => (
                 <MessageRow
@@ -149,6 +150,7 @@ function OpenThread(props: MessageListProps) {
             </div>
           </KeepPlace>
         </div>
+        {!isSelecting && <MenuButton scroller={scroller} press={press} />}
         <NewestAloud messages={messages} />
         {scroll.showJumpBottom && (
           <JumpToLatest pendingBelow={scroll.pendingBelow} onPress={() => scroll.scrollMsgsToBottom(true)} />

@@ -4,13 +4,29 @@ import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
-import { hasAskedToJoin } from '../../messaging/contactList';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { type ConversationKind, closureOf, conversationKind, isEncrypted } from '../../messaging/conversationKind';
 import { Chip, EmptyState } from '../../ui';
 import { useThreadScene } from '../row/threadScene';
 import styles from './ThreadBeginning.module.css';
 
+const TEXTS: Record<ConversationKind, TextKey> = {
+  person: 'thread.emptyDm',
+  group: 'thread.emptyGroup',
+  channel: 'channel.onlyHere',
+  assistant: 'thread.emptyAi',
+};
+const GREETINGS: Record<ConversationKind, readonly TextKey[]> = {
+  person: ['thread.greetHi', 'thread.greetThere', 'thread.greetNice'],
+  group: ['thread.greetAll', 'thread.greetCheckin', 'thread.greetAnyone'],
+  channel: [],
+  assistant: [],
+};
+
 export function AssuranceCard() {
   const t = useT();
+  const { contact } = useThreadScene();
+  if (!isEncrypted(contact)) return null;
   return (
     <div className={styles.assurance}>
       <ShieldCheck size={18} aria-hidden="true" />
@@ -24,34 +40,24 @@ export function EmptyThread() {
   const t = useT();
   const { messageSender } = useServices();
   const { contact } = useThreadScene();
-  const { isGroup, isAi, isChannel } = contact;
-  const text = isGroup
-    ? t('thread.emptyGroup')
-    : isAi
-      ? t('thread.emptyAi')
-      : isChannel
-        ? t('channel.onlyHere')
-        : t('thread.emptyDm', { name: contactDisplayName(contact) });
-  const hasAsked = useApp((state) => hasAskedToJoin(state.groups, contact));
-  const canGreet = !isAi && !isChannel && !contact.groupClosed && !contact.removedFromGroup;
-  const greetings = isGroup
-    ? (['thread.greetAll', 'thread.greetCheckin', 'thread.greetAnyone'] as const)
-    : (['thread.greetHi', 'thread.greetThere', 'thread.greetNice'] as const);
-  if (hasAsked) return <EmptyState icon={<MessageCircle size={28} />} title={t('chats.askedToJoin')} />;
+  const kind = conversationKind(contact);
+  const closure = useApp((state) => closureOf(state, contact));
+  if (closure === 'asked') return <EmptyState icon={<MessageCircle size={28} />} title={t('chats.askedToJoin')} />;
+  const text = t(TEXTS[kind], { name: contactDisplayName(contact) });
+  const greetings = closure ? [] : GREETINGS[kind];
   return (
     <EmptyState icon={<MessageCircle size={28} />} title={t('thread.emptyTitle')} text={text}>
-      {canGreet &&
-        greetings.map((key) => (
-          <Chip
-            key={key}
-            onPress={() => {
-              Haptics.light();
-              void messageSender.handleSend(t(key));
-            }}
-          >
-            {t(key)}
-          </Chip>
-        ))}
+      {greetings.map((key) => (
+        <Chip
+          key={key}
+          onPress={() => {
+            Haptics.light();
+            void messageSender.handleSend(t(key));
+          }}
+        >
+          {t(key)}
+        </Chip>
+      ))}
     </EmptyState>
   );
 }

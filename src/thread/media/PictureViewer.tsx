@@ -2,6 +2,7 @@
 import { Check, Download, RotateCw, Scan, X } from 'lucide-react';
 import { type PointerEvent, type ReactNode, useCallback, useEffect, useReducer, useRef, useState } from 'react';
 import { Haptics } from '../../device/haptics';
+import { useServices } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../../foundation/records';
@@ -104,6 +105,7 @@ type ToolbarProps = { media: AnyMedia; url: string | null; send(event: ViewerEve
 
 function Toolbar({ media, url, send, children }: ToolbarProps) {
   const t = useT();
+  const { toast } = useServices();
   const close = useCloseLayer();
   const [isSaved, setSaved] = useBriefly<true>(MARK_MS);
 
@@ -113,7 +115,11 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
     // What is shown can be saved without a connection.
     const blob = await (await fetch(url)).blob();
     const name = media.name || `Halvex_${Date.now()}.${/png|webp/.exec(blob.type)?.[0] ?? 'jpg'}`;
-    if (await saveFile(name, blob.type, new Uint8Array(await blob.arrayBuffer()))) setSaved(true);
+    try {
+      if (await saveFile(name, blob.type, blob)) setSaved(true);
+    } catch (error) {
+      toast(errorMessageFor(error, 'media.notSaved'));
+    }
   }
 
   return (

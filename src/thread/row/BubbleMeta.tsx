@@ -6,6 +6,7 @@ import { getCountdownInfo, hasLeft } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
+import { isEncrypted } from '../../messaging/conversationKind';
 import { classes } from '../../ui';
 import { useNow } from '../../ui/useNow';
 import styles from './BubbleMeta.module.css';
@@ -24,7 +25,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
       {message.isEdited && <EditHistory message={message} />}
       {message.cameLater && <span title={t('msg.cameLaterHint')}>{t('msg.cameLater')}</span>}
       <span>{message.time}</span>
-      {!contact.isAi && !isAgentDid(message.senderDid) && (
+      {isEncrypted(contact) && !isAgentDid(message.senderDid) && (
         <button
           type="button"
           className={styles.button}

@@ -1,6 +1,7 @@
 /** The sender's picture beside the first bubble of a cluster, and the name above it. In a group both mention the sender. */
 import { Sparkles } from 'lucide-react';
 import { isAgentDid } from '../../foundation/did';
+import { givenName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { Avatar, useAvatarPhoto } from '../../ui';
@@ -20,7 +21,7 @@ function useSender(message: ChatMessage) {
     mention: canMention && {
       title: t('thread.tapAvatarToMention'),
       tabIndex: -1,
-      onClick: () => scene.actions.mention(visual.name),
+      onClick: () => scene.actions.mention(givenName(message.senderDid, scene.contacts)),
     },
   };
 }

@@ -5,6 +5,7 @@ import { senderDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Identity } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
+import { findGroup } from '../../messaging/contactList';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { recalledNoticeText, systemMessageText } from '../../messaging/wording/systemMessageText';
 import { messageContent } from '../../protocol/messageContent';
@@ -29,7 +30,13 @@ function Line({ message }: Pick<Props, 'message'>) {
   if (message.isSystem) {
     const text = systemMessageText(message, { isGroup: contact.isGroup, contacts, me });
     if (!text) return null;
-    return message.needsSafetyCheck ? <SafetyNotice message={message} text={text} /> : <Notice>{text}</Notice>;
+    if (message.needsSafetyCheck) return <SafetyNotice message={message} text={text} />;
+    return (
+      <Notice>
+        {text}
+        {message.isSelf && <Waits message={message} />}
+      </Notice>
+    );
   }
   if (card?.type === 'red_packet_claim_v1') return <Notice>🧧 {claimText(card, message, contacts, me)}</Notice>;
   return <RecalledNotice message={message} />;
@@ -38,6 +45,14 @@ function Line({ message }: Pick<Props, 'message'>) {
 const Notice = ({ warns, children }: { warns?: boolean; children: ReactNode }) => (
   <p className={classes(styles.notice, warns && styles.warning)}>{children}</p>
 );
+
+/** A change of a group that nobody else has seen yet. */
+function Waits({ message }: Pick<Props, 'message'>) {
+  const t = useT();
+  const { contact } = useThreadScene();
+  const waits = useApp(({ groups }) => findGroup(groups, contact.did)?.waiting?.includes(message.id));
+  return waits ? <span className={styles.waits}> · {t('groupSys.waits')}</span> : null;
+}
 
 function SafetyNotice({ message, text }: { message: ChatMessage; text: string }) {
   const t = useT();

@@ -22,7 +22,7 @@ const own = (text = 'helo', more: Partial<ChatMessage> = {}) =>
 function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
   const store = messagingStore({
     contacts: [
-      person(BEA, 'Bea'),
+      person(BEA, 'Bea', { remark: 'the miser' }),
       person(CAL, 'Cal'),
       person(GROUP, 'Hikers', { isGroup: true, memberDids: [ME, BEA] }),
     ],
@@ -178,6 +178,9 @@ test('a forward carries the words and whose they are, and nothing else', async (
     [CAL, { body: 'two', forward: { senderName: 'Me' }, waits: false }],
   ]);
   expect(toast).toHaveBeenCalledWith('Messages forwarded');
+  const uploading = JSON.stringify({ type: 'pending_media_v1', id: T, mime: 'image/png', size: 1, name: 'a' });
+  await handleForwardTo(CAL, [message(T, 'one', mine), message(T + 1, uploading, mine)]);
+  expect([send.mock.calls.length, toast.mock.lastCall]).toEqual([3, ['Still uploading, so not forwarded: 1']]);
 });
 
 test('a forward that did not leave says so where the user is', async () => {

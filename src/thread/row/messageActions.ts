@@ -6,7 +6,7 @@
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { includesDid, isAgentDid, sameDid } from '../../foundation/did';
-import { senderDisplayName } from '../../foundation/displayNames';
+import { givenName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -115,11 +115,12 @@ export function createMessageActions(deps: Deps) {
     if (!conversation(targetDid)) return complain(from, 'sendErr.forwardBad');
     store.set('sendError', null);
     const sendable = messages.filter(canForward);
+    const late = messages.filter((message) => messageContent(message).pendingMedia).length;
     let hasFailed = false;
     for (const message of sendable) {
       const outcome = await services.messageSender.send(targetDid, {
         body: messageContent(message).body,
-        forward: { senderName: senderDisplayName(message.senderDid, selectNamed(store.get()), me) },
+        forward: { senderName: givenName(message.senderDid, selectNamed(store.get()), me) },
         waits: false,
       });
       // The sender has said why, and the reason holds for the others, too.
@@ -128,6 +129,7 @@ export function createMessageActions(deps: Deps) {
     }
     if (hasFailed)
       complain(from, isConnected(store.get(), services.session) ? 'sendErr.forwardFail' : 'sendErr.forwardOffline');
+    else if (late) services.toast(translate('multiSelect.stillUploading', { n: late }));
     else if (sendable.length) toast(sendable.length > 1 ? 'toast.batchForwardDone' : 'toast.forwarded');
   }
 
@@ -159,7 +161,7 @@ export function createMessageActions(deps: Deps) {
         // Under an id that stands for another message nobody would see what is answered.
         id: canBeNamed(messagesOf(conversations, did), message) ? sharedIdOf(message) : message.id,
         senderDid: message.senderDid,
-        senderName: senderDisplayName(message.senderDid, contacts, me),
+        senderName: givenName(message.senderDid, contacts, me),
         text: messagePreviewText(message, { isGroup, contacts, me }).slice(0, PREVIEW_LENGTH),
       };
       store.set('composer', (old) =>

@@ -2,14 +2,14 @@
 import { createContext, useContext, useMemo, useRef } from 'react';
 import { useApp } from '../../foundation/app';
 import { normalizeDid, withoutDid } from '../../foundation/did';
-import { contactDisplayName, didFallbackName, displayNickname } from '../../foundation/displayNames';
+import { didFallbackName, displayNickname } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Did, GroupId, Identity, MediaDescriptor } from '../../foundation/records';
 import type { Translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import type { MessageName } from '../../messaging/messageReducers';
 import { selectNamed } from '../../messaging/selectNamed';
-import { callName } from '../../messaging/sending/mentions';
+import { callsOf } from '../../messaging/sending/mentions';
 import { type MentionRules, mentionRules } from './splitRichText';
 
 export type ThreadScene = {
@@ -72,10 +72,10 @@ function useShownContacts(): readonly Contact[] {
 
 /** The names that may follow an "@" in a group. */
 function mentionNames(contact: Contact, contacts: readonly Contact[], me: Identity | null, t: Translate): string[] {
-  const names = withoutDid(contact.memberDids, me?.did).flatMap((did) => {
-    const member = findContact(contacts, did);
-    return [member ? callName(contactDisplayName(member)) : '', didFallbackName(did)];
-  });
+  const names = withoutDid(contact.memberDids, me?.did).flatMap((did) => [
+    ...callsOf(contacts, did),
+    didFallbackName(did),
+  ]);
   return ['所有人', 'all', 'All', ...names, me ? displayNickname(me.nickname) : t('common.me')];
 }
 

@@ -8,6 +8,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { decideOnContact, findContact } from '../../messaging/contactList';
+import { conversationKind } from '../../messaging/conversationKind';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
 import styles from './ContactRemarkSheet.module.css';
@@ -16,12 +17,13 @@ const SHOWN_CODE_LENGTH = 10;
 const MAX_REMARK_LENGTH = 40;
 const COPIED_MS = 1_200;
 
-/** A person's card: the user's own name for them, their number, their safety number, and blocking them. */
+/** A person's card: the user's own name for them, their number, their safety number, and blocking them. A channel has only the name. */
 export function ContactRemarkSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   const contact = useApp((state) => findContact(state.contacts, did));
   const formId = useId();
-  if (!contact || contact.isAi || contact.isGroup) return null;
+  const kind = contact && conversationKind(contact);
+  if (!contact || kind === 'assistant' || kind === 'group') return null;
   return (
     <BottomSheet
       title={t('remark.title')}
@@ -31,8 +33,12 @@ export function ContactRemarkSheet({ did, onClose }: { did: Did; onClose(): void
       onClose={onClose}
     >
       <RemarkForm id={formId} contact={contact} />
-      <CopyRow code={didShortCode(contact.did)} />
-      <PersonRows contact={contact} />
+      {kind === 'person' && (
+        <>
+          <CopyRow code={didShortCode(contact.did)} />
+          <PersonRows contact={contact} />
+        </>
+      )}
     </BottomSheet>
   );
 }

@@ -6,7 +6,8 @@ import { sameDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Did } from '../../foundation/records';
-import { findContact, hasAskedToJoin } from '../../messaging/contactList';
+import { findContact } from '../../messaging/contactList';
+import { closureOf, conversationKind } from '../../messaging/conversationKind';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, ContactAvatar, EmptyState, ListRow, RowList, SearchField, Tag, useCloseLayer } from '../../ui';
 import { useStillThere } from '../useStillThere';
@@ -36,10 +37,8 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
   const groups = useApp((state) => state.groups);
   const targets = contacts.filter(
     (contact) =>
-      !contact.isAi &&
-      !contact.groupClosed &&
-      !contact.removedFromGroup &&
-      !hasAskedToJoin(groups, contact) &&
+      conversationKind(contact) !== 'assistant' &&
+      !closureOf({ groups, myIdentity: me }, contact) &&
       !sameDid(contact.did, did),
   );
   if (!first) return null;

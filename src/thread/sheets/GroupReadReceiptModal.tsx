@@ -2,11 +2,11 @@ import { Check, CheckCheck, SearchX, UsersRound } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp } from '../../foundation/app';
-import { didShortCode } from '../../foundation/did';
 import { contactDisplayName, didFallbackName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
+import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { messagesOf } from '../../messaging/conversations';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
@@ -45,6 +45,7 @@ function Readers({ message, did }: { message: ChatMessage; did: Did }) {
   const t = useT();
   const contacts = useApp(selectNamed);
   const memberDids = useApp((state) => findContact(state.contacts, did)?.memberDids);
+  const codeOf = usePersonCodes();
   const [tab, setTab] = useState<'read' | 'unread'>('read');
   const [query, setQuery] = useState('');
   const lists = readersOf(message, memberDids);
@@ -80,7 +81,7 @@ function Readers({ message, did }: { message: ChatMessage; did: Did }) {
             <ListRow
               avatar={<ContactAvatar contact={one} size={36} />}
               title={contactDisplayName(one)}
-              second={<span className={styles.code}>{didShortCode(one.did)}</span>}
+              second={<span className={styles.code}>{codeOf(one.did)}</span>}
               right={isRead ? <CheckCheck size={18} className={styles.read} /> : <Check size={18} />}
             />
           </li>

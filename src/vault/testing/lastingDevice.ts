@@ -121,6 +121,7 @@ export function createLastingDevice(origin: string, now: () => number) {
       },
       resetStores: async () => contactStore.forget(),
       mayReplace: async () => true,
+      findHandle: async () => 'found',
       restoreHistory: async () => ({ messages: 0, contacts: 0 }),
       askFormerPassword: async () => null,
       tellOldPeople() {},

@@ -4,6 +4,7 @@ import type { ChatMessage, Contact } from '../../../foundation/records';
 import { appendMessages, messagesOf } from '../../../messaging/conversations';
 import { createContactStore } from '../../../messaging/stored/contactStore';
 import { createHistoryStore } from '../../../messaging/stored/historyStore';
+import { ProfileStore } from '../../../messaging/stored/profileStore';
 import { createStateSaver } from '../../../messaging/stored/stateSaver';
 import { BEA, ME, messagingStore } from '../../../messaging/testing/fixtures';
 import type { FileApp } from '../backupFile';
@@ -16,9 +17,16 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
   const store = messagingStore();
   const begun: string[] = [];
   const renewed: string[] = [];
+  /** What the user says when asked whether so many deleted messages are to come back. */
+  const user = { agrees: false, asked: [] as number[] };
   const services = {
+    overlays: {
+      confirm: async ({ title }: { title: string }) => user.asked.push(Number(/\d+/.exec(title))) > 0 && user.agrees,
+    },
     session: isRunning ? {} : null,
+    features: { backups: {} },
     contactStore,
+    profileStore: ProfileStore,
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
     securityAuditLog: { record: () => {} },
@@ -40,5 +48,5 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
     await services.stateSaver.save();
   }
   const texts = (did: string) => messagesOf(store.get().conversations, did).map(({ text }) => text);
-  return { ...app, kv, stores: historyStore, begun, renewed, texts };
+  return { ...app, kv, stores: historyStore, begun, renewed, user, texts };
 }

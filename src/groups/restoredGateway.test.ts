@@ -1,0 +1,77 @@
+/** The gateway is brought back from a copy that lacks what everybody has seen. `MEMBERS=20` plays it with more people. */
+import { expect, test } from 'vitest';
+import { asIfKilled, runGateway, temporaryFolder } from '../../server/testing/runGateway';
+import { stubPage } from '../device/testing/stubPage';
+import { person } from '../messaging/testing/fixtures';
+import type { TestUser } from '../messaging/testing/testUser';
+import {
+  didsOf,
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  texts,
+  viewOf,
+  write,
+} from './testing/people';
+
+const people = peopleInGroups();
+const MEMBERS = Number(process.env.MEMBERS ?? 6);
+
+test('what was changed comes back, though those who did it never do, and one notice says so', async () => {
+  const dataDir = temporaryFolder();
+  const first = await runGateway({ dataDir, lookupsPerMinute: 100_000 });
+  stubPage(first.origin);
+  const names = ['Ann', 'Bob', 'Cal', ...Array.from({ length: MEMBERS - 3 }, (_, i) => `Member ${i}`)];
+  const users: TestUser[] = await Promise.all(names.map((name) => people.start(name, { origin: first.origin })));
+  for (const user of users)
+    user.store.set(
+      'contacts',
+      users.flatMap((other) => (other === user ? [] : [person(other.did, other.name)])),
+    );
+  await Promise.all(users.map((user) => user.connect()));
+  const [ann, bob, cal, ...others] = users as [TestUser, TestUser, TestUser, ...TestUser[]];
+  const [dan, ...more] = others as [TestUser, ...TestUser[]];
+  const late = more.slice(0, MEMBERS >> 1);
+  const lab = await found(ann, 'Lab', [bob, cal, ...others]);
+  for (const user of users) await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(MEMBERS));
+  const copy = asIfKilled(dataDir);
+
+  // Half of them are away and see none of it.
+  for (const user of late) goOffline(user);
+  const actions = ann.services.groupActions;
+  await actions.handleSetGroupAdmins(lab, [bob.did]);
+  await eventually(() => expect(groupOf(bob, lab)?.admins).toEqual([bob.did]));
+  await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  for (let i = 1; i <= 6; i++) await actions.handleRenameGroup(lab, `Lab ${i}`);
+  await bob.services.groupActions.handleUpdateGroupNotice(lab, 'Bring tea');
+  await actions.handleMuteGroupMember(lab, dan.did, 0);
+  await eventually(() => expect(dan.services.groupLogs.seqOf(lab)).toBe(11));
+  const before = viewOf(dan, lab)!;
+  expect(before).toMatchObject({ name: 'Lab 6', notice: 'Bring tea', banned: [cal.did], muted: [dan.did] });
+
+  ann.close();
+  bob.close();
+  const { port } = new URL(first.origin);
+  await first.stop();
+  await runGateway({ dataDir: copy, port: Number(port), lookupsPerMinute: 100_000 });
+  for (const user of late) goOnline(user);
+  for (const user of others) await eventually(() => expect(viewOf(user, lab), user.name).toEqual(before));
+  await eventually(() => expect(dan.services.groupLogs.seqOf(lab)).toBe(11));
+  // Whoever comes once others have handed in everything finds nothing missing.
+  const told = others.flatMap((user) => groupOf(user, lab)?.split ?? []);
+  expect(Math.max(...told.map(({ missing }) => missing))).toBe(10);
+  expect(told.every(({ strange }) => strange === 0)).toBe(true);
+  for (const user of late) expect(groupOf(user, lab)?.split).toBeUndefined();
+  expect(groupOf(cal, lab)?.members).toEqual([]);
+
+  const speaker = late[0]!;
+  await write(speaker, lab, 'Who has the tea?');
+  for (const user of others) await eventually(() => expect(texts(user, lab)).toContain('Who has the tea?'));
+  expect(texts(cal, lab)).toEqual([]);
+  expect(viewOf(speaker, lab)?.members).toEqual(didsOf(ann, bob, ...others));
+  await dan.services.groupLogs.closeSplit(lab);
+  expect(groupOf(dan, lab)?.split).toBeUndefined();
+});

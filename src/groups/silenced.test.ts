@@ -1,0 +1,76 @@
+/** Whoever was muted or removed may have an app that writes all the same. The others judge by what held when the gateway took it. */
+import { expect, test } from 'vitest';
+import type { GroupId } from '../foundation/records';
+import type { TestUser } from '../messaging/testing/testUser';
+import { encodeRichMessage } from '../protocol/messageEnvelope';
+import { didsOf, eventually, found, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
+
+const people = peopleInGroups();
+
+/** What the gateway brings `to`, as taken at that time. */
+async function bring(by: TestUser, to: TestUser, lab: GroupId, body: string, takenAt: number) {
+  const sk = await by.services.session!.crypto.groupEncrypt(lab, encodeRichMessage({ body, id: takenAt }));
+  const envelope = {
+    type: 'GROUP_FANOUT',
+    id: sk.id,
+    sender_did: by.did,
+    group_id: lab,
+    sk,
+    timestamp: takenAt,
+    seq: 1,
+  };
+  const { gateway } = to.services.session! as unknown as { gateway: { injectIncoming(delivery: object): void } };
+  gateway.injectIncoming({ envelope, relayed_at: takenAt, delivery_id: String(sk.id) });
+}
+
+test('a muted member is not heard, but for what was on its way, and stays muted when they come back', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const one of [bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
+  await write(cal, lab, 'hello');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
+  await ann.services.groupActions.handleMuteGroupMember(lab, cal.did, 0);
+  for (const one of [ann, bob, cal]) await seesGroup(one, lab, { muted: [cal.did] });
+  const mutedAt = Date.now();
+  await bring(cal, bob, lab, 'much later', mutedAt + 60_000);
+  await bring(cal, bob, lab, 'on its way', mutedAt + 1);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['hello', 'on its way']));
+  // What waited when it happened does not leave any more.
+  const job = {
+    id: mutedAt,
+    conversationId: lab,
+    isGroup: true,
+    text: encodeRichMessage({ body: 'waited', id: mutedAt }),
+  };
+  expect(await cal.services.messageOutbox.deliver(job)).toMatchObject({ outcome: 'parked', error: expect.any(Error) });
+
+  await cal.services.groupActions.leaveGroup(lab);
+  await seesGroup(ann, lab, { members: didsOf(ann, bob), muted: [] });
+  await bob.services.groupActions.handleAddMembers(lab, [cal.did]);
+  for (const one of [ann, bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal), muted: [cal.did] });
+  await ann.services.groupActions.handleMuteGroupMember(lab, cal.did, -1);
+  for (const one of [ann, bob, cal]) await seesGroup(one, lab, { muted: [] });
+  expect(await write(cal, lab, 'thank you')).not.toBe('refused');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['hello', 'on its way', 'thank you']));
+});
+
+test('who was removed does not write on by texts that are dated back', async () => {
+  const [ann, cal] = await people.friends('Ann', 'Cal');
+  let passed = 0;
+  const bob = await people.start('Bob', { now: () => Date.now() + passed });
+  await bob.connect();
+  const lab = await found(ann, 'Lab', [cal, bob]);
+  for (const one of [bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
+  await write(bob, lab, 'hi');
+  await write(cal, lab, 'hello');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['hi', 'hello']));
+  const takenAt = Date.now();
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await eventually(() => expect(groupOf(bob, lab)?.bannedDids).toEqual([cal.did]));
+  await bring(cal, bob, lab, 'slow line', takenAt);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['hi', 'hello', 'slow line']));
+  passed = 70_000;
+  await bring(cal, bob, lab, 'I am still here', takenAt);
+  await write(ann, lab, 'last');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['hi', 'hello', 'slow line', 'last']));
+});

@@ -1,0 +1,22 @@
+/** Whether a sheet may open by itself: over a list that nobody types into, and over nothing else. */
+import type { Services, Store } from '../../foundation/app';
+
+declare module '../../foundation/app' {
+  interface Services {
+    mayInterrupt(): boolean;
+  }
+}
+
+type Deps = { store: Store; services: Pick<Services, 'overlays'> };
+
+export const createMayInterrupt =
+  ({ store, services }: Deps) =>
+  (): boolean => {
+    const { inThread, callUi, meetingUi, openSheets } = store.get();
+    // Somebody new is shown around first, and what opens meanwhile waits for that.
+    if (openSheets.some(({ name }) => name === 'onboarding')) return true;
+    const isTyping = document.activeElement?.matches('input, textarea, [contenteditable]');
+    return (
+      !inThread && !callUi && !meetingUi && !openSheets.length && !isTyping && !services.overlays.layers.isCovering()
+    );
+  };

@@ -1,0 +1,34 @@
+/** While the disk has no room the screens say so. What waits at the gateway comes as soon as there is some again. */
+import { keepBallast, onDiskFull } from '../../device/ballast';
+import type { App } from '../../foundation/app';
+
+const LOOK_AGAIN_MS = 5_000;
+
+export function followDisk({ store, services }: App): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let hasEnded = false;
+
+  function refused() {
+    clearTimeout(timer);
+    timer = setTimeout(look, LOOK_AGAIN_MS);
+    store.set('isDiskFull', true);
+  }
+
+  async function look() {
+    const hasRoom = await keepBallast();
+    if (hasEnded) return;
+    if (!hasRoom) return refused();
+    const { isDiskFull, isCryptoLeader } = store.get();
+    store.set('isDiskFull', false);
+    // With a new login the gateway brings what could not be stored.
+    if (isDiskFull && isCryptoLeader) services.session?.gateway.forceReconnect();
+  }
+
+  const stop = onDiskFull(refused);
+  void look();
+  return () => {
+    hasEnded = true;
+    clearTimeout(timer);
+    stop();
+  };
+}

@@ -1,0 +1,31 @@
+import { useApp, useServices, useStore } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { Banner } from '../../ui';
+import { Notice } from './Notice';
+
+/** Stands above every tab while nothing more can be stored, and leads to where there is room to be made. */
+export function FullDiskBanner() {
+  const t = useT();
+  const store = useStore();
+  const { threads } = useServices();
+  const isFull = useApp((state) => state.isDiskFull);
+  const isThere = useApp((state) => state.activeTab === 'profile' && state.settingsSection === 'storage');
+  if (!isFull) return null;
+  function makeRoom() {
+    threads.exitThreadView();
+    store.set('activeTab', 'profile');
+    store.set('settingsSection', 'storage');
+  }
+  return (
+    <Notice>
+      <Banner
+        wide
+        tone="danger"
+        title={t('shell.diskFull')}
+        action={isThere ? undefined : { label: t('shell.makeRoom'), onPress: makeRoom }}
+      >
+        {t('shell.diskFullBody')}
+      </Banner>
+    </Notice>
+  );
+}

@@ -1,0 +1,17 @@
+import { Search } from 'lucide-react';
+import { useServices, useStore } from '../foundation/app';
+import { useT } from '../foundation/LocaleProvider';
+import type { Contact } from '../foundation/records';
+import { MenuEntry } from '../ui';
+
+/** Where the header of a conversation has no room for its button, this is the way to search it. */
+export function SearchMenuEntry({ contact: { did } }: { contact: Contact }) {
+  const t = useT();
+  const store = useStore();
+  const { threads } = useServices();
+  function search() {
+    threads.openThread(did);
+    store.set('threadSearch', { did, query: '' });
+  }
+  return <MenuEntry icon={Search} title={t('thread.searchTitle')} onPress={search} />;
+}
