@@ -49,33 +49,34 @@ export function createLateMessages(
   const asked = new Set<string>();
   /** When the last key came for a group by itself. */
   const cameAt = new Map<GroupId, number>();
-  /** Which keys of a member have not come, and whether they were asked for yet. */
-  const missing = new Map<string, Map<string, boolean>>();
-  const missingOf = (groupId: GroupId, senderDid: Did): Map<string, boolean> => {
+  /** Which keys of a member have not come, and whether they were asked for any: then what comes of them is an answer. */
+  const missing = new Map<string, { keys: Set<string>; wasAsked: boolean }>();
+  function missingOf(groupId: GroupId, senderDid: Did) {
     const name = `${groupId} ${senderDid}`;
-    const keys = missing.get(name) ?? new Map();
-    missing.set(name, keys);
-    return keys;
-  };
+    const found = missing.get(name) ?? { keys: new Set(), wasAsked: false };
+    missing.set(name, found);
+    return found;
+  }
   /** Messages that have a row, by their ids: only the newest of a sender wait here, while all may stay at the gateway. */
   const kept = new Set<string>();
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
 
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
-    const [chainId, message, keys] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
+    const [chainId, message, theirs] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
+    const { keys } = theirs;
     if (!services.otherDevice.isOurs()) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
     if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
     asked.add(message);
     if (keys.has(chainId)) return;
-    keys.set(chainId, false);
+    keys.add(chainId);
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     const askUnlessBusy = (delays: number) => {
       if (!keys.has(chainId)) return;
       const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
       if (isBusy && delays) return void setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
-      keys.set(chainId, true);
+      theirs.wasAsked = true;
       void payloads.tell(senderDid, skRequestPayload(groupId, more));
     };
     setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
@@ -196,13 +197,14 @@ export function createLateMessages(
 
     groupIds: waiting.listGroupIdsWithPending,
     answered(groupId: GroupId, senderDid: Did, chainId: string): void {
-      const keys = missingOf(groupId, senderDid);
-      if (!keys.get(chainId)) cameAt.set(groupId, performance.now());
+      const { keys, wasAsked } = missingOf(groupId, senderDid);
+      if (!wasAsked) cameAt.set(groupId, performance.now());
       keys.delete(chainId);
     },
     beginAnew(): void {
       asked.clear();
-      for (const keys of missing.values()) keys.clear();
+      for (const { keys } of missing.values()) keys.clear();
+      missing.clear();
     },
   };
 }
