@@ -141,7 +141,7 @@ test('by keyboard alone: search, and answer what was found', async () => {
   await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Enter');
   await page.getByRole('dialog', { name: 'ada_l' }).waitFor();
   await press('ArrowDown', 'ArrowDown', 'Enter');
-  await page.getByRole('searchbox').waitFor();
+  await page.getByRole('textbox', { name: 'Search messages' }).waitFor();
   await page.keyboard.type('COFFEE');
   await expect.poll(() => page.locator('mark').allInnerTexts()).toEqual(['coffee']);
   await page.getByText('1/1').waitFor();

@@ -18,7 +18,7 @@ import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/contr
 import { skRequestPayload } from '../../protocol/groups/groupPayloads';
 import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
-import { createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
+import { createLateMessageStore, GROUP_RETRY_MAX_PER_SENDER, type GroupRetryEntry } from './lateMessageStore';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
@@ -28,6 +28,8 @@ import type { PayloadOutbox } from './payloadOutbox';
 const ASK_AFTER_MS = 3_000;
 const ASK_AFTER_MS_PER_MEMBER = 200;
 const MOST_DELAYS = 20;
+/** Several keys often come together. */
+const FETCH_AFTER_MS = 3_000;
 /** Of one member. The next ones are asked for when these come. */
 const MOST_ASKED = 20;
 
@@ -57,8 +59,9 @@ export function createLateMessages(
     missing.set(name, found);
     return found;
   }
-  /** Messages that have a row, by their ids: only the newest of a sender wait here, while all may stay at the gateway. */
-  const kept = new Set<string>();
+  /** Groups of which more waits at the gateway than here. */
+  const overfull = new Set<GroupId>();
+  let fetching: ReturnType<typeof setTimeout> | undefined;
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
 
@@ -99,8 +102,8 @@ export function createLateMessages(
   }
 
   const entryOf = (sk: GroupCiphertext, arrival: Arrival, msgLocalId = nextMessageId()): GroupRetryEntry => {
-    const { senderDid, relayedAt: receivedAt, fromMe } = arrival;
-    return { senderDid, sk, msgLocalId, receivedAt, arrivedAt: now(), fromMe };
+    const { senderDid, relayedAt: receivedAt, fromMe, delivery } = arrival;
+    return { senderDid, sk, msgLocalId, receivedAt, arrivedAt: now(), deliveryId: delivery.delivery_id, fromMe };
   };
 
   const changeRow = (groupId: GroupId, id: MessageId, change: (row: ChatMessage) => ChatMessage[]) =>
@@ -123,14 +126,26 @@ export function createLateMessages(
     await take(opened.text, { delivery, senderDid, threadDid: groupId, relayedAt, fromMe });
   }
 
+  /** There is room again for what had to wait at the gateway, which brings it with the next login. */
+  function fetchRest(groupId: GroupId) {
+    if (!overfull.delete(groupId)) return;
+    clearTimeout(fetching);
+    fetching = setTimeout(() => {
+      if (services.session?.gateway.isReady()) services.session.gateway.forceReconnect();
+    }, FETCH_AFTER_MS);
+  }
+
   /** First their rows are stored, then they wait no longer, then nobody need keep their texts. */
   function finish(groupId: GroupId, entries: readonly GroupRetryEntry[]) {
     const ids = entries.map(({ msgLocalId }) => msgLocalId);
     if (!ids.length) return;
     for (const id of ids) settling.add(id);
+    const isRead = (entry: GroupRetryEntry) => !waiting.isExpired(entry);
     services.stateSaver.onSaved(async () => {
+      services.session?.gateway.confirmSaved(entries.filter(isRead).flatMap(({ deliveryId }) => deliveryId ?? []));
       await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
+      fetchRest(groupId);
       await services.session?.crypto.confirmSaved(entries.map(({ sk }) => String(sk.id)));
     });
   }
@@ -164,12 +179,21 @@ export function createLateMessages(
       const entry = entryOf(sk, arrival, row?.id);
       const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
       ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS + members * ASK_AFTER_MS_PER_MEMBER : 0);
-      return waiting.enqueue(groupId, entry).then(() => void kept.add(String(sk.id)));
+      return waiting.enqueue(groupId, entry);
     },
 
-    /** It comes again with each login while another device may want it, also after this one has given it up. */
-    keeps: async (sk: GroupCiphertext, { threadDid: groupId }: Arrival): Promise<boolean> =>
-      kept.has(String(sk.id)) || (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
+    /**
+     * Whether something takes a place here that stays at the gateway as well, for another device. It comes again with each login, also
+     * after this one has given it up. Of each sender only so many have a place.
+     */
+    async takesPlace(sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> {
+      const entries = await waiting.list(groupId);
+      if (entries.some((entry) => entry.sk.id === sk.id)) return false;
+      const isFull =
+        entries.filter((entry) => sameDid(entry.senderDid, senderDid)).length >= GROUP_RETRY_MAX_PER_SENDER;
+      if (isFull) overfull.add(groupId);
+      return !isFull;
+    },
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
