@@ -164,8 +164,10 @@ export async function applyRestoration(
 ): Promise<Restoration | null> {
   const { identity, verifiedPeers: verified_peers } = bundle;
   const nickname = readTrimmed(identity.nickname, 100);
-  const history = await readHistory({ ...bundle, nickname, verified_peers });
   const secret = readTrimmed(identity.mnemonic, 400) || readTrimmed(identity.legacyKeyHex, 200);
+  const { readSecret } = await import('../../vault/readSecret');
+  const did = (await readSecret(secret ?? ''))?.did;
+  const history = await readHistory({ ...bundle, did, nickname, verified_peers });
   if (!history || !secret) throw new Error('Invalid QuorSync payload structure');
   const quorId = readTrimmed(identity.quorId, 100) || nickname || '';
   const installed = await installAccount({ secret, quorId, nickname, password, history });

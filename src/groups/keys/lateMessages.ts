@@ -59,8 +59,8 @@ export function createLateMessages(
     missing.set(name, found);
     return found;
   }
-  /** Groups of which more waits at the gateway than here. */
-  const overfull = new Set<GroupId>();
+  /** Members of whose texts more wait at the gateway than here. */
+  const overfull = new Set<string>();
   let fetching: ReturnType<typeof setTimeout> | undefined;
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
@@ -127,8 +127,8 @@ export function createLateMessages(
   }
 
   /** There is room again for what had to wait at the gateway, which brings it with the next login. */
-  function fetchRest(groupId: GroupId) {
-    if (!overfull.delete(groupId)) return;
+  function fetchRest(groupId: GroupId, settled: readonly GroupRetryEntry[]) {
+    if (!settled.some(({ senderDid }) => overfull.delete(`${groupId} ${senderDid}`))) return;
     clearTimeout(fetching);
     fetching = setTimeout(() => {
       if (services.session?.gateway.isReady()) services.session.gateway.forceReconnect();
@@ -145,7 +145,7 @@ export function createLateMessages(
       services.session?.gateway.confirmSaved(entries.filter(isRead).flatMap(({ deliveryId }) => deliveryId ?? []));
       await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
-      fetchRest(groupId);
+      fetchRest(groupId, entries);
       await services.session?.crypto.confirmSaved(entries.map(({ sk }) => String(sk.id)));
     });
   }
@@ -191,7 +191,7 @@ export function createLateMessages(
       if (entries.some((entry) => entry.sk.id === sk.id)) return false;
       const isFull =
         entries.filter((entry) => sameDid(entry.senderDid, senderDid)).length >= GROUP_RETRY_MAX_PER_SENDER;
-      if (isFull) overfull.add(groupId);
+      if (isFull) overfull.add(`${groupId} ${senderDid}`);
       return !isFull;
     },
 
