@@ -53,7 +53,9 @@ const records = storedRecords<ChatMessage>(
     ...(joined.status && mine.status && { status: advanceStatus(mine.status, joined.status) }),
     reactions: joined.recalled ? undefined : joinReactions(before, mine, theirs),
     // Nobody takes back that they have read it.
-    readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
+    ...((theirs.readByDids || mine.readByDids) && {
+      readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
+    }),
     // One tab only knows that it came, and the user has read it in the other.
     ...(!before && { isUnread: mine.isUnread && theirs.isUnread }),
   }),
