@@ -1,10 +1,12 @@
 /** As large as groups can be: how soon everybody has a text, and how soon somebody who was away has them all. */
-import { startGateway } from '../server/gateway';
+import { type GatewayOptions, startGateway } from '../server/gateway';
 import type { GroupId } from '../src/foundation/records';
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { afterANight } from './afterANight';
 
 const MEMBERS = 200;
+/** A school class that founds a group, in which everybody writes at once. */
+const CLASS = 50;
 const WRITERS = 20;
 const MESSAGES = 1_000;
 
@@ -33,16 +35,30 @@ async function found([owner, ...others]: readonly TestUser[], more: readonly str
 const countTexts = (person: TestUser, id: GroupId) =>
   person.thread(id).filter(({ isSystem, canSyncGroup }) => !isSystem && !canSyncGroup).length;
 
-async function benchFanout(report: Report) {
-  const gateway = await startGateway({ host: '127.0.0.1', strangersPerAddress: MEMBERS });
+/** All of them behind one address. */
+async function withPeople(
+  count: number,
+  settings: GatewayOptions,
+  run: (people: readonly TestUser[]) => Promise<void>,
+): Promise<void> {
+  const gateway = await startGateway({ host: '127.0.0.1', ...settings });
   const origin = `http://localhost:${gateway.port}`;
   Object.assign(globalThis, { location: new URL(origin), document: new EventTarget() });
-  const people = await comeOnline(origin, MEMBERS);
+  const people = await comeOnline(origin, count);
   try {
+    await run(people);
+  } finally {
+    for (const person of people) person.close();
+    await gateway.stop();
+  }
+}
+
+const benchFanout = (report: Report) =>
+  withPeople(MEMBERS, { strangersPerAddress: MEMBERS }, async (people) => {
     const id = await found(people);
     const writer = people[0]!;
     for (const [i, [name, target]] of [
-      ['first', '< 20,000'],
+      ['first', '< 5,000'],
       ['second', '< 2,000'],
     ].entries()) {
       const startedAt = performance.now();
@@ -50,11 +66,18 @@ async function benchFanout(report: Report) {
       await until(() => people.every((person) => countTexts(person, id) > i));
       report(`until ${MEMBERS} people have the ${name} text`, performance.now() - startedAt, 'ms', target);
     }
-  } finally {
-    for (const person of people) person.close();
-    await gateway.stop();
-  }
-}
+  });
+
+/** With the settings of every host. */
+const benchClass = (report: Report) =>
+  withPeople(CLASS, {}, async (people) => {
+    const startedAt = performance.now();
+    const id = await found(people);
+    await until(() => people.every(({ store }) => store.get().groups.some((group) => group.members.length === CLASS)));
+    await Promise.all(people.map(({ services }, i) => services.messageSender.send(id, { body: `I am number ${i}` })));
+    await until(() => people.every((person) => countTexts(person, id) === CLASS));
+    report(`until ${CLASS} new members have read each other`, performance.now() - startedAt, 'ms', '< 30,000');
+  });
 
 async function benchMorning(report: Report) {
   const [shownMs, pauseMs] = await afterANight(MESSAGES, async (origin, reader) => {
@@ -73,5 +96,6 @@ async function benchMorning(report: Report) {
 
 export default async function bench(report: Report): Promise<void> {
   await benchFanout(report);
+  await benchClass(report);
   await benchMorning(report);
 }

@@ -138,7 +138,10 @@ test('by keyboard alone: search, and answer what was found', async () => {
     for (const key of keys) await page.keyboard.press(key);
   };
   await field(ben).focus();
-  await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Enter');
+  await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Enter');
+  await page.getByRole('dialog', { name: 'ada_l' }).waitFor();
+  await press('ArrowDown', 'ArrowDown', 'Enter');
+  await page.getByRole('textbox', { name: 'Search messages' }).waitFor();
   await page.keyboard.type('COFFEE');
   await expect.poll(() => page.locator('mark').allInnerTexts()).toEqual(['coffee']);
   await page.getByText('1/1').waitFor();

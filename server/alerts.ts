@@ -168,6 +168,9 @@ export function createAlerts(deps: Deps) {
   }
 
   return {
+    mayHearOfAbsence: async (sender: Did, recipient: Did): Promise<boolean> =>
+      (await standingOf(sender, recipient)).mayHearOfAbsence(),
+
     /** Follows a call by the signals of the caller. */
     noteCall(caller: Did, recipient: Did, { id, action, mode }: Call) {
       if (action === 'ice') return;

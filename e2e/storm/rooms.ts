@@ -1,7 +1,6 @@
 /** The conversations of a storm: one of each two people, and a group of all. */
 import type { Did } from '../../src/foundation/records';
 import { appIn } from '../appInPage';
-import { befriend } from '../steps';
 import type { Device } from './device';
 
 export type Room = {
@@ -17,8 +16,17 @@ export async function leaveThreads({ tabs }: Device): Promise<void> {
 }
 
 async function openPair(one: Device, other: Device): Promise<Room> {
-  const [asker, asked] = [one, other].map(({ name, tabs }) => ({ name, page: tabs[0]! }));
-  await befriend(asker!, asked!);
+  const [asker, asked] = [one.tabs[0]!, other.tabs[0]!];
+  await (await appIn(asker)).evaluate(({ services }, did) => services.friendActions.sendFriendRequest(did), other.did);
+  await asked.waitForFunction(([{ store }, did]) => store.get().friendReqs.some((request) => request.did === did), [
+    await appIn(asked),
+    one.did,
+  ] as const);
+  await (await appIn(asked)).evaluate(({ services }, did) => services.friendActions.acceptFriend(did), one.did);
+  await asker.waitForFunction(([{ store }, did]) => store.get().contacts.some((contact) => contact.did === did), [
+    await appIn(asker),
+    other.did,
+  ] as const);
   return {
     name: `${one.name} and ${other.name}`,
     people: [one, other],
@@ -44,13 +52,12 @@ async function openGroup(people: readonly Device[]): Promise<Room> {
 
 /** Everybody looks at their list of chats when this resolves. */
 export async function openRooms(people: readonly Device[]): Promise<Room[]> {
-  const rooms: Room[] = [];
-  // In a circle: the sheet in which somebody answers opens by itself only once a minute.
-  for (const [i, one] of people.entries()) {
-    const next = people[i + 1] ?? (people.length > 2 && people[0]);
-    if (next) rooms.push(await openPair(one, next));
-  }
+  const pairs = people.flatMap((one, i) => people.slice(i + 1).map((other) => openPair(one, other)));
+  const rooms = await Promise.all(pairs);
   if (people.length > 2) rooms.push(await openGroup(people));
-  for (const person of people) await leaveThreads(person);
+  for (const person of people) {
+    await (await appIn(person.tabs[0]!)).evaluate(({ store }) => store.set('openSheets', []));
+    await leaveThreads(person);
+  }
   return rooms;
 }

@@ -169,6 +169,9 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
   const gateway = await runGateway({ mailboxCount: 40, mailboxBytes: 1_000_000 });
   const ann = await connectTestClient(gateway.origin);
   const bob = createTestIdentity();
+  const before = await connectTestClient(gateway.origin, { identity: bob });
+  await before.befriend(ann.did);
+  await before.close();
   const send = async (envelopes: ReturnType<typeof numbered>) => {
     for (const envelope of envelopes) ann.relay(envelope);
     await ann.receipt();
@@ -242,11 +245,15 @@ test.each([
     expect(await eve.receipt()).toEqual(flood.slice(19).map(({ id }) => id));
     expect(await eve.receipt()).toBeUndefined();
     ann.relay(testEnvelope(ann.did, bob.did, { text: 'after' }));
+    ann.relay(testEnvelope(ann.did, bob.did, { kind: 'call', call_id: 'c', call_action: 'end', notify: false }));
     expect(await ann.receipt()).toBeUndefined();
 
     const client = await connectTestClient(gateway.origin, { identity: bob.identity });
     await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'after');
     expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
+    // What had to give way says that bob was away.
+    const hasHeard = ann.events.some(({ event }) => event === 'MAILBOX_FULL');
+    expect(hasHeard).toBe(presence(ann.did).at(-1)?.mode === 'mutual');
   },
 );
 

@@ -70,6 +70,17 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     return current;
   }
 
+  /** That something was refused its sender sees anyway. That something had to go says that the recipient is away. */
+  function tellFull(from: Connection, recipient: Did, { stored, dropped }: Pick<FiledNow, 'stored' | 'dropped'>) {
+    if (!fullNotices.take(`${from.did} ${recipient}`)) return;
+    const tell = () => from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, stored, dropped });
+    if (!stored) return tell();
+    alerts.mayHearOfAbsence(from.did, recipient).then(
+      (may) => may && tell(),
+      (error) => report('nobody was told of a full mailbox', error),
+    );
+  }
+
   function accept(
     from: Connection,
     data: Fields,
@@ -148,9 +159,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
       for (const [recipient, { stored, dropped, place, n }] of news) {
         // What its sender sees as failed must not be read all the same.
         if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
-        const isNews = !stored || (dropped && place === 'away');
-        if (isNews && fullNotices.take(`${from.did} ${recipient}`))
-          from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, stored, dropped });
+        if (!stored || (dropped && place === 'away')) tellFull(from, recipient, { stored, dropped });
         if (isFleeting && stored && place === 'away') mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
         if (call && (stored || call.action !== 'invite')) alerts.noteCall(from.did, recipient, call);
         if (!wake || !stored) continue;
@@ -162,7 +171,8 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
 
     let results: ReturnType<Mailbox['file']>;
     try {
-      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet && !isService);
+      // Without the word that ends it, a call would ring on.
+      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet && !isService && !call);
     } catch (error) {
       return fail(error);
     }

@@ -1,5 +1,6 @@
 /** The user's own name: on this device, in the directory, and with the friends. */
 import type { Services, Store } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
 import { readNickname } from '../foundation/nickname';
 
 type Deps = {
@@ -8,12 +9,18 @@ type Deps = {
 };
 
 /** A blank name changes nothing. */
-export async function changeNickname({ store, services }: Deps, text: string): Promise<void> {
+export async function changeNickname(app: Deps, text: string): Promise<void> {
   const nickname = readNickname(text);
-  const { accountVault, profileStore, session, quorIdService, peerSignals } = services;
+  const { profileStore, peerSignals } = app.services;
   if (!nickname) return;
-  const profile = { ...profileStore.load(), nickname };
-  profileStore.save(profile);
+  profileStore.save({ ...profileStore.load(), nickname, updatedAt: sharedNow() });
+  await spreadNickname(app, nickname);
+  void peerSignals.broadcastProfile();
+}
+
+/** Where else it stands, once it is the one that the profile says. */
+export async function spreadNickname({ store, services }: Deps, nickname: string): Promise<void> {
+  const { accountVault, profileStore, session, quorIdService } = services;
   accountVault.rename(nickname);
   store.set('myIdentity', (identity) => identity && { ...identity, nickname });
   await session?.crypto.setNickname(nickname).catch(() => undefined);
@@ -23,7 +30,7 @@ export async function changeNickname({ store, services }: Deps, text: string): P
   const handle =
     quorIdService.lookupQuorIdByDid(did) ??
     (quorIdService.validate(nickname).ok ? nickname : quorIdService.deriveDefaultQuorId(did));
-  quorIdService.registerQuorId(handle, did, nickname, profile.avatarEmoji);
-  void quorIdService.publishToGateway(handle, did, nickname, profile.avatarEmoji);
-  void peerSignals.broadcastProfile();
+  const { avatarEmoji } = profileStore.load();
+  quorIdService.registerQuorId(handle, did, nickname, avatarEmoji);
+  void quorIdService.publishToGateway(handle, did, nickname, avatarEmoji);
 }

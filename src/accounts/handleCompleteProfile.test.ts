@@ -34,14 +34,14 @@ async function complete(
   return events;
 }
 
-test('name and photo are taken together, or the user hears why not', async () => {
+test('the name is taken whatever becomes of the photo, and the user hears why one is not', async () => {
   expect(await complete(' Ada ')).toEqual(['Ada']);
-  expect(await complete('Ada', { photo: PHOTO })).toEqual(['photo', 'Ada']);
+  expect(await complete('Ada', { photo: PHOTO })).toEqual(['Ada', 'photo']);
   expect(await complete('Ada', { photo: PHOTO, isOnline: false })).toEqual([
-    'photo',
     'Ada',
+    'photo',
     expect.stringContaining('will upload'),
   ]);
   expect(await complete(' ', { photo: PHOTO })).toEqual(['Please enter a nickname']);
-  expect(await complete('Ada', { photo: PHOTO, canRead: false })).toEqual([translate('mediaErr.photoProcess')]);
+  expect(await complete('Ada', { photo: PHOTO, canRead: false })).toEqual(['Ada', translate('mediaErr.photoProcess')]);
 });

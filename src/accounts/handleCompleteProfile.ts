@@ -9,11 +9,11 @@ type Deps = {
   services: Parameters<typeof changeNickname>[0]['services'] & Pick<Services, 'profilePhoto' | 'toast'>;
 };
 
-/** The name and photo that a new user begins with. What cannot be taken fails with a text for the user, who is still there then. */
+/** The name and photo that a new user begins with. The name holds, whatever is wrong with the photo: that fails with a text for the user. */
 export async function handleCompleteProfile({ store, services }: Deps, nickname: string, photo?: File): Promise<void> {
   if (!nickname.trim()) throw new ErrorForUser('onboarding.profileNickRequired');
-  if (photo) await services.profilePhoto.choose(photo);
   await changeNickname({ store, services }, nickname);
+  if (photo) await services.profilePhoto.choose(photo);
   if (photo && !isConnected(store.get(), services.session))
     services.toast(translate('onboarding.profileAvatarPending'));
 }

@@ -151,6 +151,20 @@ test('whoever ends a call before it has begun opens no microphone', async () => 
   await areOver();
 });
 
+test('a call can be called off before its microphone is there, and then nobody hears of it', async () => {
+  const { ada, ben } = start();
+  const [held, letGo] = gate();
+  microphone = held;
+  const calling = ada.calls.startOutgoing(ben.did, 'video');
+  expect(ui(ada)?.phase).toBe('outgoing');
+  ada.calls.hangup();
+  expect(ui(ada)).toBeNull();
+  letGo();
+  await calling;
+  expect([actions(ada), ada.rows(ben.did), ada.toasts, ui(ada)]).toEqual([[], [], [], null]);
+  await areOver();
+});
+
 test('what the buttons say holds for a microphone that comes later, and for the camera behind a shared screen', async () => {
   const { ada, ben } = start();
   void ada.calls.startOutgoing(ben.did, 'video');

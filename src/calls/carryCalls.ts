@@ -18,7 +18,16 @@ export function carryCalls({ services }: App, phone = KeepAliveBridge): () => vo
       threads.openThread(action.callerDid);
   }
   calls.showLastRow();
-  const takePending = () => void phone.getPendingAction().then((action) => signal.aborted || take(action));
+  /** The phone names its last one again whenever the app comes to the front. */
+  let last = '';
+  function isRepeated(action: NotificationAction | null): boolean {
+    const text = JSON.stringify([action?.action, action?.callerDid, action?.callId]);
+    const isSame = text === last;
+    last = text;
+    return isSame;
+  }
+  const takePending = () =>
+    void phone.getPendingAction().then((action) => signal.aborted || isRepeated(action) || take(action));
   takePending();
   addEventListener('focus', takePending, { signal });
 
@@ -49,7 +58,13 @@ export function carryCalls({ services }: App, phone = KeepAliveBridge): () => vo
   };
   addEventListener('online', calls.triggerNetworkHandover, { signal });
 
-  const undo = [phone.onNotificationAction(take), networkWatchdog.onNetworkChange(onNetworkChange)];
+  const undo = [
+    phone.onNotificationAction((action) => {
+      isRepeated(action);
+      take(action);
+    }),
+    networkWatchdog.onNetworkChange(onNetworkChange),
+  ];
   return () => {
     ending.abort();
     for (const stop of undo) stop();

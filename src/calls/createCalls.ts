@@ -63,8 +63,9 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   let attempt: Call | null = null;
 
   const ui = () => store.get().callUi;
+  const isShown = (call: Call | null): call is Call => call !== null && ui()?.callId === call.id;
   const change = (call: Call, changes: Partial<CallUiState>) => {
-    if (call === current) store.set('callUi', (old) => old && { ...old, ...changes });
+    if (isShown(call)) store.set('callUi', (old) => old && { ...old, ...changes });
   };
 
   function show({ id, peerDid, mode, role }: About, more: Pick<CallUiState, 'phase'> & Partial<CallUiState>) {
@@ -91,7 +92,11 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   /** Releases everything. No row, no signal. */
   function drop(call: Call) {
     call.end();
-    if (attempt === call) attempt = null;
+    if (attempt === call) {
+      attempt = null;
+      // Unless somebody else's call has taken the screen.
+      if (isShown(call)) clear();
+    }
     if (current !== call) return;
     current = null;
     notices.stop();
@@ -134,7 +139,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   const connect = (call: Call) =>
     connectCall(call, {
       servers: () => getIceServers(store.get().httpBase),
-      ui: () => (call === current ? ui() : null),
+      ui: () => (isShown(call) ? ui() : null),
       change: (changes) => change(call, changes),
       fail: (key) => fail(call, key),
       left: () => left(call),
@@ -164,6 +169,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     if (!canCapture()) return log(peerDid, { reason: 'unsupported', mode });
     const call = createCall({ id: newCallId(), peerDid, mode, role: 'caller' }, services.sendControl);
     attempt = call;
+    show(call, { phase: 'outgoing' });
     let stage: CallStage = 'ice';
     let invited: Promise<boolean> | undefined;
     /** Somebody else's call has come meanwhile: it counts. */
@@ -182,7 +188,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
         if (!isWanted()) return;
         [attempt, current] = [null, call];
         const note = translate(isStunOnly ? 'call.iceStunOnly' : 'call.noteNeedOpen');
-        show(call, { phase: 'outgoing', localStream, note });
+        change(call, { localStream, note });
         invited = call.send({ action: 'invite', mode, sdp, ts: now() });
       });
       call.signal.throwIfAborted();
@@ -302,6 +308,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
 
   function hangup() {
     const call = current;
+    // Nobody has heard of it yet.
+    if (!call && attempt) return drop(attempt);
     // The card of a tab that cannot call.
     if (!call) return clear();
     const action = ui()?.phase === 'outgoing' ? 'cancel' : 'hangup';
@@ -324,17 +332,20 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     acceptIncoming,
     hangup,
 
-    /** With a DID only if it is theirs that rings. */
+    /** The one that rings; with a DID only if it is theirs. */
     rejectIncoming(peerDid?: Did): void {
-      if (!current || (peerDid && !(ui()?.phase === 'incoming' && sameDid(current.peerDid, peerDid)))) return;
+      if (!current || ui()?.phase !== 'incoming' || (peerDid && !sameDid(current.peerDid, peerDid))) return;
       void current.send({ action: 'reject' });
       finish(current, 'reject');
     },
 
     ...createCallSwitches({
       store,
-      session: () => current?.session,
-      change: (changes) => current && change(current, changes),
+      session: () => (current ?? attempt)?.session,
+      change(changes) {
+        const call = current ?? attempt;
+        if (call) change(call, changes);
+      },
       routeSound: (speaker) => void phone.setCallAudioRouting({ inCall: true, speaker }),
       refuse(text) {
         services.toast(text);

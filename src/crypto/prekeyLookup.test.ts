@@ -93,6 +93,25 @@ describe('a lookup', () => {
     expect(Math.min(...places)).toBeGreaterThanOrEqual(0);
   });
 
+  test('asks for all who are wanted at once together, and for none of them alone while the gateway is silent', async () => {
+    const people = Array.from({ length: 15 }, (_, i) => i + 20);
+    const answer = (bytes: number[]) =>
+      Response.json({ results: bytes.map((byte) => ({ did: didOf(byte), found: true, bundle: bundleOf(byte) })) });
+    const { open, requests } = scripted(
+      'no answer',
+      'no answer',
+      answer(people.slice(0, 13)),
+      answer(people.slice(13)),
+    );
+    const lookup = open();
+    const askAll = () => Promise.allSettled(people.map((byte) => lookup.lookupPeerBundle(didOf(byte))));
+    for (const one of await askAll()) expect(one).toMatchObject({ reason: { message: 'PREKEY_NETWORK' } });
+    expect(await askAll()).toEqual(
+      people.map((byte) => ({ status: 'fulfilled', value: JSON.stringify(bundleOf(byte)) })),
+    );
+    expect(requests.map(({ dids }) => dids?.length)).toEqual([16, 5, 16, 5]);
+  });
+
   test('keeps a bundle for half an hour, also through a restart', async () => {
     const entry = () => found({ did: PEER, found: true, bundle });
     const { open, requests, passMinutes } = scripted(entry(), entry());

@@ -62,6 +62,8 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
       REQUEST_LIMIT_MS,
     ).catch(() => null);
     if (answer?.status === 429) throw new CryptoError('PREKEY_RATE');
+    // A gateway that is busy or away gets no request for each of them on top.
+    if (!answer && wanted.length > 1) throw new CryptoError('PREKEY_NETWORK');
     const body: UncheckedAnswer<'POST /prekeys/lookup'> | null = answer?.ok
       ? await answer.json().catch(() => null)
       : null;

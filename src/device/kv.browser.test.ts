@@ -1,4 +1,5 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { keepBallast, onDiskFull } from './ballast';
 import { closeIdbConnections, createStores, deleteIdbDatabase, openAppDb, openIdb, sharedIdb } from './idb';
 import { createKv, kv } from './kv';
 import { testKv } from './testing/kvSuite';
@@ -46,4 +47,31 @@ test('an open that is held up fails in time, and a deletion that is held up says
   });
   holder.close();
   await deleted;
+});
+
+test('what a full disk refuses is stored once the ballast has made room, and everybody hears that the disk is full', async () => {
+  await kv.put('halvex_groups_v1', 1);
+  expect(await keepBallast()).toBe(true);
+  const told = vi.fn();
+  onTestFinished(onDiskFull(told));
+  const { put } = IDBObjectStore.prototype;
+  onTestFinished(() => {
+    IDBObjectStore.prototype.put = put;
+  });
+  let hasRoom = false;
+  IDBObjectStore.prototype.put = function (...record) {
+    if (!hasRoom) throw new DOMException('', 'QuotaExceededError');
+    return put.apply(this, record);
+  };
+  const { delete: remove } = IDBObjectStore.prototype;
+  onTestFinished(() => {
+    IDBObjectStore.prototype.delete = remove;
+  });
+  IDBObjectStore.prototype.delete = function (key) {
+    hasRoom = true;
+    return remove.call(this, key);
+  };
+  await kv.update('halvex_groups_v1', (stored) => Number(stored) + 1);
+  expect([await kv.get('halvex_groups_v1'), await kv.get('halvex_ballast_v1')]).toEqual([2, null]);
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
 });

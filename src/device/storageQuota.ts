@@ -22,6 +22,14 @@ export const StorageQuota = {
     return { usage, quota, usageRatio: quota ? usage / quota : 0 };
   },
 
+  /** What goes with an account, without the app's own files. Browsers that do not tell them apart name all together. */
+  async clearable(): Promise<number> {
+    type Details = { usage?: number; usageDetails?: { indexedDB?: number; fileSystem?: number } };
+    const estimate: Details | null = (await globalThis.navigator?.storage?.estimate?.().catch(() => null)) ?? null;
+    const { usage = 0, usageDetails } = estimate ?? {};
+    return usageDetails ? (usageDetails.indexedDB ?? 0) + (usageDetails.fileSystem ?? 0) : usage;
+  },
+
   /**
    * Whether so much more can be kept. Some browsers name the same room on every device, so as not to tell people apart by it; but
    * a file that is made that long, and never written, is refused where there is no room. The others are believed.

@@ -18,9 +18,10 @@ export const readTold = (): readonly Did[] =>
   readList(readLocalJson(PENDING_DEVICE_TRANSFER_KEY), Infinity, (did) => readText(did)) ?? [];
 export const noteTold = (did: Did): void =>
   void (isDeviceTransferPending() && writeLocalJson(PENDING_DEVICE_TRANSFER_KEY, [...readTold(), did]));
-/** Goes on while the gateway may know friends whom this device has yet to fetch. */
+/** The gateway may know friends, and a newer name of the user, that this device has yet to fetch. */
+export const arePeopleDue = (): boolean => readLocal('halvex_vault_contacts_due_v1') !== null;
 export function endDeviceTransfer(): void {
-  if (readLocal('halvex_vault_contacts_due_v1') === null) removeLocal(PENDING_DEVICE_TRANSFER_KEY);
+  if (!arePeopleDue()) removeLocal(PENDING_DEVICE_TRANSFER_KEY);
 }
 
 /** True once after the account has come: whoever brought it here has this device in hand. */

@@ -200,6 +200,16 @@ export type People = {
   blocked: readonly BlockedPeer[];
   requests: readonly FriendRequest[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
+  /** One record at most: as these people know the user. */
+  self: readonly OwnProfile[];
+};
+
+/** `updatedAt`: when the user chose it. Older versions did not note that. */
+export type OwnProfile = {
+  nickname?: string;
+  avatarEmoji?: string;
+  avatarRef?: MediaDescriptor;
+  updatedAt?: number;
 };
 
 /**
@@ -215,6 +225,7 @@ export type MovingAccount = {
   /** Read by whoever takes them in. */
   blocked?: unknown;
   requests?: unknown;
+  self?: unknown;
 };
 
 /** A history as it was read, from a backup or from another device. */
@@ -226,6 +237,9 @@ export type RestoredHistory = {
   conversations: Conversations;
   groups: readonly Partial<GroupRecord>[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
+  drafts: Readonly<Record<Did, string>>;
+  /** By its name what each feature has packed. */
+  features: Readonly<Record<string, unknown>>;
   account: MovingAccount;
 };
 

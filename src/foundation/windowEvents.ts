@@ -18,6 +18,10 @@ export interface WindowEvents {
   'halvex:vault:copy-made': undefined;
   /** Another device has set a newer password for this account. */
   'halvex:vault:password-changed': undefined;
+  /** Whom the gateway knew of the account's people is on this device now. */
+  'halvex:people:arrived': undefined;
+  /** Another device has given the user a newer name or picture. */
+  'halvex:profile:arrived': undefined;
   /** The account that ran is no longer here, or another one is: the app begins anew. */
   'halvex:account:ended': undefined;
   /** The gateway refused a handle that somebody else has. */

@@ -48,3 +48,29 @@ test.each(['the same phone', 'a new one'])('after eight departures all texts can
   await back.touch();
   await eventually(() => expect([...texts(back, lab)].sort()).toEqual([...written].sort()));
 });
+
+test('what a new phone has read once it had the keys is not unreadable after its next start', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  const { contacts } = bob.store.get();
+  const seedHex = await bob.services.session!.crypto.exportPrivateKey();
+  bob.close();
+  const written = Array.from({ length: 50 }, (_, i) => `text ${i}`);
+  for (const body of written) await write(ann, lab, body);
+
+  const phone = await people.start('Bob', { seedHex, contacts });
+  await phone.connect();
+  await phone.touch();
+  await eventually(() => expect(texts(phone, lab)).toEqual(written));
+  await phone.services.stateSaver.save();
+  // The gateway hears with the next heartbeat what was read.
+  await new Promise((done) => setTimeout(done, 500));
+  phone.close();
+
+  const again = await people.start('Bob', { disk: phone.disk });
+  await again.connect();
+  await write(ann, lab, 'one more');
+  await eventually(() => expect(texts(again, lab)).toEqual([...written, 'one more']));
+  expect(again.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toEqual([]);
+});

@@ -2,6 +2,7 @@
 import { randomHex } from '../foundation/bytes';
 import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
 import type { GroupId, GroupRecord } from '../foundation/records';
+import { onWindowEvent } from '../foundation/windowEvents';
 import { isBlocked } from '../messaging/contacts/blocklist';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
@@ -109,6 +110,12 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     }, console.error);
   }
 
+  /** Those that the account has brought along. */
+  function beginKnown() {
+    for (const { did, name, memberDids, avatarRef, isGroup } of store.get().contacts)
+      if (isGroup && isGroupDid(did) && !entries.get(did)) begin(did, { name, members: memberDids, avatarRef });
+  }
+
   return {
     load: entries.load,
 
@@ -121,9 +128,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       channel = current;
       current.onmessage = ({ data }: MessageEvent<Told>) => void hear(data).catch(console.error);
       if (!leads()) say({ asks: true });
-      const stop = reader.onCommitted(muteAgain);
+      const undo = [reader.onCommitted(muteAgain), onWindowEvent('halvex:people:arrived', beginKnown)];
       return () => {
-        stop();
+        for (const stop of undo) stop();
         current.close();
         if (channel === current) channel = undefined;
         reader.forgetConnection();
@@ -134,8 +141,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       if (!leads()) return say({ asks: true });
       reader.afterLogin();
       say({ isNew: true });
-      for (const { did, name, memberDids, avatarRef, isGroup } of store.get().contacts)
-        if (isGroup && isGroupDid(did) && !entries.get(did)) begin(did, { name, members: memberDids, avatarRef });
+      beginKnown();
     },
 
     async create(name, members) {

@@ -205,15 +205,20 @@ test('a group takes in two hundred people, the user included', async () => {
 test('what a gateway drops is not read with the rest, and comes after all; nobody gets what left before they joined', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob]);
-  await write(ann, lab, 'one');
-  await eventually(() => expect(texts(bob, lab)).toEqual(['one']));
+  await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
   const { gateway } = bob.services.session!;
-  const dropped = new Promise<void>((drop) =>
-    gateway.onIncomingMessage(async ({ envelope }) => void (envelope.type === 'GROUP_FANOUT' && drop())),
-  );
-  await write(ann, lab, 'two');
-  await dropped;
-  gateway.onIncomingMessage(bob.services.inboundDispatcher);
+  async function drop(text: string) {
+    const dropped = new Promise<void>((drop) =>
+      gateway.onIncomingMessage(async (delivery) => {
+        if (delivery.envelope.type === 'GROUP_FANOUT') drop();
+        else await bob.services.inboundDispatcher(delivery);
+      }),
+    );
+    await write(ann, lab, text);
+    await dropped;
+    gateway.onIncomingMessage(bob.services.inboundDispatcher);
+  }
+  await drop('one');
 
   const readByBob = () =>
     ann.thread(lab).flatMap(({ isSystem, readByDids }) => (isSystem ? [] : (readByDids?.includes(bob.did) ?? false)));
@@ -221,18 +226,21 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   ann.store.subscribe(() => void seen.push(readByBob()));
   bob.store.set('activeContactDid', lab);
   bob.store.set('inThread', true);
-  await write(ann, lab, 'three');
-  await eventually(() => expect(readByBob()).toEqual([true, true, true]));
-  expect(seen).toContainEqual([true, false, true]);
-  expect(texts(bob, lab)).toEqual(['one', 'two', 'three']);
+  await write(ann, lab, 'two');
+  await drop('three');
+  await write(ann, lab, 'four');
+  await eventually(() => expect(readByBob()).toEqual([true, true, true, true]));
+  expect(seen.some(([one, two]) => two && !one)).toBe(true);
+  expect(seen).toContainEqual([true, true, false, true]);
+  expect(texts(bob, lab)).toEqual(['one', 'two', 'three', 'four']);
 
   await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
   await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
   const missing = ann.thread(lab).flatMap(({ id, isSystem }) => (isSystem ? [] : id));
   await cal.services.sendControl(ann.did, encodeReceiptControl(missing.at(-1)!, lab, { missing }));
-  await write(ann, lab, 'four');
-  await eventually(() => expect(texts(cal, lab)).toContain('four'));
-  expect(texts(cal, lab)).toEqual(['four']);
+  await write(ann, lab, 'five');
+  await eventually(() => expect(texts(cal, lab)).toContain('five'));
+  expect(texts(cal, lab)).toEqual(['five']);
 });
 
 test('a text whose receipt was lost goes to the group as the same one, and stands where its readers have it', async () => {

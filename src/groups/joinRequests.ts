@@ -20,27 +20,27 @@ export async function takeJoinRequest(
   { groupId, memberName, token = '' }: PayloadOf<'group_join'>,
   { senderDid, relayedAt }: Arrival,
 ): Promise<void> {
-  const known = () => findGroup(store.get().groups, groupId);
+  const { groupLogs, groupKeys } = services;
   const me = store.get().myIdentity?.did ?? '';
-  if (!known() || sameDid(senderDid, me)) return;
-  // The link may have been revoked since this device was last here.
-  const { groupLogs } = services;
+  if (!findGroup(store.get().groups, groupId) || sameDid(senderDid, me)) return;
+
+  function judge(): 'welcome' | 'removed' | 'nothing to do' | 'the link does not count, or no longer' {
+    const group = findGroup(store.get().groups, groupId);
+    if (!group || group.isClosed || !isGroupMember(group, me) || isGroupMember(group, senderDid))
+      return 'nothing to do';
+    if (includesDid(group.bannedDids, senderDid)) return 'removed';
+    if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
+    return opensGroup(group, token, sharedNow()) ? 'welcome' : 'the link does not count, or no longer';
+  }
+  // The link may have been revoked since this device was last here, and also right now.
   await groupLogs.whenRead(groupId);
-  // It may also be revoked right now.
-  if (known()?.link && opensGroup(known()!, token, sharedNow()))
-    await groupLogs.readUpTo(groupId, groupLogs.seqOf(groupId) + 1);
-  const group = known();
-  if (!group || group.isClosed || !isGroupMember(group, me) || isGroupMember(group, senderDid)) return;
-  if (includesDid(group.bannedDids, senderDid)) {
-    const answer = kickPayload(groupId, senderDid, memberName, me, '');
-    return services.groupKeys.tell(senderDid, answer, { notify: false });
-  }
-  if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return;
-  if (!opensGroup(group, token, sharedNow())) {
-    console.warn('[Groups] not let in: the link does not count, or no longer', senderDid, groupId);
-    return;
-  }
-  await groupLogs.change(groupId, { kind: 'add', dids: [senderDid], names: [memberName], byLink: true });
+  if (judge() === 'welcome') await groupLogs.readUpTo(groupId, groupLogs.seqOf(groupId) + 1);
+  const verdict = judge();
+  if (verdict === 'welcome')
+    await groupLogs.change(groupId, { kind: 'add', dids: [senderDid], names: [memberName], byLink: true });
+  else if (verdict === 'removed')
+    await groupKeys.tell(senderDid, kickPayload(groupId, senderDid, memberName, me, ''), { notify: false });
+  else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
 }
 
 /** The user has asked to be let in, and whoever was asked says that they were removed before. Members learn that from the log. */

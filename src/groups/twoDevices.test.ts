@@ -27,15 +27,16 @@ test('a device without the key leaves what it cannot read to the one that has it
   await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(true));
   goOffline(laptop);
   await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(false));
-  const count = GROUP_RETRY_MAX_PER_SENDER + 1;
-  await Promise.all(Array.from({ length: count }, () => write(bob, trip, 'for the laptop')));
+  // One more than have a place on the phone.
+  const places = GROUP_RETRY_MAX_PER_SENDER;
+  await Promise.all(Array.from({ length: places + 1 }, () => write(bob, trip, 'for the laptop')));
   const waits = () => phone.thread(trip).filter(({ canSyncGroup }) => canSyncGroup).length;
-  await eventually(() => expect(waits()).toBe(count));
+  await eventually(() => expect(waits()).toBe(places));
   goOffline(phone);
   goOnline(phone);
   await phone.services.session!.gateway.waitForAuth(20_000);
   await new Promise((done) => setTimeout(done, 300));
-  expect(waits()).toBe(count);
+  expect(waits()).toBe(places);
 
   goOnline(laptop);
   await eventually(() => expect(texts(laptop, trip)).toContain('for the laptop'));

@@ -74,8 +74,8 @@ export function noteHearing(did: Did): void {
 export function noteArrived(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const { known, missing } = readCame(from);
   const isInGroup = isGroupDid(from);
-  // What is older than all that is known may have come long ago, and in a group before the user did.
-  const isOld = known.length ? former !== undefined && former < Math.min(...known) : isInGroup;
+  // What is older than all that is known may have come long ago.
+  const isOld = known.length > 0 && former !== undefined && former < Math.min(...known);
   const isGap = former !== undefined && !isOld && !known.includes(former);
   const others = missing.filter((one) => one !== id && one !== former);
   writeLocalJson(cameKey(from), {

@@ -43,5 +43,11 @@ export const moments = {
     newChannel: () => import('./channels/ChannelCreateModal').then((module) => module.ChannelCreateModal),
   },
   controls: ({ services }) => ({ moments: (event, arrival) => services.momentsActions.takeEvent(event, arrival) }),
+  backups: ({ services }) => ({
+    moments: {
+      pack: () => services.momentsStore.pack(),
+      takeIn: (packed, owner) => services.momentsStore.takeIn(packed, owner),
+    },
+  }),
   outbound: ({ services }) => ({ moments: { flush: () => services.momentsActions.flush() } }),
 } satisfies Feature;

@@ -88,7 +88,8 @@ export function createMomentsOutbox({ store, services, nextMessageId, ...queueDe
     /** Stored when this resolves: it leaves now or with a later connection. */
     async tell(event: Event): Promise<void> {
       const [conversationId] = event.to;
-      const id = nextMessageId();
+      // Two tabs may each tell something in the same millisecond.
+      const id = nextMessageId() + Math.random();
       if (conversationId) await queue.enqueue({ id, conversationId, ...event });
       if (event.isLast)
         await queue.update((jobs) => {

@@ -25,6 +25,8 @@ export type MomentsProfile = {
   /** The user's own photo, shown instead of the theme. */
   coverMedia?: MediaDescriptor;
   signature: string;
+  /** The own posts that the user deleted last: no backup brings them back. */
+  deleted?: readonly string[];
 };
 
 /** The newest posts and notices come first. */

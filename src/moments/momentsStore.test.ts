@@ -181,3 +181,26 @@ test('events change what their sender may change, once, at a time that can be tr
   await receive({ action: 'delete', postId: 'p', at: T }, CAL);
   expect(feed().notices.filter(({ postId }) => postId === 'p')).toEqual([]);
 });
+
+test('the own album goes to another device, before and after its account runs there, without what was deleted', async () => {
+  const old = openTab();
+  for (const text of ['one', 'two', 'three']) old.moments.createPost(draft(text));
+  await old.receive({ action: 'post', post: post('hers') });
+  old.moments.updateProfile({ signature: 'hello' });
+  const [packed, stale] = [JSON.stringify(old.moments.pack()), old.feed().posts.find(({ text }) => text === 'two')!];
+
+  const records = createSharedRecords();
+  const empty = messagingStore({ moments: emptyMoments, myIdentity: null });
+  createMomentsStore({ store: empty, now: () => now, records: records.openTab() }).takeIn(JSON.parse(packed), ME);
+  const phone = openTab(records);
+  expect([phone.texts(), phone.feed().profile.signature]).toEqual([['one', 'three', 'two'], 'hello']);
+
+  phone.moments.deletePost(stale);
+  phone.moments.createPost(draft('four'));
+  phone.moments.updateProfile({ signature: 'newer' });
+  phone.moments.takeIn(JSON.parse(packed), ME);
+  expect([phone.texts(), phone.feed().profile.signature]).toEqual([['four', 'one', 'three'], 'newer']);
+  // Another account of the same person.
+  phone.moments.takeIn(JSON.parse(packed), CAL);
+  expect(phone.texts()).toHaveLength(3);
+});

@@ -5,12 +5,14 @@
 import type { Store } from '../foundation/app';
 import { randomHex } from '../foundation/bytes';
 import { sameDid } from '../foundation/did';
+import { readFields, readList } from '../foundation/readers';
 import type { Did, MediaDescriptor } from '../foundation/records';
-import type { MomentComment, MomentPost } from '../protocol/moments';
+import { type MomentComment, type MomentPost, parseStoredMoment } from '../protocol/moments';
 import { maySee } from './audience';
 import {
   addComment,
   addPost,
+  all,
   type Feed,
   type FeedChange,
   findPost,
@@ -27,7 +29,7 @@ import { newestNotices, newestPosts } from './feedLimits';
 import { emptyMoments, type MomentsProfile } from './momentsState';
 import { newMomentId } from './newMomentId';
 import { type Receipt, remoteChange } from './remoteChange';
-import { createStoredFeed, type LocalRecords, localRecords } from './storedFeed';
+import { createStoredFeed, type LocalRecords, localRecords, MOST_DELETED, readProfile } from './storedFeed';
 
 /** Each write takes the whole list, so that all events of a moment share one. */
 const TOGETHER_MS = 100;
@@ -93,6 +95,13 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
   const apply = (change: FeedChange): boolean => begin(change) && save();
 
+  /** A field that is undefined goes. */
+  function updateProfile(patch: Partial<MomentsProfile>): void {
+    const profile = { ...stored.loadProfile(), ...patch };
+    stored.saveProfile(profile);
+    store.set('moments', (old) => ({ ...old, profile }));
+  }
+
   return {
     /** Reads what is stored, and follows the other tabs. The undo forgets it: the next account must not see it. */
     start(): () => void {
@@ -112,11 +121,31 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       };
     },
 
-    /** A field that is undefined goes. */
-    updateProfile(patch: Partial<MomentsProfile>): void {
-      const profile = { ...stored.loadProfile(), ...patch };
-      stored.saveProfile(profile);
-      store.set('moments', (old) => ({ ...old, profile }));
+    updateProfile,
+
+    /** The user's own album and its cover. */
+    pack: (): unknown => ({
+      posts: getState().posts.filter(({ authorDid }) => sameDid(authorDid, me())),
+      profile: getState().profile,
+    }),
+
+    /** Adds the own posts that are not here. Before the first start of their account they are only stored. */
+    takeIn(packed: unknown, owner: Did): void {
+      const { posts, profile } = readFields(packed) ?? {};
+      const [known, theirs] = [stored.loadProfile(), readProfile(profile)];
+      const deleted = [...new Set([...(theirs.deleted ?? []), ...(known.deleted ?? [])])].slice(-MOST_DELETED);
+      const next = { ...(stored.hasProfile() ? known : theirs), deleted };
+      const own = readList(posts, Number.POSITIVE_INFINITY, parseStoredMoment) ?? [];
+      const add = all(
+        ...own.filter(({ id, authorDid }) => sameDid(authorDid, owner) && !deleted.includes(id)).map(addPost),
+      );
+      if (me()) {
+        updateProfile(next);
+        apply(add);
+      } else {
+        stored.saveProfile(next);
+        stored.save(add(stored.load(owner)), owner, []);
+      }
     },
 
     /** Null when the device has no room for it. */
@@ -140,6 +169,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     /** Answers the post that was there. */
     deletePost(ref: PostRef): MomentPost | undefined {
       const post = findPost(getState().posts, ref);
+      if (sameDid(ref.authorDid, me()))
+        updateProfile({ deleted: [...(stored.loadProfile().deleted ?? []), ref.id].slice(-MOST_DELETED) });
       apply(removePost(ref));
       return post;
     },

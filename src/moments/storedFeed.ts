@@ -14,6 +14,7 @@ const PROFILE_KEY = 'halvex_moments_profile_v1';
 
 /** So many of the latest changes are known by their ids, in an entry of its own behind each list. */
 const MOST_CHANGES = 50;
+export const MOST_DELETED = 300;
 /** Of each attempt that storage refused. */
 const NEXT_ATTEMPT = 0.8;
 
@@ -61,6 +62,17 @@ function parseNotice(value: unknown): MomentNotice | null {
     previewImage: readMediaDescriptor(fields.previewImage) ?? undefined,
     createdAt: readWhole(fields.createdAt) ?? 0,
     read: readBoolean(fields.read) ?? false,
+  };
+}
+
+export function readProfile(stored: unknown): MomentsProfile {
+  const { profile } = emptyMoments;
+  const fields = readFields(stored);
+  return {
+    coverTheme: readOneOf(fields?.coverTheme, COVER_THEMES) ?? profile.coverTheme,
+    coverMedia: readMediaDescriptor(fields?.coverMedia) ?? undefined,
+    signature: readText(fields?.signature, 60) ?? profile.signature,
+    deleted: readList(fields?.deleted, MOST_DELETED, readText),
   };
 }
 
@@ -130,15 +142,8 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
       return kept && { posts: kept, notices };
     },
 
-    loadProfile(): MomentsProfile {
-      const { profile } = emptyMoments;
-      const fields = readFields(parse(read(PROFILE_KEY)));
-      return {
-        coverTheme: readOneOf(fields?.coverTheme, COVER_THEMES) ?? profile.coverTheme,
-        coverMedia: readMediaDescriptor(fields?.coverMedia) ?? undefined,
-        signature: readText(fields?.signature, 60) ?? profile.signature,
-      };
-    },
+    loadProfile: (): MomentsProfile => readProfile(parse(read(PROFILE_KEY))),
+    hasProfile: (): boolean => read(PROFILE_KEY) !== null,
     saveProfile: (profile: MomentsProfile): boolean => write(PROFILE_KEY, JSON.stringify(profile)),
   };
 }

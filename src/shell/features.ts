@@ -72,6 +72,7 @@ export const addRooms = (app: App): Rooms => ({
   thread: addedTo('thread', features, app),
   bodies: addedTo('bodies', features, app),
   chatMenu: addedTo('chatMenu', features, app),
+  backups: addedTo('backups', features, app),
 });
 
 type Union = (typeof list)[number];

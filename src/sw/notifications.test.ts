@@ -164,3 +164,11 @@ test('a tap reaches a page of the app, though the browser refuses to bring it to
   await worker.tap({ data: null, close }, '');
   expect(asked).toEqual([`/?source=pwa&chatWith=${encodeURIComponent(ANN)}`, '/?source=pwa&call=1', '/?source=pwa']);
 });
+
+test('a call is declined while it can ring, and an old notification declines nothing', async () => {
+  const told: FromWorker[] = [];
+  const { worker } = start({ windows: async () => [appWindow(told)] });
+  for (const age of [50_000, 20_000])
+    await worker.tap({ data: { isCall: true, dateOfArrival: Date.now() - age }, close: () => {} }, 'decline');
+  expect(told).toEqual([{ type: 'DECLINE_CALL', chatWith: '' }]);
+});

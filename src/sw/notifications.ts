@@ -10,7 +10,7 @@ import {
   type PushPayload,
 } from '../device/workerMessages';
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
-import { readFields, readText } from '../foundation/readers';
+import { readFields, readNumber, readText } from '../foundation/readers';
 import { notif } from '../foundation/texts/notif';
 import { buildNotificationCopy, type CopyInput, column, type NotificationCopy } from './buildNotificationCopy';
 import type { Contacts } from './contacts';
@@ -20,6 +20,8 @@ const WAKE_ID = /^[\w-]{1,128}$/;
 const MOST_SEEN = 120;
 /** A notification that waits for the sender's name to no end may never come. */
 const LOOKUP_MS = 3_000;
+/** After that nobody waits for an answer any more. */
+const CALL_RINGS_MS = 45_000;
 /** A busy page takes a moment to answer. */
 const ANSWER_MS = 2_000;
 const ICON = '/icon-192.png';
@@ -191,10 +193,12 @@ export function createNotifications(deps: NotificationsDeps) {
 
     async tap(notification: Pick<Notification, 'data' | 'close'>, action: string): Promise<void> {
       notification.close();
-      const { chatWith: did, threadId, isCall } = readFields(notification.data) ?? {};
+      const { chatWith: did, threadId, isCall, dateOfArrival } = readFields(notification.data) ?? {};
       const chatWith = readText(did) || readText(threadId) || '';
       if (isCall === true && action === 'decline') {
         await closeAll(isCallTag);
+        // What rings by now is another call.
+        if (Date.now() - (readNumber(dateOfArrival) ?? Date.now()) > CALL_RINGS_MS) return;
         return tellAll({ type: 'DECLINE_CALL', chatWith });
       }
       const open = (await windows()).find(isAppPage);

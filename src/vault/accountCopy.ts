@@ -44,7 +44,10 @@ const madeAtOf = (fields: Fields, people: People): number =>
 export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
 
 export type AccountCopyDeps = {
-  port: Pick<AccountPort, 'loadPeople' | 'restorePeople' | 'joinPeople' | 'settleRequests' | 'readPeople'>;
+  port: Pick<
+    AccountPort,
+    'loadPeople' | 'restorePeople' | 'joinPeople' | 'settleRequests' | 'takeProfile' | 'readPeople'
+  >;
   running(): RunningAccount | null;
   /**
    * Opens a copy that an older version made, with the password of that time. Null when nobody knows it at the moment; an empty
@@ -81,6 +84,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
       if (running()?.did !== did) return false;
       await port.restorePeople(people);
       removeLocal(PEOPLE_DUE_KEY);
+      dispatchWindowEvent('halvex:people:arrived');
       return true;
     });
 
@@ -114,6 +118,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
       if (!own || running()?.did !== did) return false;
       const people = copy.people ? port.joinPeople(copy.people, own) : own;
       port.settleRequests(people);
+      port.takeProfile(people);
       const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEWED_AFTER_MS;
       const isNews = !copy.people || isDue || linesOf(people) !== linesOf(copy.people);
       const madeAt = isInUse() ? sealingTime() : copy.madeAt;
@@ -153,6 +158,9 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   }
 
   return {
+    /** The latest attempt, whoever began it. */
+    latest: (): Promise<boolean> => last,
+
     /** Never fails. False when the gateway does not have everything: the next occasion tries again. */
     sync(): Promise<boolean> {
       last = last.then(run).catch((error) => {

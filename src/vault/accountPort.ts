@@ -13,6 +13,8 @@ export type AccountPort = {
   joinPeople(copy: People, own: People): People;
   /** Requests to be friends that the user has answered on another device, as `people` tell, wait no longer on this one. */
   settleRequests(people: People): void;
+  /** The own name and picture, where they were chosen later than the ones that this device has. */
+  takeProfile(people: People): void;
   /** Takes any value. */
   readPeople(value: unknown): People;
 };

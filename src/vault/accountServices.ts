@@ -37,8 +37,8 @@ export function createAccountServices(host: AccountHost): AccountServices {
   const accountVault = createAccountVault(host);
   const parts = {
     async hasRoomFor(bytes: number) {
-      const { usage } = await StorageQuota.estimate();
-      return bytes <= usage || StorageQuota.hasRoomFor(bytes - usage);
+      const freed = await StorageQuota.clearable();
+      return bytes <= freed || StorageQuota.hasRoomFor(bytes - freed);
     },
     ...host,
     accountVault,

@@ -1,9 +1,11 @@
 /** Whenever a page ends, its account and the people in it survive, and nothing of them lies open behind the gate. */
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
+import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
 import { blockPeer, saveBlocklist } from '../messaging/contacts/blocklist';
 import { readBackupPayload } from '../messaging/stored/backupStore';
+import { ProfileStore } from '../messaging/stored/profileStore';
 import { generate12Words } from './seedDerivation';
 import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
 
@@ -131,6 +133,43 @@ test('erasing everything, once begun, goes on after an end at any write', async 
     if (isOver) break;
     expect(writes).toBeLessThan(40);
   }
+});
+
+test('name and photo come along by every way, though the vault was locked when they were chosen', async () => {
+  const ann = await createAnn();
+  const avatarRef = { type: 'media_v1', cid: 'c', mime: 'image/jpeg', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
+  let page = await ann.device.start();
+  const rename = (nickname: string) => {
+    ProfileStore.save({ ...ProfileStore.load(), avatarRef, nickname, updatedAt: now() });
+    page.accountVault.rename(nickname);
+  };
+  rename('Ann Miller');
+  await page.online();
+  const mine = () => [ProfileStore.load().nickname, ProfileStore.load().avatarRef?.cid];
+
+  const phone = newDevice();
+  page = await phone.start();
+  const typed = { text: '', quorId: ann.quorId, nickname: '', password: 'first one', confirmPassword: 'first one' };
+  expect(await page.gateActions.restore(typed)).toHaveProperty('data');
+  page.enter();
+  // Friends hear nothing before that.
+  expect(arePeopleDue()).toBe(true);
+  await page.online();
+  expect([mine(), arePeopleDue()]).toEqual([['Ann Miller', 'c'], false]);
+  rename('Ann Smith');
+  await page.online();
+  await page.signOut();
+  await page.unlock('first one');
+  expect(mine()).toEqual(['Ann Smith', 'c']);
+
+  page = await ann.device.start();
+  await page.online();
+  expect(mine()).toEqual(['Ann Smith', 'c']);
+  page = await newDevice().start();
+  await byWords(page, ann, 'another');
+  page.enter();
+  await page.online();
+  expect(mine()).toEqual(['Ann Smith', 'c']);
 });
 
 test('an account arrives with its chats, or says that they are missing, after an end at any write; the next try brings them', async () => {

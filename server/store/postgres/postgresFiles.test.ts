@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { createDatabase } from '../../testing/postgres';
 import { createPostgresFiles } from './postgresFiles';
@@ -31,4 +32,20 @@ test('what a gateway that ended left half written is swept away, and nothing els
   goOn();
   await expect(unfinished).rejects.toThrow();
   expect([await piecesLeft(), await files.list('a')]).toEqual([1, ['1']]);
+});
+
+test('people who download leave the connections to the mail of others', async () => {
+  const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
+  onTestFinished(store.close);
+  let [busy, most] = [0, 0];
+  const query: typeof store.query = async (sql, ...values) => {
+    most = Math.max(most, ++busy);
+    return store.query(sql, ...values).finally(() => busy--) as never;
+  };
+  const files = createPostgresFiles({ store: { ...store, query }, clock: { now: () => 0, earliest: () => 0 } });
+  await files.write([Buffer.alloc(1_500_000, 'x')], () => 'a/1');
+  const file = (await files.find('a/1'))!;
+  const sizes = Array.from({ length: 30 }, async () => (await Readable.from(file.read()).toArray()).join('').length);
+  expect(new Set(await Promise.all(sizes))).toEqual(new Set([1_500_000]));
+  expect(most).toBeLessThan(4);
 });

@@ -1,5 +1,6 @@
 /** Files in pieces: none is ever in memory as a whole, and one that was never finished is nobody's. */
 import { randomBytes } from 'node:crypto';
+import { createQueues } from '../../../src/foundation/queues';
 import type { Clock } from '../../clock';
 import type { Files } from '../files';
 import { one, type Store } from '../store';
@@ -7,6 +8,8 @@ import { LAZILY } from './postgresStore';
 
 /** The largest upload is one. */
 export const PIECE_BYTES = 1024 * 1024;
+/** Each takes one of the few connections to the database, on which all mail travels, too. */
+const MOST_READ_AT_ONCE = 2;
 /** No request lasts so long. */
 const UNFINISHED_MS = 3_600_000;
 
@@ -32,16 +35,23 @@ export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
 type Deps = { store: Pick<Store, 'query' | 'alone'>; clock: Pick<Clock, 'now' | 'earliest'> };
 
 export function createPostgresFiles({ store: { query, alone }, clock }: Deps): Files & { sweep(): Promise<unknown> } {
-  async function* read(id: string, size: number) {
-    for (let n = 0; n * PIECE_BYTES < size; n++) {
+  const inTurn = createQueues();
+  let reads = 0;
+  const readPiece = (id: string, n: number) =>
+    inTurn(String(reads++ % MOST_READ_AT_ONCE), () =>
       // In its own form bytes cost the driver twice the time.
-      const piece = await one(
+      one(
         query<{ text: string }>(
           "SELECT encode(bytes, 'base64') AS text FROM pieces WHERE content = ? AND n = ?",
           id,
           n,
         ),
-      );
+      ),
+    );
+
+  async function* read(id: string, size: number) {
+    for (let n = 0; n * PIECE_BYTES < size; n++) {
+      const piece = await readPiece(id, n);
       if (!piece) throw new Error('the file was removed while somebody read it');
       yield Buffer.from(piece.text, 'base64');
     }

@@ -3,6 +3,7 @@ import { type FormEvent, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices, useStore } from '../../foundation/app';
 import { chooseFile } from '../../foundation/chooseFile';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, EmptyState, PasswordField, useCloseLayer } from '../../ui';
 import type { Added } from './applyRestoredHistory';
@@ -48,7 +49,7 @@ export function ArchiveImport() {
       else setAdded(answer);
     } catch (error) {
       console.error('[VaultArchive] not restored', error);
-      setNotice(failed('vaultArchive.wrongPassword'));
+      setNotice({ tone: 'danger', text: errorMessageFor(error, 'backup.restoreFail') });
     }
     setBusy(false);
   }

@@ -110,12 +110,14 @@ test('strangers stay strangers, friends of the backup are friends, and what is o
 });
 
 test('before the first session of an account, everything goes into the stores', async () => {
-  const before = await backupDevice([person(BEA, 'Bea')], [message(T, 'one')]);
+  const before = await backupDevice([person(BEA, 'Bea')], [message(T, 'one', { isUnread: true })]);
+  before.store.set('drafts', { [BEA]: 'I was about to say' });
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice([], [], false);
   expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 1, contacts: 1 });
   expect(await phone.stores.loadContacts()).toMatchObject([{ did: BEA, name: 'Bea' }]);
-  expect(await phone.stores.loadConversations()).toMatchObject({ [BEA]: [{ id: T, text: 'one' }] });
+  expect(await phone.stores.loadConversations()).toMatchObject({ [BEA]: [{ id: T, text: 'one', isUnread: true }] });
+  expect(await phone.stores.loadDrafts()).toEqual({ [BEA]: 'I was about to say' });
 });
 
 test('what has no room on the device is taken back, and later messages are stored as ever', async () => {

@@ -15,6 +15,7 @@ import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { placeMessages } from '../../messaging/placeMessages';
 import { countMessages } from '../../messaging/stored/backupStore';
+import type { Drafts } from '../../messaging/stored/historyStore';
 import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
@@ -25,6 +26,7 @@ export type RestoreApp = {
   services: Pick<
     Services,
     | 'contactStore'
+    | 'features'
     | 'groupLogs'
     | 'historyStore'
     | 'overlays'
@@ -57,7 +59,7 @@ export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
     // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
     // friends give way to whatever it says of them.
     writeLocal(PEOPLE_DUE_KEY, '1');
-    await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {} });
+    await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {}, self: [] });
   }
   const known = (await contactStore.loadKnown())?.contacts ?? [];
   const deleted = new Set(known.flatMap(({ did, isDeleted }) => (isDeleted ? [did] : [])));
@@ -112,7 +114,7 @@ async function addDeleted(app: RestoreApp, deleted: Conversations): Promise<numb
 }
 
 /** Thread by thread, so that the page can draw in between. */
-async function addMessages({ store, services }: RestoreApp, conversations: Conversations) {
+async function addMessages({ store, services }: RestoreApp, conversations: Conversations, drafts: Drafts = {}) {
   const { historyStore, stateSaver } = services;
   const isRunning = store.get().storedStateLoaded;
   let stored = isRunning ? {} : await historyStore.loadConversations();
@@ -129,6 +131,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
     else stored = place(stored);
     await letDraw();
   }
+  if (isRunning) store.set('drafts', (now) => ({ ...drafts, ...now }));
   if (isRunning)
     await stateSaver.saveOrFail().catch(async (error) => {
       // What has no room here would keep everything that comes later from being stored.
@@ -138,6 +141,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
     });
   else {
     await historyStore.saveConversations(stored);
+    await historyStore.saveDrafts({ ...drafts, ...(await historyStore.loadDrafts()) });
     // The session that begins next reads everything anew.
     historyStore.forget();
   }
@@ -167,7 +171,9 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   const { added: contacts, deleted: gone } = await addPeople(app, others);
   const threads = Object.entries(conversations).filter(([did]) => !gone.has(did));
   const { kept, deleted } = split(app, Object.fromEntries(threads));
-  let messages = await addMessages(app, kept);
+  let messages = await addMessages(app, kept, history.drafts);
+  for (const [name, carried] of Object.entries(app.services.features.backups))
+    if (name in history.features) carried.takeIn(history.features[name], me || history.did);
   if (isRunning) messages += await addDeleted(app, deleted);
   if (!app.store.get().storedStateLoaded) {
     await app.services.groupLogs.arrive(history.groups);

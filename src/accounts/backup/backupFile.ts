@@ -4,7 +4,7 @@ import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { parseFields } from '../../foundation/readers';
 import { saveFile } from '../../foundation/saveFile';
-import { type BackupMeta, setBackupMeta } from '../../messaging/stored/backupMeta';
+import { type BackupMeta, noteOtherFile, setBackupMeta } from '../../messaging/stored/backupMeta';
 import { buildBackupPayload, countMessages } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
 import { historyJson } from './historyJson';
@@ -36,16 +36,17 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   await letDraw();
   if (!(await saveFile(name, 'application/json', await textBlob(JSON.stringify(backup, null, 2))))) return null;
   checkAccount();
-  return noteFile(backup.item_count, sizeBytes);
-}
-
-/** The history lies in a file now. */
-export async function noteFile(itemCount: number, sizeBytes: number): Promise<BackupMeta> {
-  const meta = { lastRunAt: Date.now(), itemCount, sizeBytes };
+  const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes };
   // The file is safe, even where there is no room to note that.
   await setBackupMeta(meta).catch(() => undefined);
   noteBackup();
   return meta;
+}
+
+/** The history lies in a file that is no chat backup. */
+export async function noteArchive(): Promise<void> {
+  await noteOtherFile(Date.now()).catch(() => undefined);
+  noteBackup();
 }
 
 /** Reads what `sealHistory` made. Nothing is written unless it opens, and is this account's where `ownOnly` asks for that. */

@@ -86,7 +86,8 @@ export function createCloudBackupService(
 
   async function assemble(): Promise<CloudBackupPayload> {
     const { did, nickname } = me();
-    const { contacts, conversations, groups } = await loadHistory(app);
+    const { verifiedPeers: _, ...history } = await loadHistory(app);
+    const { contacts, conversations } = history;
     const meta = {
       messageCount: countMessages(conversations),
       contactCount: contacts.length,
@@ -98,9 +99,7 @@ export function createCloudBackupService(
       did,
       timestamp: now(),
       nickname,
-      conversations,
-      contacts,
-      groups,
+      ...history,
       meta,
     };
   }

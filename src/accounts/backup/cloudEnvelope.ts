@@ -22,6 +22,8 @@ export type CloudBackupPayload = {
   conversations: Conversations;
   contacts: readonly Contact[];
   groups: readonly GroupRecord[];
+  drafts?: Readonly<Record<Did, string>>;
+  features?: Readonly<Record<string, unknown>>;
   meta: { messageCount: number; contactCount: number; platform: string };
 };
 

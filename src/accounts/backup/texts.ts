@@ -105,7 +105,7 @@ export const backupTexts = {
     'The backup holds them. They stayed away because you deleted them on this device since.',
   ],
   deletedBack: ['恢复', 'Bring back'],
-  deletedStay: ['不恢复', 'Leave them out'],
+  deletedStay: ['不恢复', 'Leave out'],
   notSaved: ['备份没有保存', 'The backup was not saved'],
 } satisfies Rows;
 

@@ -3,7 +3,7 @@ import { sha256HexAsync } from '../../foundation/bytes';
 import { type Fields, parseFields, readFields, readNumber } from '../../foundation/readers';
 import { saveFile } from '../../foundation/saveFile';
 import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
-import { type FileApp, restoreBackup, sealHistory } from './backupFile';
+import { type FileApp, noteArchive, restoreBackup, sealHistory } from './backupFile';
 import { textBlob } from './largeTexts';
 
 export type VaultArchiveStats = { contactsCount: number; conversationsCount: number; messagesCount: number };
@@ -32,7 +32,9 @@ export async function exportVault(app: FileApp, passphrase: string): Promise<boo
   };
   const day = new Date().toISOString().slice(0, 10).replaceAll('-', '');
   const name = `Halvex_${app.store.get().myIdentity?.nickname || 'Vault'}_${day}.hvvault`;
-  return saveFile(name, 'application/json', await textBlob(JSON.stringify(archive, null, 2)));
+  const isSaved = await saveFile(name, 'application/json', await textBlob(JSON.stringify(archive, null, 2)));
+  if (isSaved) await noteArchive();
+  return isSaved;
 }
 
 export type VaultArchiveInspection = {

@@ -27,6 +27,8 @@ export type QuorSyncPayload = {
   groups: readonly GroupRecord[];
   conversations: Conversations;
   verifiedPeers: Readonly<Record<Did, VerifiedPeer>>;
+  drafts: Readonly<Record<Did, string>>;
+  features: Readonly<Record<string, unknown>>;
   exportedAt: number;
   /** What else hangs on the account. Older versions know none of it. */
   account?: MovingAccount;
@@ -46,12 +48,12 @@ export type QuorSyncChunk = { index: number; total: number; chunkBase64: string;
 
 type PackingApp = {
   store: Store;
-  services: Parameters<typeof describeAccount>[0]['services'];
+  services: Parameters<typeof describeAccount>[0]['services'] & Pick<Services, 'features'>;
 };
 
 /** `secret` is the phrase, or the private key of an account without one. */
 export async function packFullMigrationBundle(app: PackingApp, nickname: string, secret: string) {
-  const { contacts, conversations, groups, verifiedPeers } = await loadHistory(app);
+  const { contacts, verifiedPeers, conversations, ...history } = await loadHistory(app);
   const { mnemonic, ...account } = await describeAccount(app, secret);
   const payload: QuorSyncPayload = {
     version: BUNDLE_VERSION,
@@ -62,7 +64,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
       legacyKeyHex: isPrivateKey(secret) ? secret : undefined,
     },
     contacts: contacts.filter(({ isAi }) => !isAi),
-    groups,
+    ...history,
     conversations,
     verifiedPeers,
     exportedAt: Date.now(),
@@ -75,7 +77,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
     totalChunks: chunks.length,
     totalContacts: payload.contacts.length,
     totalMessages: countMessages(conversations),
-    totalSenderKeys: groups.length,
+    totalSenderKeys: history.groups.length,
     checksum: await sha256HexAsync(bytes),
   };
   return { metaOffer, chunks, rawByteLength: bytes.length };
@@ -162,8 +164,10 @@ export async function applyRestoration(
 ): Promise<Restoration | null> {
   const { identity, verifiedPeers: verified_peers } = bundle;
   const nickname = readTrimmed(identity.nickname, 100);
-  const history = await readHistory({ ...bundle, nickname, verified_peers });
   const secret = readTrimmed(identity.mnemonic, 400) || readTrimmed(identity.legacyKeyHex, 200);
+  const { readSecret } = await import('../../vault/readSecret');
+  const did = (await readSecret(secret ?? ''))?.did;
+  const history = await readHistory({ ...bundle, did, nickname, verified_peers });
   if (!history || !secret) throw new Error('Invalid QuorSync payload structure');
   const quorId = readTrimmed(identity.quorId, 100) || nickname || '';
   const installed = await installAccount({ secret, quorId, nickname, password, history });

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { checksum32, fromBase64, sha256Hex, toBase64, utf8 } from '../../foundation/bytes';
 import type { ArrivingAccount } from '../../vault/installAccount';
+import { readSecret } from '../../vault/readSecret';
 import { applyRestoration, assembleChunks, cutIntoChunks, SYNC_BUNDLE_CHUNK_BYTES } from './QuorSyncBundle';
 
 const payload = (fields: object = {}) => ({ version: 'v1', identity: { quorId: 'ada_l', nickname: 'Ada' }, ...fields });
@@ -42,12 +43,14 @@ test('whatever is not what was sent is refused', async () => {
   }
 });
 
+const WORDS = 'test test test test test test test test test test test junk';
+
 test('what arrives is installed as it was, and counted without groups and strangers', async () => {
   const did = (digits: string) => `did:quor:${digits.repeat(16)}`;
   const group = 'did:quor:group:trip';
   const row = { id: 1, sender: 'Ben', senderDid: did('b1'), text: 'hello', time: '12:00', isSelf: false };
   const bundle = payload({
-    identity: { mnemonic: 'twelve words', quorId: 'ada_l', nickname: 'Ada' },
+    identity: { mnemonic: WORDS, quorId: 'ada_l', nickname: 'Ada' },
     contacts: [
       { did: did('b1'), name: 'Ben' },
       { did: did('c1'), name: 'Somebody', unconfirmed: true },
@@ -72,11 +75,16 @@ test('what arrives is installed as it was, and counted without groups and strang
     quorId: 'ada_l',
   });
   expect(installAccount.mock.calls[0]![0]).toMatchObject({
-    secret: 'twelve words',
+    secret: WORDS,
     quorId: 'ada_l',
     nickname: 'Ada',
     password: 'paper boat',
-    history: { contacts: [{ name: 'Ben' }, { unconfirmed: true }, { isGroup: true }], account: { avatarEmoji: '🦊' } },
+    // Whose it is says only the secret.
+    history: {
+      did: (await readSecret(WORDS))!.did,
+      contacts: [{ name: 'Ben' }, { unconfirmed: true }, { isGroup: true }],
+      account: { avatarEmoji: '🦊' },
+    },
   });
   installAccount.mockResolvedValueOnce(null as never);
   expect(await applyRestoration({ installAccount }, arrived, 'paper boat')).toBeNull();

@@ -26,6 +26,11 @@ export function ProfileSetupForm({ submitLabel, onSaved }: { submitLabel: string
   const [isBusy, setBusy] = useState(false);
   const nickname = typed.trim();
 
+  function choosePhoto(next: File | undefined) {
+    setPhoto(next);
+    setError('');
+  }
+
   async function save() {
     if (isBusy) return;
     if (!nickname) return setError(t('onboarding.profileNickRequired'));
@@ -44,7 +49,12 @@ export function ProfileSetupForm({ submitLabel, onSaved }: { submitLabel: string
 
   return (
     <>
-      <PhotoField name={nickname || displayNickname(initialNickname)} photo={photo} onChange={setPhoto} />
+      <PhotoField name={nickname || displayNickname(initialNickname)} photo={photo} onChange={choosePhoto} />
+      {photo && (
+        <button type="button" className={styles.restore} onClick={() => choosePhoto(undefined)}>
+          {t('onboarding.profileNoPhoto')}
+        </button>
+      )}
       <TextField
         label={t('profile.nickname')}
         placeholder={t('onboarding.profileNickPh')}
@@ -120,6 +130,7 @@ function PhotoField({ name, photo, onChange }: PhotoFieldProps) {
 function usePreview(photo: File | undefined): string | undefined {
   const [address, setAddress] = useState<string>();
   useEffect(() => {
+    setAddress(undefined);
     if (!photo) return;
     const made = URL.createObjectURL(photo);
     setAddress(made);

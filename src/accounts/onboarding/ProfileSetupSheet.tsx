@@ -1,5 +1,8 @@
 import { UserRound } from 'lucide-react';
+import { useEffect } from 'react';
+import { isDefaultNickname } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
+import { PROFILE_KEY, ProfileStore } from '../../messaging/stored/profileStore';
 import { Dialog } from '../../ui';
 import styles from './onboarding.module.css';
 import { ProfileSetupForm } from './ProfileSetupForm';
@@ -7,6 +10,14 @@ import { ProfileSetupForm } from './ProfileSetupForm';
 /** Asks whoever still goes by the name that the system gave them. It stays until they have one of their own. */
 export function ProfileSetupSheet({ onClose }: { onClose(): void }) {
   const t = useT();
+  // In another tab they may have one by now.
+  useEffect(() => {
+    const look = ({ key }: StorageEvent) => {
+      if (key === PROFILE_KEY && !isDefaultNickname(ProfileStore.load().nickname ?? '')) onClose();
+    };
+    addEventListener('storage', look);
+    return () => removeEventListener('storage', look);
+  }, [onClose]);
   return (
     <Dialog
       head={<UserRound className={styles.icon} size={30} aria-hidden="true" />}

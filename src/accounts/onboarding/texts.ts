@@ -21,6 +21,7 @@ export const onboardingTexts = {
   ],
   profileNickPh: ['例如：小明', 'e.g. Alex'],
   profileAvatarHint: ['点击上传头像（可选）', 'Tap to upload a photo (optional)'],
+  profileNoPhoto: ['不用这张照片', 'Go on without this photo'],
   profileContinue: ['保存并继续', 'Save and continue'],
   profileSave: ['保存', 'Save'],
   profileNickDefault: ['请取一个自己的昵称，不要用系统默认的', 'Pick your own nickname — not the system default'],

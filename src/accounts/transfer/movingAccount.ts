@@ -36,6 +36,7 @@ export async function describeAccount(app: OldDevice, secret: string): Promise<M
     avatarRef,
     blocked: people?.blocked,
     requests: people?.requests,
+    self: people?.self,
   };
 }
 
@@ -47,8 +48,9 @@ export async function passwordForThisDevice({
 }: Pick<Services, 'accountVault' | 'overlays' | 'toast'>): Promise<string | null> {
   const known = accountVault.openPassword();
   if (known !== null) return known;
-  const chosen = await overlays.prompt({ title: translate('vault.setVaultPassword'), masked: true, hint: guessHint });
-  if (chosen === null || !isTooShort(chosen)) return chosen;
-  toast(translate('account.passphraseMin6'));
-  return null;
+  for (;;) {
+    const chosen = await overlays.prompt({ title: translate('vault.setVaultPassword'), masked: true, hint: guessHint });
+    if (chosen === null || !isTooShort(chosen)) return chosen;
+    toast(translate('vault.pwdTooShort'));
+  }
 }

@@ -44,6 +44,7 @@ function openDevice({ agrees = true, saves = true, did = ME } = {}) {
   store.set('myIdentity', (me) => me && { ...me, did });
   const services = {
     session: { crypto },
+    features: { backups: {} },
     accountVault: {
       hasVault: () => true,
       getVaultHints: () => ({ quorId: 'tmp_one' }),

@@ -16,7 +16,7 @@ import { parsePayload } from '../../vault/AccountMigration';
 import type { ArrivingAccount } from '../../vault/installAccount';
 import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '../../vault/migrationLink';
 import { isTooShort } from '../../vault/passwordBox';
-import { noteFile, sealHistory } from '../backup/backupFile';
+import { noteArchive, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
 import { readHistory } from '../backup/readHistory';
 import { resolveQuorId } from '../resolveQuorId';
@@ -219,7 +219,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
         if (!(await save(devicePackName(me.did, includeHistory), 'application/json', content)))
           return { notice: translate('account.notSaved') };
         Haptics.medium();
-        if (includeHistory) await noteFile(history.item_count, content.size);
+        if (includeHistory) await noteArchive();
         const kept = includeHistory ? 'account.exportedSocialWithHistory' : 'account.exportedSocialNoHistory';
         return {
           notice: translate('account.exportedSocial', { code: didShortCode(me.did), history: translate(kept) }),

@@ -34,9 +34,9 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
     start: (): (() => void) =>
       watch(
         store,
-        ({ contacts }) => contacts,
+        ({ contacts, isCryptoLeader }) => (isCryptoLeader ? contacts : null),
         (contacts) => {
-          if (!store.get().isCryptoLeader) return;
+          if (!contacts) return;
           for (const { id, timer } of store.get().groups) {
             const { expireAfterSec: seconds = 0, expireSetAt: setAt = 0 } = findContact(contacts, id) ?? {};
             if (setAt > (timer?.setAt ?? 0)) void services.groupLogs.learn(id, { timer: { seconds, setAt } });

@@ -5,14 +5,15 @@
 import type { App } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
+import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 
-/** On one connection. */
-const MOST_IN_VAIN = 20;
+/** On one connection. Letters of one person are taken one after the other, so each question may hold up the next. */
+const MOST_IN_VAIN = { friend: 20, stranger: 4 };
 
 /** `isSettled`: there is nothing to ask, or no longer. `ask` tells whether it brought anything. */
 type Question = { isSettled(): boolean; ask(): Promise<boolean> };
 
-export function createHearsay({ services }: Pick<App, 'services'>) {
+export function createHearsay({ store, services }: App) {
   const inVain = new Map<Did, number>();
   const underWay = new Map<GroupId, Promise<unknown>>();
   const count = (did: Did, more: number) => void inVain.set(did, (inVain.get(did) ?? 0) + more);
@@ -25,7 +26,8 @@ export function createHearsay({ services }: Pick<App, 'services'>) {
       await underWay.get(id);
       if (isSettled()) return;
     }
-    if ((inVain.get(did) ?? 0) >= MOST_IN_VAIN) return;
+    const most = MOST_IN_VAIN[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
+    if ((inVain.get(did) ?? 0) >= most) return;
     count(did, 1);
     const asked = ask();
     underWay.set(id, asked);

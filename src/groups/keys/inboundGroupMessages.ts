@@ -158,8 +158,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
         if (opened === 'repeat') return {};
         if (typeof opened === 'string') {
           if (!services.otherDevice.isKnown()) return { isStored: late.keep(sk, inGroup, opened) };
-          const isKept = await late.keeps(sk, inGroup);
-          return { isStored: isKept ? undefined : late.keep(sk, inGroup, opened), isRead: false };
+          const takesPlace = await late.takesPlace(sk, inGroup);
+          return { isStored: takesPlace ? late.keep(sk, inGroup, opened) : undefined, isRead: false };
         }
         if (late.isAhead(opened.text, senderDid, groupId))
           return { isStored: late.keepAhead(sk, inGroup, opened.text) };

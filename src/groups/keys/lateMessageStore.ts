@@ -22,6 +22,8 @@ export type GroupRetryEntry = {
   receivedAt: number;
   /** When it reached this device, perhaps weeks later: only from then on its key can come. */
   arrivedAt?: number;
+  /** By which the gateway knows it, where it stays there as well. */
+  deliveryId?: string;
   fromMe: boolean;
   /** Opened already, and about a message that waits for its key. */
   text?: string;
@@ -40,6 +42,7 @@ function readEntry(value: unknown): GroupRetryEntry | null {
     msgLocalId,
     receivedAt,
     arrivedAt: readNumber(fields?.arrivedAt),
+    deliveryId: readText(fields?.deliveryId),
     fromMe: readBoolean(fields?.fromMe) ?? false,
     text: readText(fields?.text),
     isGivenUp: fields?.isGivenUp === true || undefined,

@@ -18,7 +18,7 @@ import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/contr
 import { skRequestPayload } from '../../protocol/groups/groupPayloads';
 import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
-import { createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
+import { createLateMessageStore, GROUP_RETRY_MAX_PER_SENDER, type GroupRetryEntry } from './lateMessageStore';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
@@ -28,6 +28,8 @@ import type { PayloadOutbox } from './payloadOutbox';
 const ASK_AFTER_MS = 3_000;
 const ASK_AFTER_MS_PER_MEMBER = 200;
 const MOST_DELAYS = 20;
+/** Several keys often come together. */
+const FETCH_AFTER_MS = 3_000;
 /** Of one member. The next ones are asked for when these come. */
 const MOST_ASKED = 20;
 
@@ -49,33 +51,35 @@ export function createLateMessages(
   const asked = new Set<string>();
   /** When the last key came for a group by itself. */
   const cameAt = new Map<GroupId, number>();
-  /** Which keys of a member have not come, and whether they were asked for yet. */
-  const missing = new Map<string, Map<string, boolean>>();
-  const missingOf = (groupId: GroupId, senderDid: Did): Map<string, boolean> => {
+  /** Which keys of a member have not come, and whether they were asked for any: then what comes of them is an answer. */
+  const missing = new Map<string, { keys: Set<string>; wasAsked: boolean }>();
+  function missingOf(groupId: GroupId, senderDid: Did) {
     const name = `${groupId} ${senderDid}`;
-    const keys = missing.get(name) ?? new Map();
-    missing.set(name, keys);
-    return keys;
-  };
-  /** Messages that have a row, by their ids: only the newest of a sender wait here, while all may stay at the gateway. */
-  const kept = new Set<string>();
+    const found = missing.get(name) ?? { keys: new Set(), wasAsked: false };
+    missing.set(name, found);
+    return found;
+  }
+  /** Members of whose texts more wait at the gateway than here. */
+  const overfull = new Set<string>();
+  let fetching: ReturnType<typeof setTimeout> | undefined;
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
 
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
-    const [chainId, message, keys] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
+    const [chainId, message, theirs] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
+    const { keys } = theirs;
     if (!services.otherDevice.isOurs()) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
     if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
     asked.add(message);
     if (keys.has(chainId)) return;
-    keys.set(chainId, false);
+    keys.add(chainId);
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     const askUnlessBusy = (delays: number) => {
       if (!keys.has(chainId)) return;
       const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
       if (isBusy && delays) return void setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
-      keys.set(chainId, true);
+      theirs.wasAsked = true;
       void payloads.tell(senderDid, skRequestPayload(groupId, more));
     };
     setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
@@ -98,8 +102,8 @@ export function createLateMessages(
   }
 
   const entryOf = (sk: GroupCiphertext, arrival: Arrival, msgLocalId = nextMessageId()): GroupRetryEntry => {
-    const { senderDid, relayedAt: receivedAt, fromMe } = arrival;
-    return { senderDid, sk, msgLocalId, receivedAt, arrivedAt: now(), fromMe };
+    const { senderDid, relayedAt: receivedAt, fromMe, delivery } = arrival;
+    return { senderDid, sk, msgLocalId, receivedAt, arrivedAt: now(), deliveryId: delivery.delivery_id, fromMe };
   };
 
   const changeRow = (groupId: GroupId, id: MessageId, change: (row: ChatMessage) => ChatMessage[]) =>
@@ -122,14 +126,26 @@ export function createLateMessages(
     await take(opened.text, { delivery, senderDid, threadDid: groupId, relayedAt, fromMe });
   }
 
+  /** There is room again for what had to wait at the gateway, which brings it with the next login. */
+  function fetchRest(groupId: GroupId, settled: readonly GroupRetryEntry[]) {
+    if (!settled.some(({ senderDid }) => overfull.delete(`${groupId} ${senderDid}`))) return;
+    clearTimeout(fetching);
+    fetching = setTimeout(() => {
+      if (services.session?.gateway.isReady()) services.session.gateway.forceReconnect();
+    }, FETCH_AFTER_MS);
+  }
+
   /** First their rows are stored, then they wait no longer, then nobody need keep their texts. */
   function finish(groupId: GroupId, entries: readonly GroupRetryEntry[]) {
     const ids = entries.map(({ msgLocalId }) => msgLocalId);
     if (!ids.length) return;
     for (const id of ids) settling.add(id);
+    const isRead = (entry: GroupRetryEntry) => !waiting.isExpired(entry);
     services.stateSaver.onSaved(async () => {
+      services.session?.gateway.confirmSaved(entries.filter(isRead).flatMap(({ deliveryId }) => deliveryId ?? []));
       await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
+      fetchRest(groupId, entries);
       await services.session?.crypto.confirmSaved(entries.map(({ sk }) => String(sk.id)));
     });
   }
@@ -163,12 +179,21 @@ export function createLateMessages(
       const entry = entryOf(sk, arrival, row?.id);
       const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
       ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS + members * ASK_AFTER_MS_PER_MEMBER : 0);
-      return waiting.enqueue(groupId, entry).then(() => void kept.add(String(sk.id)));
+      return waiting.enqueue(groupId, entry);
     },
 
-    /** It comes again with each login while another device may want it, also after this one has given it up. */
-    keeps: async (sk: GroupCiphertext, { threadDid: groupId }: Arrival): Promise<boolean> =>
-      kept.has(String(sk.id)) || (await waiting.list(groupId)).some((entry) => entry.sk.id === sk.id),
+    /**
+     * Whether something takes a place here that stays at the gateway as well, for another device. It comes again with each login, also
+     * after this one has given it up. Of each sender only so many have a place.
+     */
+    async takesPlace(sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> {
+      const entries = await waiting.list(groupId);
+      if (entries.some((entry) => entry.sk.id === sk.id)) return false;
+      const isFull =
+        entries.filter((entry) => sameDid(entry.senderDid, senderDid)).length >= GROUP_RETRY_MAX_PER_SENDER;
+      if (isFull) overfull.add(`${groupId} ${senderDid}`);
+      return !isFull;
+    },
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
@@ -196,13 +221,14 @@ export function createLateMessages(
 
     groupIds: waiting.listGroupIdsWithPending,
     answered(groupId: GroupId, senderDid: Did, chainId: string): void {
-      const keys = missingOf(groupId, senderDid);
-      if (!keys.get(chainId)) cameAt.set(groupId, performance.now());
+      const { keys, wasAsked } = missingOf(groupId, senderDid);
+      if (!wasAsked) cameAt.set(groupId, performance.now());
       keys.delete(chainId);
     },
     beginAnew(): void {
       asked.clear();
-      for (const keys of missing.values()) keys.clear();
+      for (const { keys } of missing.values()) keys.clear();
+      missing.clear();
     },
   };
 }

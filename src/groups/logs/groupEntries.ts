@@ -62,7 +62,8 @@ export function createGroupEntries({ store, kv }: Pick<GroupDeps, 'store' | 'kv'
       for (const value of stored.values()) {
         const entry = readEntry(value);
         const record = entry && shownRecord(entry, me);
-        if (entry) entries.set(entry.id, entry);
+        // What was looked up when the page ended is looked up again with the next word of it.
+        if (entry && !entry.isHidden) entries.set(entry.id, entry);
         if (record) records.push(record);
       }
       store.set('groups', records);

@@ -1,6 +1,9 @@
 /** What the account vault needs of the people whom the user knows, the profile and the directory of handles. */
 import type { Services, Store } from '../../foundation/app';
+import type { People } from '../../foundation/records';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import type { AccountPort } from '../../vault/accountPort';
+import { joinOwnProfile } from '../stored/profileStore';
 import { storedBlocklist } from './blocklist';
 import { awaitsAnswer, removeFriendRequest, storedRequests } from './friendRequests';
 import { confirmContact } from './isConfirmedPeer';
@@ -17,12 +20,34 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
   async function loadPeople() {
     if (store.get().storedStateLoaded) await services.stateSaver.save();
     const known = await services.contactStore.loadKnown();
-    return known && readPeople({ ...known, blocked: storedBlocklist.loadAll(), requests: storedRequests.loadAll() });
+    return (
+      known &&
+      readPeople({
+        ...known,
+        blocked: storedBlocklist.loadAll(),
+        requests: storedRequests.loadAll(),
+        self: [services.profileStore.load()],
+      })
+    );
   }
+  function takeProfile({ self: [profile] }: People) {
+    const known = services.profileStore.load();
+    const next = { ...known, ...joinOwnProfile(profile ?? {}, known) };
+    if (JSON.stringify(next) === JSON.stringify(known)) return;
+    services.profileStore.save(next);
+    const { nickname, avatarRef } = next;
+    if (nickname) store.set('myIdentity', (me) => me && { ...me, nickname });
+    if (avatarRef && store.get().storedStateLoaded) store.set('myAvatarPhoto', avatarRef);
+    dispatchWindowEvent('halvex:profile:arrived');
+  }
+
   return {
+    takeProfile,
     registerQuorId: (quorId, did, nickname) => services.quorIdService.registerQuorId(quorId, did, nickname),
     saveProfile({ nickname, avatarEmoji, avatarRef }) {
       const known = services.profileStore.load();
+      // It came with the people, and says when it was chosen.
+      if (known.updatedAt) return;
       services.profileStore.save({
         nickname,
         avatarEmoji: avatarEmoji ?? known.avatarEmoji,
@@ -58,6 +83,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       storedBlocklist.restore(blocked);
       storedRequests.restore(requests);
       await services.contactStore.restoreKnown(known);
+      takeProfile(copy);
       if (!store.get().storedStateLoaded) return;
       // The running session shows them, too.
       store.set('blockedPeers', storedBlocklist.load());

@@ -5,6 +5,7 @@ import type { Contact, Did, People } from '../../foundation/records';
 import { joinKnown, normalizeVerifiedPeers } from '../stored/contactStore';
 import type { Lasting } from '../stored/lastingRecords';
 import { mergeContacts } from '../stored/mergeContacts';
+import { joinOwnProfile, readOwnProfile } from '../stored/profileStore';
 import { storedBlocklist } from './blocklist';
 import { storedRequests } from './friendRequests';
 
@@ -13,12 +14,14 @@ const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.in
 
 /** Takes any value: an older version may have written it. */
 export function readPeople(value: unknown): People {
-  const { contacts, blocked, requests, verified } = readFields(value) ?? {};
+  const { contacts, blocked, requests, verified, self } = readFields(value) ?? {};
+  const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   return {
     contacts: mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),
     verified: normalizeVerifiedPeers(verified),
+    self: Object.keys(profile).length ? [profile] : [],
   };
 }
 
@@ -55,5 +58,6 @@ export function joinPeople(copy: People, own: People): People {
     blocked,
     requests: endedBy(requests, [...contacts, ...blocked], isLater),
     verified: known.verified,
+    self: [...copy.self, ...own.self].length ? [joinOwnProfile(copy.self[0] ?? {}, own.self[0] ?? {})] : [],
   };
 }

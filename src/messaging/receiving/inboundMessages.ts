@@ -6,7 +6,8 @@ import { senderDisplayName } from '../../foundation/displayNames';
 import type { Did, MessageId } from '../../foundation/records';
 import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
-import { sharedIdOf } from '../messageReducers';
+import { messagesOf } from '../conversations';
+import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { systemRow } from '../systemRow';
@@ -44,6 +45,13 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     }
   });
 
+  /** Nobody lacks what stands there, or left before they came into the group. */
+  function canLack(groupId: Did, author: Did, former: MessageId | undefined): boolean {
+    const thread = messagesOf(store.get().conversations, groupId);
+    const [first] = thread;
+    return Boolean(former && first && former > first.id && !findMessage(thread, { msgId: former, author }));
+  }
+
   return {
     /** What was added stands in the state when this returns. */
     flush: show.flush,
@@ -67,7 +75,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const text = limitText(whole);
       const { id: claimedId, expireAt } = decodeEnvelope(text);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
-      if (claimedId !== undefined && !fromMe) services.receipts.follow(senderDid, claimedId, former, groupId);
+      const named = !groupId || canLack(groupId, senderDid, former) ? former : undefined;
+      if (claimedId !== undefined && !fromMe) services.receipts.follow(senderDid, claimedId, named, groupId);
       if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) return;
       const { contacts, myIdentity } = store.get();
       const id = clampMessageId(claimedId, relayedAt);

@@ -7,6 +7,7 @@ import type { Life } from '../../foundation/features';
 import { hasJustArrived, isDeviceTransferPending } from '../../foundation/pendingDeviceTransfer';
 import { translate } from '../../foundation/translate';
 import { watch } from '../../foundation/watch';
+import { onWindowEvent } from '../../foundation/windowEvents';
 
 const REPEAT_BUNDLE_EVERY_MS = 2_000;
 const MAX_BUNDLE_REPEATS = 12;
@@ -76,10 +77,13 @@ export function createIntroduction({ store, services }: App): Life {
     tellOfTransfer();
     if (!otherDevice.isOurs()) return;
     void services.receipts.send();
-    void services.profilePhoto.afterLogin().then(() => {
-      // With the newest photo: what comes after a broadcast has to wait. Friends would all leave the other device for it.
-      if (!otherDevice.isKnown()) return services.peerSignals.broadcastProfile();
-    });
+    // With the newest name and photo: what comes after a broadcast has to wait.
+    void services.profilePhoto.afterLogin().then(services.accountCopy.latest).then(tellProfile);
+  }
+
+  function tellProfile() {
+    // Friends would all leave the other device for it.
+    if (otherDevice.isOurs() && !otherDevice.isKnown()) void services.peerSignals.broadcastProfile();
   }
 
   function whenTaken() {
@@ -113,6 +117,7 @@ export function createIntroduction({ store, services }: App): Life {
         otherDevice.start(),
         otherDevice.onTaken(whenTaken),
         watch(store, (state) => state.contacts, tellOfTransfer),
+        onWindowEvent('halvex:people:arrived', tellProfile),
         () => {
           isOver = true;
           clearInterval(repeat);

@@ -6,6 +6,7 @@ import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { includesDid, normalizeDid } from '../../foundation/did';
 import { readNickname } from '../../foundation/nickname';
+import { arePeopleDue } from '../../foundation/pendingDeviceTransfer';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import type { Uncovered } from '../../protocol/controls/messageControls';
@@ -30,6 +31,8 @@ const TYPING_PAUSE_MS = 3_000;
 const TYPING_SHOWN_MS = 3_600;
 const PROFILE_EXCHANGE_GAP_MS = 8_000;
 const PROFILE_BROADCAST_GAP_MS = 600_000;
+/** Friends would have no true name at all from somebody whose gateway keeps their copy back. */
+const NAME_WAIT_MS = 60_000;
 /** The waits between three attempts. */
 const PROFILE_RETRY_DELAYS_MS = [450, 900];
 
@@ -81,6 +84,12 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   let broadcast = { text: '', at: Number.NEGATIVE_INFINITY, untold: [] as Did[] };
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = inTurn();
+  let awaitedSince: number | undefined;
+  /** A newer name of the user's may come with the gateway's copy of the account. */
+  function awaitsName(): boolean {
+    awaitedSince = arePeopleDue() ? (awaitedSince ?? now()) : undefined;
+    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NAME_WAIT_MS;
+  }
   /** To whom typing was announced, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
@@ -117,6 +126,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     const { myIdentity, blockedPeers } = store.get();
     if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return { outcome: 'sent' };
     if (!isConfirmedPeer(store.get(), peerDid)) return { outcome: 'sent' };
+    if (awaitsName()) return { outcome: 'failed' };
     const text = profileText();
     for (const delayMs of [0, ...PROFILE_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
@@ -130,6 +140,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   const broadcastProfile = (): Promise<void> =>
     next(async () => {
       clearTimeout(nextBroadcast);
+      if (awaitsName()) {
+        nextBroadcast = setTimeout(broadcastDue, NAME_WAIT_MS);
+        return;
+      }
       const text = profileText();
       const waitMs = broadcast.at + PROFILE_BROADCAST_GAP_MS - now();
       // A longer wait than the gap itself: the clock was set back.

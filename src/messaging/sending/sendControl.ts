@@ -34,7 +34,8 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
     const control = parsePeerControl(text);
     const waits = control && control.kind !== 'refused' && kindOf(control).waits;
     if (waits === true || waits === 'for good' || isNews(control)) {
-      const id = nextMessageId();
+      // Without a row of its own it needs no whole number, and cannot take the place of what another tab sends in the same millisecond.
+      const id = nextMessageId() + (isNews(control) ? 0 : Math.random());
       const job = { id, conversationId: did, isGroup: isGroupDid(did), text, notify: false, former } as const;
       const { myIdentity: me } = store.get();
       if (me && isNews(control)) store.set('conversations', (all) => withWaiting(all, [job], me));

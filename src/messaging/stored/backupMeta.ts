@@ -1,7 +1,7 @@
 import { kv as appKv, type Kv } from '../../device/kv';
 import { readFields, readNumber } from '../../foundation/readers';
 
-/** The last backup that was saved as a file. */
+/** The last chat backup that was saved as a file. */
 export type BackupMeta = { lastRunAt: number; itemCount: number; sizeBytes: number };
 
 export async function getBackupMeta(kv: Pick<Kv, 'get'> = appKv): Promise<BackupMeta | null> {
@@ -11,5 +11,15 @@ export async function getBackupMeta(kv: Pick<Kv, 'get'> = appKv): Promise<Backup
   return { lastRunAt, itemCount: readNumber(stored.itemCount) ?? 0, sizeBytes: readNumber(stored.sizeBytes) ?? 0 };
 }
 
-export const setBackupMeta = (meta: BackupMeta, kv: Pick<Kv, 'put'> = appKv): Promise<void> =>
-  kv.put('halvex_backup_meta_v1', meta);
+export const setBackupMeta = (meta: BackupMeta, kv: Pick<Kv, 'update'> = appKv): Promise<unknown> =>
+  kv.update('halvex_backup_meta_v1', (stored) => ({ ...readFields(stored), ...meta }));
+
+/** The chats lie in a file of another kind, which is opened elsewhere. */
+export const noteOtherFile = (otherFileAt: number, kv: Pick<Kv, 'update'> = appKv): Promise<unknown> =>
+  kv.update('halvex_backup_meta_v1', (stored) => ({ ...readFields(stored), otherFileAt }));
+
+/** When the chats were last saved in a file of any kind; 0 for never. */
+export async function lastFileAt(kv: Pick<Kv, 'get'> = appKv): Promise<number> {
+  const stored = readFields(await kv.get('halvex_backup_meta_v1'));
+  return Math.max(readNumber(stored?.lastRunAt) ?? 0, readNumber(stored?.otherFileAt) ?? 0);
+}

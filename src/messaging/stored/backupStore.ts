@@ -27,6 +27,7 @@ import { MAX_MESSAGES_PER_CONVERSATION } from '../conversations';
 import { withOverdue } from '../overdue';
 import { type BackupContact, readBackupContact, toBackupContact } from './backupContact';
 import { normalizeVerifiedPeers } from './contactStore';
+import { type Drafts, normalizeDrafts } from './historyStore';
 import { mergeContacts } from './mergeContacts';
 import { readStoredMessage } from './readStoredMessage';
 import { normalizeConversations, toStoredThread } from './storedConversations';
@@ -43,6 +44,8 @@ export type BackupPayload = {
   /** Who was where, until the group's log was read again. */
   groups?: readonly GroupRecord[];
   verified_peers?: Readonly<Record<Did, VerifiedPeer>>;
+  drafts?: Drafts;
+  features?: Readonly<Record<string, unknown>>;
   from_device_transfer?: true;
   /** Only where the account itself moves. */
   account?: MovingAccount;
@@ -55,18 +58,20 @@ export type BackupOptions = {
   account?: MovingAccount;
 };
 
-type App = { store: Store; services: Pick<Services, 'stateSaver'> };
+type App = { store: Store; services: Pick<Services, 'features' | 'stateSaver'> };
 
 /** What the user sees by now, whether or not the disk had room for it. Saving brings along what other tabs wrote. */
-export async function loadHistory({ store, services: { stateSaver } }: App) {
+export async function loadHistory({ store, services: { stateSaver, features } }: App) {
   await stateSaver.save();
-  const { contacts, conversations, overdue, groups, verifiedPeers } = store.get();
+  const { contacts, conversations, overdue, groups, verifiedPeers, drafts } = store.get();
   const threads = Object.entries(normalizeConversations(withOverdue(conversations, overdue)));
   return {
     contacts,
     conversations: Object.fromEntries(threads.map(([did, messages]) => [did, toStoredThread(messages)])),
     groups,
     verifiedPeers,
+    drafts,
+    features: Object.fromEntries(Object.entries(features.backups).map(([name, one]) => [name, one.pack()])),
   };
 }
 
@@ -76,12 +81,13 @@ export async function buildBackupPayload(
   nickname: string,
   { includeConversations = true, includeVerified, fromDeviceTransfer, account }: BackupOptions = {},
 ): Promise<BackupPayload> {
-  const { contacts, conversations, groups, verifiedPeers } = await loadHistory(app);
+  const { contacts, conversations, groups, verifiedPeers, drafts, features } = await loadHistory(app);
   return {
     did,
     nickname,
     contacts: contacts.map(toBackupContact),
     conversations: includeConversations ? conversations : {},
+    ...(includeConversations && { drafts, features }),
     groups,
     ...(includeVerified && { verified_peers: verifiedPeers }),
     ...(fromDeviceTransfer && { from_device_transfer: true }),
@@ -121,7 +127,7 @@ function readGroup(value: unknown): Partial<GroupRecord> | undefined {
 }
 
 function readAccount(value: unknown): MovingAccount {
-  const { mnemonic, quorId, avatarEmoji, avatarRef, blocked, requests } = readFields(value) ?? {};
+  const { mnemonic, quorId, avatarEmoji, avatarRef, blocked, requests, self } = readFields(value) ?? {};
   return {
     mnemonic: readTrimmed(mnemonic, 400),
     quorId: normalizeQuorId(readText(quorId, 100) ?? '') || undefined,
@@ -129,6 +135,7 @@ function readAccount(value: unknown): MovingAccount {
     avatarRef: readMediaDescriptor(avatarRef) ?? undefined,
     blocked,
     requests,
+    self,
   };
 }
 
@@ -144,6 +151,8 @@ export function readBackupPayload(value: unknown): RestoredHistory | null {
     conversations: readThreads(payload.conversations),
     groups: readList(payload.groups, MOST_GROUPS, readGroup) ?? [],
     verified: normalizeVerifiedPeers(payload.verified_peers),
+    drafts: normalizeDrafts(payload.drafts),
+    features: readFields(payload.features) ?? {},
     account: readAccount(payload.account),
   };
 }

@@ -1,23 +1,39 @@
 /** The user's own name and picture, as kept on this device. */
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { isDefaultNickname } from '../../foundation/displayNames';
-import { readFields, readText, readTrimmed } from '../../foundation/readers';
-import type { MediaDescriptor } from '../../foundation/records';
+import { readFields, readTrimmed, readWhole } from '../../foundation/readers';
+import type { OwnProfile } from '../../foundation/records';
 import { readMediaDescriptor } from '../../protocol/media';
 
 export const PROFILE_KEY = 'halvex_profile_v1';
 
-export type ProfileRecord = { nickname?: string; avatarEmoji: string; avatarRef?: MediaDescriptor };
+const DEFAULT_EMOJI = '🙂';
+
+export type ProfileRecord = OwnProfile & { avatarEmoji: string };
+
+/** Takes any value. Fields without one are missing. */
+export function readOwnProfile(value: unknown): OwnProfile {
+  const fields = readFields(value);
+  const emoji = readTrimmed(fields?.avatarEmoji, 32);
+  const nickname = readTrimmed(fields?.nickname, 100);
+  const avatarRef = readMediaDescriptor(fields?.avatarRef);
+  const updatedAt = readWhole(fields?.updatedAt);
+  return {
+    ...(nickname && { nickname }),
+    ...(emoji && emoji !== DEFAULT_EMOJI && { avatarEmoji: emoji }),
+    ...(avatarRef && { avatarRef }),
+    ...(updatedAt && { updatedAt }),
+  };
+}
+
+/** What one of the two lacks, the other one has: the later choice holds. */
+export function joinOwnProfile(copy: OwnProfile, own: OwnProfile): OwnProfile {
+  const isLater = (copy.updatedAt ?? 0) > (own.updatedAt ?? 0);
+  return isLater ? { ...own, ...copy } : { ...copy, ...own };
+}
 
 export const ProfileStore = {
-  load(): ProfileRecord {
-    const fields = readFields(readLocalJson(PROFILE_KEY));
-    return {
-      avatarEmoji: readText(fields?.avatarEmoji) || '🙂',
-      nickname: readTrimmed(fields?.nickname),
-      avatarRef: readMediaDescriptor(fields?.avatarRef) ?? undefined,
-    };
-  },
+  load: (): ProfileRecord => ({ avatarEmoji: DEFAULT_EMOJI, ...readOwnProfile(readLocalJson(PROFILE_KEY)) }),
   /** Whole: load it, change a field, save it. */
   save: (profile: ProfileRecord): void => void writeLocalJson(PROFILE_KEY, profile),
   clear: (): void => removeLocal(PROFILE_KEY),

@@ -66,6 +66,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     reactions: readList(fields.reactions, MOST_PEOPLE, reaction),
     pinned: flag(fields.pinned),
     cameLater: flag(fields.cameLater),
+    isUnread: flag(fields.isUnread),
     expireAt: time(fields.expireAt) ?? envelopeExpiry(body),
     recalled: flag(fields.recalled),
     isEdited: flag(fields.isEdited),

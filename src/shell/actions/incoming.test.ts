@@ -47,6 +47,7 @@ test('a night’s mail of 20 people is one sound and a notification for each, an
 test.each([
   ['an ordinary one', {}, BEA, false, 1],
   ['in a tab that does not lead', { isCryptoLeader: false }, BEA, false, 0],
+  ['during a call', { callUi: {} as never }, BEA, false, 0],
   ['of somebody muted', { contacts: [person(BEA, 'Bea', { muted: true })] }, BEA, false, 0],
   ['in a muted group', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, false, 0],
   ['in a muted group, to the user', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, true, 1],

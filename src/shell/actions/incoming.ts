@@ -53,7 +53,9 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
 
   function alert() {
     timer = undefined;
-    const { conversations } = store.get();
+    const { conversations, callUi, meetingUi } = store.get();
+    // Whoever is on the phone, or called, finds them unread afterwards.
+    if (callUi || meetingUi) return waiting.clear();
     const news = [...waiting].flatMap(([did, messages]) => {
       const unread = new Set(messagesOf(conversations, did).flatMap(({ id, isUnread }) => (isUnread ? id : [])));
       const rest = messages.filter(({ id }) => unread.has(id));

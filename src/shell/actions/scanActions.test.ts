@@ -61,7 +61,7 @@ test.each([
 
 test('an account moves here once the user agreed and chose a password', async () => {
   expect(await scan(KEY, { agrees: false })).toEqual([]);
-  expect(await scan(KEY, { typed: ['short'] })).toEqual([translate('account.passphraseMin6')]);
+  expect(await scan(KEY, { typed: ['short'] })).toEqual([translate('vault.pwdTooShort')]);
   expect(await scan(KEY, { typed: ['correct horse'] })).toEqual([
     translate('account.migratingNotice'),
     { secret: KEY, password: 'correct horse', quorId: 'cal', nickname: 'Cal' },

@@ -29,10 +29,10 @@ export function createScanActions({ store, services, copy = copyText, reload = (
   const say = (key: TextKey) => services.toast(translate(key));
 
   /** Null, and a word to the user, without a usable one. */
-  async function askPassword(key: TextKey, hint?: PromptOptions['hint']): Promise<string | null> {
+  async function askPassword(key: TextKey, tooShort: TextKey, hint?: PromptOptions['hint']): Promise<string | null> {
     const password = (await services.overlays.prompt({ title: translate(key), masked: true, hint }))?.trim() ?? '';
     if (!isTooShort(password)) return password;
-    say('account.passphraseMin6');
+    say(tooShort);
     return null;
   }
 
@@ -44,7 +44,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
 
     let payload = isEncrypted ? null : await accountMigration.parsePayload(text);
     if (isEncrypted) {
-      const passphrase = await askPassword('account.inputMigratePassphrase');
+      const passphrase = await askPassword('account.inputMigratePassphrase', 'account.passphraseMin6');
       if (!passphrase) return true;
       payload = await accountMigration.decryptMigrationPayload(text, passphrase).catch(() => null);
       if (!payload) say('account.badPassphrase');
@@ -54,7 +54,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
 
     const name = payload.nickname || payload.quorId;
     const isWanted = await overlays.confirm({ title: translate('account.confirmMigrateScan'), text: name });
-    const vaultPassphrase = isWanted && (await askPassword('vault.setVaultPassword', guessHint));
+    const vaultPassphrase = isWanted && (await askPassword('vault.setVaultPassword', 'vault.pwdTooShort', guessHint));
     if (!vaultPassphrase) return true;
     if (!payload.quorId) {
       const secret = payload.mnemonic ?? payload.legacyKeyHex ?? '';

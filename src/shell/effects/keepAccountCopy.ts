@@ -1,4 +1,5 @@
 /** The gateway's copy of the account follows the people whom the user knows: after every change, and after every login. */
+import { spreadNickname } from '../../accounts/changeNickname';
 import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
@@ -16,12 +17,19 @@ export function keepAccountCopy({ store, services }: App): () => void {
     clearTimeout(timer);
     timer = setTimeout(sync, DELAY_MS);
   };
+  const takeName = () => {
+    const { nickname } = services.profileStore.load();
+    if (nickname) void spreadNickname({ store, services }, nickname);
+  };
   const undo = [
     watch(store, (state) => state.contacts, soon),
     watch(store, (state) => state.blockedPeers, soon),
     watch(store, (state) => state.friendReqs, soon),
     watch(store, (state) => state.verifiedPeers, soon),
+    watch(store, (state) => state.myIdentity?.nickname, soon),
+    watch(store, (state) => state.myAvatarPhoto, soon),
     onWindowEvent('halvex:vault:copy-made', sync),
+    onWindowEvent('halvex:profile:arrived', takeName),
     onWindowEvent('halvex:daemon-token:saved', sync),
   ];
   return () => {

@@ -4,6 +4,7 @@
  */
 
 import type { App } from '../../foundation/app';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { resolveWsUrl } from '../../foundation/origin';
 import { emptyMessagingState } from '../../messaging/state';
 import { addLives, addSessionServices, features } from '../features';
@@ -55,7 +56,7 @@ export function createSessionRunner(app: App) {
       return;
     }
     console.error('[App] crypto init failed', error);
-    store.set('bootError', error instanceof Error ? error.message : String(error));
+    store.set('bootError', errorMessageFor(error, 'common.bootFail'));
     store.set('gatewayStatus', 'load_fail');
   }
 

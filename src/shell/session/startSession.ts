@@ -89,6 +89,7 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   if (signal.aborted) return;
   store.set('myQuorId', quorId);
   store.set('myIdentity', identity);
+  store.set('myAvatarPhoto', services.profileStore.load().avatarRef ?? null);
   store.set('isCryptoLeader', crypto.isLeader);
 
   const gateway = new GatewayClient(wsUrl);

@@ -12,7 +12,7 @@ export function stubVaultPage(address?: string): void {
     vi.stubGlobal(name, page[name].bind(page));
 }
 
-const nobody: People = { contacts: [], blocked: [], requests: [], verified: {} };
+const nobody: People = { contacts: [], blocked: [], requests: [], verified: {}, self: [] };
 
 /** Directory, profile and people of one device. */
 export function createFakePort() {
@@ -34,6 +34,7 @@ export function createFakePort() {
     },
     joinPeople: (copy, own) => ({ ...own, contacts: [...copy.contacts, ...own.contacts] }),
     settleRequests() {},
+    takeProfile() {},
     readPeople: (value) => ({ ...nobody, ...(value as object) }),
   };
   return { port, device };

@@ -4,6 +4,7 @@ import type { ChatMessage, Contact } from '../../../foundation/records';
 import { appendMessages, messagesOf } from '../../../messaging/conversations';
 import { createContactStore } from '../../../messaging/stored/contactStore';
 import { createHistoryStore } from '../../../messaging/stored/historyStore';
+import { ProfileStore } from '../../../messaging/stored/profileStore';
 import { createStateSaver } from '../../../messaging/stored/stateSaver';
 import { BEA, ME, messagingStore } from '../../../messaging/testing/fixtures';
 import type { FileApp } from '../backupFile';
@@ -23,7 +24,9 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
       confirm: async ({ title }: { title: string }) => user.asked.push(Number(/\d+/.exec(title))) > 0 && user.agrees,
     },
     session: isRunning ? {} : null,
+    features: { backups: {} },
     contactStore,
+    profileStore: ProfileStore,
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
     securityAuditLog: { record: () => {} },

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { createMemoryKv } from '../device/testing/memoryKv';
+import type { App } from '../foundation/app';
+import { BEA, ME, messagingStore, T } from '../messaging/testing/fixtures';
+import { createMomentsOutbox } from './momentsOutbox';
+
+test('what two tabs tell in the same millisecond waits side by side', async () => {
+  const kv = createMemoryKv();
+  const app = { store: messagingStore({}), services: { session: null } } as unknown as App;
+  const tabs = [1, 2].map(() => createMomentsOutbox({ ...app, kv, now: () => T, nextMessageId: () => T }));
+  await Promise.all(
+    tabs.map((tab, i) => tab.tell({ text: `${i}`, to: [BEA], alerts: [], post: { id: `${i}`, authorDid: ME } })),
+  );
+  const waiting = Object.values((await kv.get('halvex_moments_outbox_v1')) as Record<string, { text: string }>);
+  expect(waiting.map(({ text }) => text).sort()).toEqual(['0', '1']);
+});
