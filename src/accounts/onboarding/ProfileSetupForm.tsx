@@ -51,9 +51,9 @@ export function ProfileSetupForm({ submitLabel, onSaved }: { submitLabel: string
     <>
       <PhotoField name={nickname || displayNickname(initialNickname)} photo={photo} onChange={choosePhoto} />
       {photo && (
-        <button type="button" className={styles.restore} onClick={() => choosePhoto(undefined)}>
+        <Button small onClick={() => choosePhoto(undefined)}>
           {t('onboarding.profileNoPhoto')}
-        </button>
+        </Button>
       )}
       <TextField
         label={t('profile.nickname')}
