@@ -1,16 +1,21 @@
 /** A phone is lost, and what friends wrote all year is not: backups at the gateway and in files, made and taken in by real pages. */
 import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
 import { befriend, leaveThread, openRestore, openSettings, openThread, restoreByHandle } from './steps';
-import { type Person, startAppForFile } from './testApp';
+import { type Person, startTestApp, type TestApp } from './testApp';
 
 const SECRET = ' open sesame ';
 
-const app = await startAppForFile();
+let app: TestApp;
+// Several begin with the same people.
+beforeEach(async () => {
+  app = await startTestApp();
+});
+afterEach(() => app?.stop());
 
 const didOf = async ({ page }: Person) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 
@@ -121,7 +126,7 @@ test('a new phone gets back the chats and the group of the lost one, and cannot 
 });
 
 test('an older file adds what is missing and takes nothing away, and whatever is no backup of mine says what it is', async () => {
-  const [[ada, ben], cal] = await Promise.all([app.twoUsers(['amy_s', 'bob_t']), app.newUser('cal_m')]);
+  const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
   const [me, friend] = await Promise.all([didOf(ada), didOf(ben)]);
   await write(ada.page, friend, ...numbered('mine', 6));
   await write(ben.page, me, 'first draft', 'a slip');
@@ -212,7 +217,7 @@ const fill = async (page: Page, friend: Did, count: number) =>
   );
 
 test('an archive is read in one tab while a friend writes through the other: both hold everything', async () => {
-  const [ada, ben] = await app.twoUsers(['gil_x', 'hal_y']);
+  const [ada, ben] = await app.twoUsers();
   const [me, friend] = await Promise.all([didOf(ada), didOf(ben)]);
   await fill(ada.page, friend, 300);
   const openArchive = async (page: Page) => {

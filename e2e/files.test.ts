@@ -274,7 +274,7 @@ test('signing out leaves no picture, file or voice note on the device', async ()
 test('a file of one piece and a text get through a line of 40 kB a second, on the connection that there was', async () => {
   const line = await createLine(app.gateway.port);
   const address = `http://127.0.0.1:${line.port}`;
-  const [cal, dee] = await Promise.all([app.newUser('cal_m', {}, address), app.newUser('dee_o', {}, address)]);
+  const [cal, dee] = await Promise.all([app.newUser('cal_m', { address }), app.newUser('dee_o', { address })]);
   await askToBeFriend(cal.page, dee.name);
   await acceptFriend(dee.page, cal.name);
   await openThread(cal.page, dee.name);

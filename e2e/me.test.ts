@@ -49,7 +49,7 @@ const give = (page: Page, how: 'drop' | 'paste', type = 'image/png') =>
   );
 
 test('one section at a time is open, and nothing in any shuts anybody out, on both screens, in both languages and themes', async () => {
-  const { page } = await app.newUser('cal_m');
+  const { page } = await app.newUser('cal_m', { serviceWorkers: 'block' });
   await lookForFaults(page);
   const looks = [
     [390, 'en', 'dark'],

@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { runPushService } from '../server/testing/runPushService';
 import { appIn } from './appInPage';
+import { sharedBrowser } from './browser';
 import { befriend, message, openSettings, openThread, restoreByHandle, signOut, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
@@ -24,12 +25,15 @@ beforeAll(async () => {
   );
 });
 // Whoever has a page open elsewhere needs no push.
-afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
+afterEach(() => app.closeDevices());
 afterAll(async () => {
   await app?.stop();
   service?.stop();
   await browser?.close();
 });
+
+/** Is never notified, so a browser without windows will do. */
+const sender = async (name: string) => app.newUser(name, { browser: await sharedBrowser() });
 
 /**
  * Browsers of tests have no line to any push service. This one answers in its place, and hands what comes for `endpoint` to the
@@ -117,7 +121,7 @@ const tapNotification = (context: BrowserContext) =>
   });
 
 test('a message rings at a friend who closed the app, tells nothing to anybody else, and a tap opens it', async () => {
-  const [ada, ben] = await app.twoUsers();
+  const [ada, ben] = await Promise.all([sender('ada_l'), app.newUser('ben_k')]);
   await connectToService(ben, 'ben');
   await ben.page.evaluate(() => localStorage.removeItem('halvex_push_prompt_done'));
   await ben.page.reload();
@@ -169,7 +173,7 @@ async function watchAlerts(page: Page, isHidden: boolean) {
 }
 
 test('with several tabs only what nobody reads in any of them alerts, and once', async () => {
-  const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
+  const [ada, ben, cal] = await Promise.all([sender('ada_l'), app.newUser('ben_k'), sender('cal_m')]);
   await befriend(cal, ben);
   await ben.context.grantPermissions(['notifications']);
   const tabs = [ben.page, await ben.context.newPage(), await ben.context.newPage()];
@@ -199,7 +203,7 @@ test('with several tabs only what nobody reads in any of them alerts, and once',
 });
 
 test('one browser is switched off, the other still rings; whoever signs in there next hears nothing', async () => {
-  const [[ada, one], two] = await Promise.all([app.twoUsers(), app.newUser('ben_k')]);
+  const [ada, one, two] = await Promise.all([sender('ada_l'), app.newUser('ben_k'), app.newUser('ben_k')]);
   const browsers = { one, two };
   for (const [name, person] of Object.entries(browsers)) {
     await person.context.grantPermissions(['notifications']);

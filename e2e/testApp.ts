@@ -16,6 +16,9 @@ import { befriend, signUp } from './steps';
 export type Person = { name: string; context: BrowserContext; page: Page };
 export type TestApp = Awaited<ReturnType<typeof startTestApp>>;
 
+/** `address` where the way to the gateway is another one. */
+type DeviceOptions = BrowserContextOptions & { address?: string; browser?: Browser };
+
 /** `browser` for tests that need one of their own. */
 export async function startTestApp(options: GatewayOptions = {}, given?: Browser) {
   // A secure context there, as on a real host.
@@ -25,29 +28,29 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
   const origin = `http://[::1]:${gateway.port}`;
   const isKnown = (name: string) => !options.dataDir && hasDevice(name);
 
-  async function openDevice(name: string, given?: BrowserContextOptions): Promise<Person> {
-    const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...given });
+  async function openDevice(name: string, { browser: own = browser, ...given }: DeviceOptions = {}): Promise<Person> {
+    const context = await own.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...given });
     contexts.push(context);
     context.setDefaultTimeout(PATIENCE_MS);
     return { name, context, page: await context.newPage() };
   }
 
   /** A device that nobody has used yet. What is about signing up begins here, under a name that `people.ts` does not have. */
-  async function newDevice(name: string, path = '/', given?: BrowserContextOptions): Promise<Person> {
+  async function newDevice(name: string, path = '/', given?: DeviceOptions): Promise<Person> {
     const device = await openDevice(name, given);
     await device.page.goto(new URL(path, origin).href);
     return device;
   }
 
   /** Somebody with an account and no friends. The strangers of `people.ts` have theirs already; others sign up first. */
-  async function newUser(name: string, device?: BrowserContextOptions, address = origin): Promise<Person> {
+  async function newUser(name: string, { address = origin, ...device }: DeviceOptions = {}): Promise<Person> {
     if (isKnown(name)) return comeBack(name, address, device);
     const person = await newDevice(name, address, device);
     await signUp(person.page, name);
     return person;
   }
 
-  async function comeBack(name: string, address: string, device?: BrowserContextOptions): Promise<Person> {
+  async function comeBack(name: string, address: string, device: DeviceOptions): Promise<Person> {
     const person = await openDevice(name, device);
     await bringDevice(person.page, name, address);
     await person.page.goto(address);
@@ -71,6 +74,8 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
     return [...gateway.frames.map((frame) => JSON.stringify(frame)), ...kept].join('\n');
   }
 
+  const closeDevices = () => Promise.all(contexts.splice(0).map((context) => context.close()));
+
   return {
     gateway,
     origin,
@@ -78,8 +83,9 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
     newDevice,
     newUser,
     twoUsers,
+    closeDevices,
     async stop() {
-      await Promise.all(contexts.map((context) => context.close()));
+      await closeDevices();
       await gateway.stop();
     },
   };

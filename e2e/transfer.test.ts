@@ -216,14 +216,14 @@ test('a card from the album opens the account; whom it has no room for comes fro
   expect((await stateOf(phone.page)).friends).not.toContain('stranger');
 });
 
-test('a file asks for the password even while the vault is open, and a share sheet that was dismissed has saved nothing', async () => {
+test('a file asks for the password even while the vault is open, and says so where the phone has not saved it', async () => {
   const { page, context } = await app.newUser('dee_o');
   await putIntoPhone(page, {});
   await page.reload();
   await (await appIn(page)).evaluate(({ services }, password) => services.gateActions.unlock(password), PASSWORD);
   await openSettings(page, 'Transfer & restore');
   await exportFile(page);
-  await page.getByRole('status').getByText('The file was not saved.').waitFor();
+  await page.getByRole('alert').getByText('Could not be saved.').waitFor();
   expect(await filePassword(page).inputValue()).toBe(FILE_PASSWORD);
   await context.close();
 });

@@ -36,14 +36,14 @@ const crypto = {
 };
 
 /** `agrees`: to every question. */
-function openDevice({ agrees = true, saves = true, did = ME } = {}) {
+function openDevice({ agrees = true, saves = true, isStarting = false, did = ME } = {}) {
   const installed: ArrivingAccount[] = [];
   const files: { name: string; content: Blob }[] = [];
   const toasts: string[] = [];
   const store = messagingStore({ myQuorId: 'ada_l', contacts: [person(BEA, 'Bea')] });
   store.set('myIdentity', (me) => me && { ...me, did });
   const services = {
-    session: { crypto },
+    session: isStarting ? null : { crypto },
     features: { backups: {} },
     accountVault: {
       hasVault: () => true,
@@ -124,7 +124,8 @@ test('the own file leaves the vault as it is', async () => {
   expect(phone.installed[0]).toHaveProperty('password', undefined);
 });
 
-test('a share sheet that was dismissed has saved nothing', async () => {
+test('a share sheet that was dismissed has saved nothing, and neither has an app that still starts', async () => {
   expect(await openDevice({ saves: false }).write()).toEqual({ notice: 'The file was not saved.' });
+  expect(await openDevice({ isStarting: true }).write()).toEqual({ error: 'Export failed' });
   expect(await openDevice().write()).toHaveProperty('notice', expect.stringContaining('downloaded'));
 });

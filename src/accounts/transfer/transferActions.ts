@@ -196,7 +196,8 @@ export function createTransferActions({ store, services, save = saveFile, reload
     async writeFile(passphrase: string, { secret, includeHistory }: { secret: string; includeHistory: boolean }) {
       const { session } = services;
       const { myIdentity: me } = store.get();
-      if (!session || !me) return {};
+      // The app is still starting.
+      if (!session || !me) return refuse('account.exportFail');
       try {
         const account = await session.crypto.createAccountExport(passphrase);
         const history = await sealHistory({ store, services }, passphrase, {
