@@ -266,6 +266,20 @@ test('a call that rings while the own one is still being prepared counts', async
   expect([ui(ada)?.peerDid, ui(ada)?.phase, actions(ada), ada.rows(ben.did)]).toEqual([cal.did, 'incoming', [], []]);
 });
 
+test('the own call does not begin unseen once the one that rang meanwhile is over', async () => {
+  const { ada, ben, cal } = start();
+  const [held, letGo] = gate();
+  ada.ice.wait = held;
+  const placing = ada.calls.startOutgoing(ben.did, 'audio');
+  await cal.calls.startOutgoing(ada.did, 'audio');
+  await reaches(ada, 'incoming');
+  ada.calls.rejectIncoming();
+  letGo();
+  await placing;
+  expect([ui(ada), actions(ada), ada.rows(ben.did)]).toEqual([null, ['reject'], []]);
+  await areOver();
+});
+
 test('an answer on the phone’s notification opens the microphone to the caller it names, and to nobody else', async () => {
   const { ada, ben, cal } = start();
   const accept = { action: 'com.halvex.app.a.ACTION_ACCEPT_CALL', callerDid: cal.did };

@@ -94,8 +94,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     call.end();
     if (attempt === call) {
       attempt = null;
-      // Unless somebody else's call has taken the screen.
-      if (isShown(call)) clear();
+      clear();
     }
     if (current !== call) return;
     current = null;
@@ -172,20 +171,15 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     show(call, { phase: 'outgoing' });
     let stage: CallStage = 'ice';
     let invited: Promise<boolean> | undefined;
-    /** Somebody else's call has come meanwhile: it counts. */
-    const isWanted = () => {
-      if (current) drop(call);
-      return !call.signal.aborted;
-    };
     try {
       const { session, isStunOnly } = await connect(call);
-      if (!isWanted()) return;
+      if (call.signal.aborted) return;
       stage = 'media';
       const localStream = await session.startLocal(mode);
-      if (!isWanted()) return;
+      if (call.signal.aborted) return;
       stage = 'sdp';
       await session.link.offer((sdp) => {
-        if (!isWanted()) return;
+        if (call.signal.aborted) return;
         [attempt, current] = [null, call];
         const note = translate(isStunOnly ? 'call.iceStunOnly' : 'call.noteNeedOpen');
         change(call, { localStream, note });
@@ -253,7 +247,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       if (!isCrossing) left(current);
     }
     store.together(() => {
-      if (current) drop(current);
+      // It also counts more than one of which nobody has heard yet.
+      for (const other of [attempt, current]) if (other) drop(other);
       current = call;
       call.offer = sdp;
       show(call, { phase: 'incoming', note: translate('call.noteForeground') });
