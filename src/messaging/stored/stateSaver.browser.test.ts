@@ -91,6 +91,12 @@ test('two tabs show the same, whoever writes', async () => {
   await expect.poll(() => [a.ids(), b.ids(), b.store.get().contacts[0]?.muted]).toEqual([all, all, true]);
   expect(await stored()).toEqual(all);
 
+  const drafts = () => [a, b].map(({ store }) => store.get().drafts);
+  a.store.set('drafts', { [BEA]: 'tea?' });
+  await expect.poll(drafts).toEqual([{ [BEA]: 'tea?' }, { [BEA]: 'tea?' }]);
+  b.store.set('drafts', {});
+  await expect.poll(drafts).toEqual([{}, {}]);
+
   const verified = () => [a, b].map(({ store }) => store.get().verifiedPeers[BEA]?.digits);
   await markVerified(a, BEA.toUpperCase(), '12345');
   await expect.poll(verified).toEqual(['12345', '12345']);

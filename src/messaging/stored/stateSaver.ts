@@ -13,6 +13,7 @@ import { stillStored, withOverdue } from '../overdue';
 import { joinContacts } from './contactStore';
 import type { HistoryStore } from './historyStore';
 import { joinConversations } from './storedConversations';
+import { applyOwnChanges } from './storedRecords';
 
 /** From one save to the next. */
 const PAUSE_MS = 400;
@@ -23,6 +24,7 @@ const CHANNEL_NAME = 'halvex-stored-state-v1';
 type Written = {
   threads?: Did[];
   contacts?: true;
+  drafts?: true;
   verified?: true;
   deleted?: Deleted;
   wanted?: Deleted;
@@ -53,6 +55,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   const saved: Kept = { conversations, contacts, drafts };
   const staleThreads = new Set<Did>();
   let staleContacts = false;
+  let staleDrafts = false;
   let waiting: (() => void)[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastPassAt = Number.NEGATIVE_INFINITY;
@@ -96,9 +99,13 @@ export function createStateSaver({ store, historyStore }: Deps) {
 
   async function saveDrafts() {
     const { drafts } = store.get();
-    if (drafts === saved.drafts) return;
-    await historyStore.saveDrafts(drafts);
-    saved.drafts = drafts;
+    const isChanged = drafts !== saved.drafts;
+    if (!isChanged && !staleDrafts) return;
+    staleDrafts = false;
+    const joined = await historyStore.saveDrafts(drafts);
+    saved.drafts = joined;
+    store.set('drafts', (now) => (now === drafts ? joined : applyOwnChanges(drafts, now, joined)));
+    if (isChanged) tell({ drafts: true });
   }
 
   async function pass() {
@@ -200,6 +207,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
         if (data.moved) move(data.moved);
         for (const did of data.threads ?? []) staleThreads.add(did);
         staleContacts ||= data.contacts === true;
+        staleDrafts ||= data.drafts === true;
         schedule();
         if (data.verified) void historyStore.loadVerified().then((verified) => store.set('verifiedPeers', verified));
       };

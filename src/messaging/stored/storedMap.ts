@@ -9,8 +9,8 @@ type DidMap<V> = Readonly<Record<Did, V>>;
 
 export type StoredMap<V> = {
   load(): Promise<DidMap<V>>;
-  /** Writes what this tab changed since it first loaded or last saved. Before that it is nothing. */
-  save(map: DidMap<V>): Promise<void>;
+  /** Writes what this tab changed since it first loaded or last saved; before that it is nothing. Resolves with what is stored then. */
+  save(map: DidMap<V>): Promise<DidMap<V>>;
   /** The same for a transaction of the caller's: what to write in place of `stored`. Call `wrote` once it has ended. */
   merge(map: DidMap<V>, stored: unknown): DidMap<V> | undefined;
   wrote(map: DidMap<V>): void;
@@ -37,8 +37,9 @@ export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unkno
     },
     save: (map) =>
       next(async () => {
-        await kv.update(key, (stored) => merge(map, stored));
-        wrote(map);
+        const joined = (await kv.update(key, (stored) => merge(map, stored))) ?? map;
+        wrote(joined);
+        return joined;
       }),
     forget() {
       before = null;
