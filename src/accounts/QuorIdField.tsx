@@ -10,11 +10,12 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
   const t = useT();
   const isComposing = useRef(false);
   const [composed, setComposed] = useState<string | null>(null);
-  const [hasDropped, setDropped] = useState(false);
+  /** What was left when letters were dropped: once it is another handle, that is no news any more. */
+  const [remainder, setRemainder] = useState<string | null>(null);
 
   function take(text: string) {
     const handle = sanitize(text);
-    setDropped(handle !== text.toLowerCase().replace(/^@/, '').trim());
+    setRemainder(handle === text.toLowerCase().replace(/^@/, '').trim() ? null : handle);
     onChange(handle);
   }
 
@@ -36,7 +37,7 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
         </span>
       }
       {...rest}
-      error={hasDropped ? t('vault.quorIdLetters') : rest.error}
+      error={remainder === value ? t('vault.quorIdLetters') : rest.error}
       value={composed ?? value}
       onChange={(text) => (isComposing.current ? setComposed(text) : take(text))}
       onCompositionStart={() => {

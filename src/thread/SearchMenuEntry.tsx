@@ -1,5 +1,6 @@
 import { Search } from 'lucide-react';
 import { useServices, useStore } from '../foundation/app';
+import { sameDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
 import type { Contact } from '../foundation/records';
 import { MenuEntry } from '../ui';
@@ -10,7 +11,9 @@ export function SearchMenuEntry({ contact: { did } }: { contact: Contact }) {
   const store = useStore();
   const { threads } = useServices();
   function search() {
-    threads.openThread(did);
+    const { inThread, activeContactDid } = store.get();
+    // Opened anew, the conversation would forget what is being edited there.
+    if (!inThread || !sameDid(activeContactDid, did)) threads.openThread(did);
     store.set('threadSearch', { did, query: '' });
   }
   return <MenuEntry icon={Search} title={t('thread.searchTitle')} onPress={search} />;

@@ -82,7 +82,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
               </>
             )}
             <IconButton
-              className={styles.search}
+              className={query === null ? styles.search : undefined}
               label={t('thread.searchTitle')}
               pressed={query !== null}
               onClick={() => onQuery(query === null ? '' : null)}

@@ -332,6 +332,11 @@ test('search goes from hit to hit and round again', async () => {
   await expect.element(page.getByText('1/3')).toBeVisible();
   await type('{Escape}{Escape}');
   await expect.element(page.getByRole('search')).not.toBeInTheDocument();
+  // A phone has no Escape.
+  await page.viewport(414, 896);
+  store.set('threadSearch', { did: BEA, query: 'tea' });
+  await userEvent.click(button('Search this chat'));
+  await expect.element(page.getByRole('search')).not.toBeInTheDocument();
 });
 
 test('the timer counts what went while the conversation was open, and a split group says so only in its own', async () => {
