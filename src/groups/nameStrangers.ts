@@ -9,6 +9,7 @@ import { messagesOf } from '../messaging/conversations';
 /** A gateway answers 300 questions a minute, and others have some, too. */
 const AT_ONCE = 20;
 const PAUSE_MS = 6_000;
+const AGAIN_MS = 60_000;
 
 /** Who speaks in the list of chats, and everybody in the groups that are open. */
 function inView({ groups, conversations, inThread, activeContactDid, openSheets }: AppState): Did[] {
@@ -36,6 +37,17 @@ export function nameStrangers({ store, services }: App): () => void {
         !findContact(state.contacts, did),
     );
 
+  /** Whoever there was no answer about is asked for again, a while later. */
+  async function nameOf(did: Did): Promise<string | undefined> {
+    const { quorIdService } = services;
+    try {
+      return (quorIdService.lookupProfile(did) ?? (await quorIdService.handleOf(did)))?.nickname;
+    } catch {
+      setTimeout(() => asked.delete(did), AGAIN_MS);
+      return undefined;
+    }
+  }
+
   async function askForSome(): Promise<void> {
     const state = store.get();
     const dids = state.gatewayStatus === 'ok' ? unknown(state).slice(0, AT_ONCE) : [];
@@ -45,9 +57,7 @@ export function nameStrangers({ store, services }: App): () => void {
       void askForSome();
     }, PAUSE_MS);
     for (const did of dids) asked.add(did);
-    const found = await Promise.all(
-      dids.map(async (did) => [did, (await services.quorIdService.lookupQuorIdByDidRemote(did))?.nickname] as const),
-    );
+    const found = await Promise.all(dids.map(async (did) => [did, await nameOf(did)] as const));
     const named = found.filter((entry): entry is [Did, string] => Boolean(entry[1]?.trim()));
     if (named.length) store.set('nicknames', (old) => ({ ...old, ...Object.fromEntries(named) }));
   }
