@@ -22,7 +22,7 @@ test('the service worker finds exactly the people given, and the language', asyn
   expect([await contents('names'), await contents('muted')]).toEqual([{ 'did:quor:a': 'Al' }, { 'did:quor:b': 1 }]);
 
   await syncLocaleToServiceWorker('zh');
-  expect(await contents('prefs')).toEqual({ locale: 'zh', gateways: [] });
+  expect(await contents('prefs')).toEqual({ locale: 'zh', gateways: [], privacy: 'hide_content' });
   await syncLocaleToServiceWorker('en');
   await syncContactsToServiceWorker([]);
   expect([await contents('names'), await contents('muted')]).toEqual([{}, {}]);

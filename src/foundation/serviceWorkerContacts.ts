@@ -1,7 +1,8 @@
 /**
- * What the service worker must know when no page is open: the language of its notifications, the names of people, who is muted,
- * and which gateways there are. It reads this database itself for every push.
+ * What the service worker must know when no page is open: the language of its notifications and how much they tell, the names of
+ * people, who is muted, and which gateways there are. It reads this database itself for every push.
  */
+import { deviceSettings } from '../device/deviceSettings';
 import { openSwContactsDb } from '../device/idb';
 import { tellWorker } from '../device/serviceWorker';
 import { normalizeDid } from './did';
@@ -24,10 +25,12 @@ export async function writeLocalePref(db: IDBDatabase, locale: string): Promise<
   await finished(transaction);
 }
 
-/** Who could say what a push is about while the first one is away. */
-async function writeGateways(db: IDBDatabase): Promise<void> {
+async function writeOtherPrefs(db: IDBDatabase): Promise<void> {
   const transaction = db.transaction('prefs', 'readwrite');
-  transaction.objectStore('prefs').put(getSiblingGateways(), 'gateways');
+  const prefs = transaction.objectStore('prefs');
+  // Who could say what a push is about while the first one is away.
+  prefs.put(getSiblingGateways(), 'gateways');
+  prefs.put(deviceSettings.notificationPrivacy.get(), 'privacy');
   await finished(transaction);
 }
 
@@ -68,7 +71,7 @@ export async function syncContactsToServiceWorker(contacts: readonly ServiceWork
   replaceRecords(transaction.objectStore('muted'), new Map(muted), onChange);
   await finished(transaction);
   await writeLocalePref(db, getLocale());
-  await writeGateways(db);
+  await writeOtherPrefs(db);
 
   if (!hasChanged) return;
   tellWorker({ type: 'CONTACTS_UPDATED', count: contacts.length });

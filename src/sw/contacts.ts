@@ -1,4 +1,4 @@
-/** What the page left for the time when none is open: the language, who is muted, and the gateways. */
+/** What the page left for the time when none is open: the language, how much notifications tell, who is muted, and the gateways. */
 import { openSwContactsDb } from '../device/idb';
 import { readList, readText } from '../foundation/readers';
 
@@ -16,6 +16,7 @@ async function read(store: 'muted' | 'prefs', key: string): Promise<unknown> {
 export const contacts = {
   lookupLocale: async (): Promise<'en' | 'zh'> =>
     (await read('prefs', 'locale').catch(() => undefined)) === 'en' ? 'en' : 'zh',
+  isStealthy: async (): Promise<boolean> => (await read('prefs', 'privacy').catch(() => undefined)) === 'stealth',
   /** Those that serve the same people as the one behind this origin. */
   lookupGateways: async (): Promise<readonly string[]> =>
     readList(await read('prefs', 'gateways').catch(() => null), MOST_GATEWAYS, (origin) => readText(origin)) ?? [],

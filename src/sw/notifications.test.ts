@@ -4,12 +4,18 @@ import { createNotifications, type NotificationsDeps } from './notifications';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
 
-type Options = Partial<NotificationsDeps> & { wake?: object; muted?: string[]; locale?: 'en' | 'zh' };
+type Options = Partial<NotificationsDeps> & {
+  wake?: object;
+  muted?: string[];
+  locale?: 'en' | 'zh';
+  stealthy?: boolean;
+};
 
 function start({
   wake = { sender_did: ANN, is_call: false, call_mode: '' },
   muted = [],
   locale = 'en',
+  stealthy = false,
   ...rest
 }: Options = {}) {
   type Shown = { title: string; tag: string; body?: string; close(): void };
@@ -34,6 +40,7 @@ function start({
     setBadge: () => undefined,
     contacts: {
       lookupLocale: async () => locale,
+      isStealthy: async () => stealthy,
       lookupGateways: async () => ['https://second.example'],
       isMutedDid: async (did) => muted.includes(did),
     },
@@ -74,6 +81,13 @@ test.each<[what: string, payload: unknown, options: Options, tag: string, body: 
   ['nothing readable', 'x', {}, 'halvex-msg', 'You have a new message'],
   ['a wake id that is none', { w: 'a.b' }, {}, 'halvex-msg', 'You have a new message'],
   ['a call', { w: 'w1', c: true, m: 'video' }, {}, `halvex-call-${ANN}`, '📹 Incoming video call...'],
+  [
+    'a call, for whoever wants to see as little as possible',
+    { w: 'w1', c: true, m: 'video' },
+    { stealthy: true },
+    `halvex-call-${ANN}`,
+    'You have an incoming audio call',
+  ],
   ['a call of somebody unknown', { c: true }, {}, 'halvex-call-active', '📞 Incoming voice call...'],
   [
     'a gateway that fails',

@@ -125,12 +125,13 @@ export function createNotifications(deps: NotificationsDeps) {
   async function resolveNotificationCopy(payload: PushPayload): Promise<NotificationCopy> {
     const locale = await contacts.lookupLocale();
     const wake = await lookUp(payload.w).catch(() => null);
-    return safeBuildCopy({
+    const copy = safeBuildCopy({
       locale,
       senderDid: wake?.sender_did,
       isCall: isCallPayload(payload) || wake?.is_call === true,
       callMode: readText(payload.m) || readText(payload.call_mode) || wake?.call_mode,
     });
+    return copy.isCall && (await contacts.isStealthy()) ? { ...copy, body: notif.anyCall[column(locale)] } : copy;
   }
 
   async function notify(payload: PushPayload): Promise<void> {

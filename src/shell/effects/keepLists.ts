@@ -1,5 +1,6 @@
-/** Short lists that are kept as they change: friend requests, the blocklist, and the names that notifications use. */
+/** Short lists that are kept as they change: friend requests, the blocklist, and what the service worker has to know for its notifications. */
 
+import { deviceSettings } from '../../device/deviceSettings';
 import type { App } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { contactDisplayName, displayNickname } from '../../foundation/displayNames';
@@ -12,7 +13,7 @@ const SYNC_DELAY_MS = 400;
 
 export function keepLists({ store }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const syncNames = () => {
+  const tellWorker = () => {
     clearTimeout(timer);
     timer = setTimeout(() => {
       const { contacts, blockedPeers } = store.get();
@@ -30,8 +31,9 @@ export function keepLists({ store }: App): () => void {
   const undo = [
     watch(store, (state) => state.friendReqs, saveFriendRequests),
     watch(store, (state) => state.blockedPeers, saveBlocklist),
-    watch(store, (state) => state.contacts, syncNames),
-    watch(store, (state) => state.blockedPeers, syncNames),
+    watch(store, (state) => state.contacts, tellWorker),
+    watch(store, (state) => state.blockedPeers, tellWorker),
+    deviceSettings.notificationPrivacy.subscribe(tellWorker),
   ];
   return () => {
     clearTimeout(timer);
