@@ -26,6 +26,10 @@ test.each<[input: string, target: ContactTarget | null]>([
   ['', null],
   [`?code=${hex.toUpperCase()}`, { did, isGroup: false, rawUrl: `?code=${hex.toUpperCase()}` }],
   ['https://x.example/?chatWith=did:quor:A&type=group', { did: 'did:quor:a', isGroup: true, rawUrl: '' }],
+  [
+    'https://x.example/?chatWith=did:quor:A&name=gp%E2%80%AEj.%0Aexe',
+    { did: 'did:quor:a', name: 'gpj. exe', isGroup: false, rawUrl: '' },
+  ],
   ['https://x.example/', null],
   ['https://[broken/?code=abc', null],
   ['https://shop.example/?code=SAVE20', null],

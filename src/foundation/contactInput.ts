@@ -2,6 +2,7 @@
 import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
 import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
 import { parseUrl } from './parseUrl';
+import { readLine } from './readers';
 import type { Did, GroupId } from './records';
 
 export type ContactTarget = {
@@ -18,6 +19,9 @@ export type ContactTarget = {
   /** The input, when it was a link. */
   rawUrl?: string;
 };
+
+/** Of groups, whose names are the longest. */
+const MAX_NAME_LENGTH = 32;
 
 const withoutAt = (handle: string) => handle.replace(/^@+/, '');
 
@@ -66,7 +70,7 @@ function parseInviteLink(text: string): ContactTarget | null {
   if (!url) return null;
   const { searchParams: params, hash } = url;
   const [target, code] = [params.get('chatWith') || params.get('groupId'), params.get('code')];
-  const name = params.get('name') || undefined;
+  const name = readLine(params.get('name'), MAX_NAME_LENGTH);
   const quorId = withoutAt(params.get('quorId') ?? '').toLowerCase() || undefined;
   if (target) {
     const isGroup = params.get('type') === 'group' || target.includes('group:');
