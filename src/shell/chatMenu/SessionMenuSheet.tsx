@@ -51,15 +51,16 @@ export function SessionMenuSheet({ did, onClose }: { did: Did; onClose(): void }
   );
 }
 
-const ALL = ['pin', 'mute', 'unread', 'archive', 'clear', 'delete'] as const;
-type EntryName = (typeof ALL)[number] | 'timer' | 'block' | 'rename' | 'addMembers' | 'info' | 'leave' | 'dissolve';
+type EntryName =
+  'pin' | 'mute' | 'timer' | 'unread' | 'archive' | 'clear' | 'rename' | 'delete' | 'block' | GroupEntryName;
+type GroupEntryName = 'addMembers' | 'info' | 'leave' | 'dissolve';
 
 /** What there is for each kind of conversation, in this order; some of it only for those who may. */
 const MENUS: Record<ConversationKind, readonly EntryName[]> = {
   person: ['pin', 'mute', 'timer', 'block', 'unread', 'archive', 'clear', 'rename', 'delete'],
   group: ['pin', 'mute', 'timer', 'addMembers', 'info', 'unread', 'archive', 'clear', 'leave', 'dissolve', 'delete'],
   channel: ['pin', 'mute', 'timer', 'unread', 'archive', 'clear', 'rename', 'delete'],
-  assistant: ALL,
+  assistant: ['pin', 'mute', 'unread', 'archive', 'clear', 'delete'],
 };
 
 function Entries({ contact }: { contact: Contact }) {

@@ -51,11 +51,11 @@ test('groups name the sender, and tell who was called while nobody read it', () 
       message(T + i, text, { senderDid: BEA, isUnread: i >= texts.length - unread || undefined }),
     );
     // What came after them without being news.
-    messages.push(message(T + 10, encodeExpireControl(0), system));
+    messages.push(message(T + 10, encodeSessionNoticeControl('auto'), system));
     const contacts = [flat, person(BEA, 'Bea', { archived: true })];
     return rowsOf({ contacts, conversations: { [GROUP]: messages }, unreadByDid: { [GROUP]: unread } })[0];
   };
-  expect(row(['hi'], 0)).toMatchObject({ unreadMention: null });
+  expect(row(['hi'], 0)).toMatchObject({ preview: 'Bea: hi', unreadMention: null });
   expect(row([called, 'hi'], 2)).toMatchObject({ unreadMention: 'all' });
   expect(row([called, 'hi @Me', 'so'], 3)).toMatchObject({ unreadMention: 'me' });
   expect(row(['hi @Me', 'so'], 1)).toMatchObject({ unreadMention: null });

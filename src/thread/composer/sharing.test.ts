@@ -7,7 +7,10 @@ import { sendCurrentLocation } from './sharing';
 
 const FAILED = 'maps.findFail';
 
+let agrees: boolean;
+
 beforeEach(() => {
+  agrees = true;
   setLocale('en');
   vi.useFakeTimers();
 });
@@ -29,7 +32,7 @@ function press(...answers: { after: number; code?: number }[]) {
   const events: unknown[] = [];
   const services = {
     toast: () => {},
-    overlays: { confirm: async () => true },
+    overlays: { confirm: async () => agrees },
     messageSender: {
       mayAttach: () => true,
       refuse: (_did: string, why: string) => void events.push(why),
@@ -48,6 +51,13 @@ test('a position goes to the conversation of the press, an exact one or else a r
   await seconds(1);
   expect(events).toMatchObject([BEA, { type: 'location_v1', lat: 31.2304, lon: 121.4737, accuracyM: 13 }]);
   expect(asked).toEqual([true, false]);
+});
+
+test('without a yes nobody looks where the user is', async () => {
+  agrees = false;
+  const { asked, events } = press({ after: 0 });
+  await seconds(1);
+  expect([asked, events]).toEqual([[], []]);
 });
 
 test('whoever refuses is told at once and not asked again; where nothing answers it takes 15 s, and can be tried again', async () => {

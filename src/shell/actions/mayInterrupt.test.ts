@@ -1,0 +1,23 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AppState, Services } from '../../foundation/app';
+import type { SheetName } from '../../foundation/sheets';
+import { shellStore } from '../testing/shellStore';
+import { createMayInterrupt } from './mayInterrupt';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+const sheet = (name: SheetName) => ({ openSheets: [{ id: 1, name, about: {} }] });
+
+test.each<[where: string, state: Partial<AppState>, around: { isTyping?: true; isCovered?: true }, may: boolean]>([
+  ['over a list', {}, {}, true],
+  ['over a list that is searched', {}, { isTyping: true }, false],
+  ['over a conversation', { inThread: true }, {}, false],
+  ['over a call', { callUi: {} as never }, {}, false],
+  ['over another sheet', sheet('chatMenu'), {}, false],
+  ['over a question', {}, { isCovered: true }, false],
+  ['behind the first steps, until they are over', sheet('onboarding'), { isCovered: true }, true],
+])('a sheet that opens by itself %s', (_where, state, { isTyping = false, isCovered = false }, may) => {
+  vi.stubGlobal('document', { activeElement: { matches: () => isTyping } });
+  const services = { overlays: { layers: { isCovering: () => isCovered } } } as unknown as Services;
+  expect(createMayInterrupt({ store: shellStore(state), services })()).toBe(may);
+});
