@@ -18,7 +18,7 @@ export const deviceTexts = {
   lastActive: ['最近活跃', 'Last active'],
   minutesAgo: ['{n} 分钟前', '{n} min ago'],
   hoursAgo: ['{n} 小时前', '{n} h ago'],
-  daysAgo: ['{n} 天前', '{n} days ago'],
+  daysAgo: ['{n} 天前', '{n} d ago'],
   revoke: ['退出登录', 'Log Out'],
   pairNew: ['在新设备上登录', 'Log in on New Device'],
   section: ['登录设备与安全', 'Devices and security'],
