@@ -34,6 +34,7 @@ test('both see the same number; comparing it marks the chat, also when the encry
   await mark(ada.page).waitFor();
 
   // Somebody who begins again without the old account is a new person, whatever the name.
+  await leaveThread(ada.page);
   await askToBeFriend(other.page, ada.name);
   await acceptFriend(ada.page, other.name);
   await ada.page.getByRole('heading', { name: other.name }).waitFor();
