@@ -60,6 +60,13 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   const counts = (groupId: GroupId, arrival: Arrival, cameAt: number): boolean =>
     isShown(groupId) && wereIn(groupId, arrival, cameAt);
 
+  /** Whoever is blocked has no way to the user but the groups into which others have brought them. */
+  function mayBring(groupId: GroupId, did: Did): boolean {
+    const { blockedPeers } = store.get();
+    const broughtBy = services.groupLogs.broughtBy(groupId);
+    return !isBlocked(blockedPeers, did) || (broughtBy !== undefined && !isBlocked(blockedPeers, broughtBy));
+  }
+
   /** The text may have come ahead of the invitation. */
   function lookUp(groupId: GroupId, arrival: Arrival, seq: number): Promise<void> {
     const word = `${groupId} ${arrival.senderDid}`;
@@ -68,10 +75,11 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       async ask() {
         const { groupLogs } = services;
         await groupLogs.lookUp(groupId, { standing: standingWith(store.get(), arrival.senderDid) });
-        const areIn = wereIn(groupId, arrival);
+        const isWelcome = mayBring(groupId, arrival.senderDid);
+        const areIn = isWelcome && wereIn(groupId, arrival);
         if (areIn) await groupLogs.reveal(groupId);
         else {
-          if (!groupLogs.logged(groupId)) lookedUp.set(word, Math.max(seq, lookedUp.get(word) ?? 0));
+          if (!isWelcome || !groupLogs.logged(groupId)) lookedUp.set(word, Math.max(seq, lookedUp.get(word) ?? 0));
           await groupLogs.forget(groupId);
         }
         return areIn;
@@ -79,16 +87,11 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     });
   }
 
-  /** Whoever is blocked has no way to the user but the groups into which others have brought them. */
-  const isUnwanted = (groupId: GroupId, did: Did): boolean =>
-    isShown(groupId) ? services.groupLogs.isUnwelcome(groupId, did) : isBlocked(store.get().blockedPeers, did);
-
   async function isFromMember(groupId: GroupId, arrival: Arrival, seq: number): Promise<boolean> {
     const cameAt = now();
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
-    if (isUnwanted(groupId, arrival.senderDid)) return false;
     await lookUp(groupId, arrival, seq);
-    if (!isShown(groupId)) return false;
+    if (!isShown(groupId) || services.groupLogs.isUnwelcome(groupId, arrival.senderDid)) return false;
     if (counts(groupId, arrival, cameAt)) return true;
     // Its sender may know of a change that has not come here yet.
     await hearsay.readUpTo(groupId, seq, arrival.senderDid);
