@@ -254,3 +254,18 @@ test('an older log brings nobody back who went, also before changes were kept, o
     expect(shownRecord(again, bea)).toMatchObject({ members: [ada, bea], bannedDids: [cal] });
   }
 });
+
+test('nobody fills the devices of others with changes that change nothing', () => {
+  const [ada, bea, cal] = PEOPLE as [Did, Did, Did];
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal], link };
+  const dids = Array.from({ length: 200 }, () => bea);
+  const again: GroupChange = { kind: 'add', dids, names: dids.map(() => 'x'.repeat(60)) };
+  const commits = Array.from({ length: 100 }, (_, i): ReadCommit => {
+    const [seq, did] = [i + 1, i ? cal : ada];
+    return { seq, by: { did }, at: seq, number: seq, id: `${seq}`, top: `${seq}`, change: i ? again : founded };
+  });
+  const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, { me: bea, takesAll: true }, 1);
+  expect(entry.log.seq).toBe(100);
+  expect(JSON.stringify(entry).length).toBeLessThan(10_000);
+});

@@ -247,9 +247,12 @@ export type TakenCommit = {
 };
 
 /** What was read stays in mind, and a change that was missing is back. */
-function withChange(entry: GroupEntry, { by, at, log, id, number = 0, change, payload }: TakenCommit): GroupEntry {
+function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
+  const { by, at, log, verdict, id, number = 0, change, payload } = commit;
   if (!id || !change) return entry;
   const { seq } = log;
+  // Members could fill all devices with what changes nothing.
+  const isVain = verdict === 'repeat';
   const did = normalizeDid(by.did);
   const isSame = (one: ReadChange) => one.id === id && one.by === did;
   const old = entry.missing.find(isSame);
@@ -260,7 +263,7 @@ function withChange(entry: GroupEntry, { by, at, log, id, number = 0, change, pa
   const { split, isWhole, standIn } = entry;
   // Taken at another time: it was lost, and somebody has handed it in again.
   const isAgain = old?.payload !== undefined && old.at !== at;
-  const isStrange = !old && split !== undefined && seq <= split.seq;
+  const isStrange = !old && !isVain && split !== undefined && seq <= split.seq;
   // What is shown until the end of a log that is read anew, follows.
   const isShown = !old && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
@@ -278,7 +281,7 @@ function withChange(entry: GroupEntry, { by, at, log, id, number = 0, change, pa
           },
     standIn: typeof shown === 'string' ? standIn : shown.record,
     missing,
-    read: withRead(entry.read, next),
+    read: isVain ? entry.read : withRead(entry.read, next),
   };
 }
 
