@@ -252,6 +252,7 @@ test('an older log brings nobody back who went, also before changes were kept, o
   for (const entry of [before, long, { ...before, read: [] }]) {
     const again = read(entry, made.slice(0, 1)).entry;
     expect(shownRecord(again, bea)).toMatchObject({ members: [ada, bea], bannedDids: [cal] });
+    expect(again.split?.strange).toBe(0);
   }
 });
 

@@ -47,6 +47,8 @@ export type GroupEntry = {
   read: readonly ReadChange[];
   missing: readonly ReadChange[];
   split?: GroupSplit;
+  /** While the log is read anew: the highest number of each sender before. Not every change that was read then is kept. */
+  numbersBefore?: LoggedGroup['numbers'];
   /** Rises whenever somebody drops out of what this device shows, and never falls: the own key must be as new. */
   epoch: number;
   /** Their tokens open the group when the log has their hash. */
@@ -229,6 +231,7 @@ export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry 
     read: [],
     missing: [...missing, ...[...all, ...olderDepartures(log, [...missing, ...all])].sort((a, b) => a.seq - b.seq)],
     split: { at: now, missing: 0, strange: 0, ...split, seq: log.seq },
+    numbersBefore: entry.numbersBefore ?? log.numbers,
     leftAt: 0,
     isBack: undefined,
   };
@@ -260,12 +263,13 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   // Somebody who belongs to the group lets in again who had left.
   if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
-  const { split, isWhole, standIn } = entry;
+  const { split, isWhole, standIn, numbersBefore = {} } = entry;
   // Taken at another time: it was lost, and somebody has handed it in again.
   const isAgain = old?.payload !== undefined && old.at !== at;
-  const isStrange = !old && !isVain && split !== undefined && seq <= split.seq;
+  const isNew = !old && !isVain && number > (numbersBefore[did] ?? 0);
+  const isStrange = isNew && split !== undefined && seq <= split.seq;
   // What is shown until the end of a log that is read anew, follows.
-  const isShown = !old && !isWhole && standIn && !standIn.isProvisional;
+  const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
   const made = withKnown(change, entry.log.numbers);
   const next = { id, by: did, byName: by.name, at, seq, number, change: made, payload };
@@ -341,6 +345,7 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
     {
       ...entry,
       isWhole: true,
+      numbersBefore: undefined,
       missing,
       // Nothing but the order has changed.
       split: found?.missing || found?.strange ? found : undefined,
