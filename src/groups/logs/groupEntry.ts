@@ -219,7 +219,7 @@ export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry 
   // Made before what was read was kept.
   const own = done
     .filter(({ id }) => !known.has(id))
-    .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log.numbers), by: me, number: 0 }));
+    .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log), by: me, number: 0 }));
   const all = [...read, ...own];
   return {
     ...entry,
@@ -271,7 +271,7 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   // What is shown until the end of a log that is read anew, follows.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
-  const made = withKnown(change, entry.log.numbers);
+  const made = withKnown(change, entry.log);
   const next = { id, by: did, byName: by.name, at, seq, number, change: made, payload };
   return {
     ...entry,
@@ -371,7 +371,7 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
 /** Before an own change leaves for the first time. Whatever the gateway files before it meanwhile, it says the same when it comes again. */
 export const withSaid = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
-  due: entry.due.map((own) => (own.id === id ? { ...own, change: withKnown(own.change, entry.log.numbers) } : own)),
+  due: entry.due.map((own) => (own.id === id ? { ...own, change: withKnown(own.change, entry.log) } : own)),
 });
 
 /** What has to be committed next: first what the log lacks. */

@@ -84,7 +84,7 @@ test('whoever was let in late by somebody who goes takes nobody along whom they 
     [2, BOB, { kind: 'leave' }],
     // Ann has not read it when she removes Cal.
     [3, CAL, add(BOB)],
-    [4, ANN, { kind: 'kick', did: CAL, name: '', known: 0 }],
+    [4, ANN, { kind: 'kick', did: CAL, name: '', known: [ANN, CAL, DAN] }],
   );
   expect(log.record?.members).toEqual([ANN, DAN]);
 });

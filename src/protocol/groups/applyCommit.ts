@@ -22,8 +22,8 @@ export type LoggedGroup = {
   mutes?: Readonly<Record<Did, Mute>>;
   /** Who owned the group before, and until when: nobody could mute them. */
   owned?: Readonly<Record<Did, number>>;
-  /** Members whom somebody has added, with the number of that change and its place in the log. */
-  added?: Readonly<Record<Did, { by: Did; number: number; seq: number }>>;
+  /** Who has added whom. */
+  added?: Readonly<Record<Did, Did>>;
 };
 
 /** `until` is 0 for good. `owed`: they have left meanwhile and are back, so an admin's app mutes them again until then. */
@@ -53,10 +53,10 @@ export function applyCommit(
   if (typeof verdict === 'string') return { log: { ...log, seq, numbers }, verdict };
 
   const record =
-    change.kind === 'kick' && change.known !== undefined
+    change.kind === 'kick' && change.known
       ? withoutAddedBy(verdict.record, log.added, normalizeDid(change.did), change.known)
       : verdict.record;
-  const added = addedAfter(log, record, { by: sender, number, seq });
+  const added = addedAfter(log, record, sender);
   const mutes = mutesAfter(log, record, at);
   const owned = ownedAfter(log, record, at);
   return {
@@ -74,19 +74,20 @@ export function applyCommit(
 }
 
 /**
- * Whom somebody added by a change after `known` goes with them, and whom these have added since, but for those who were appointed.
- * So nobody comes in by a change that was dated back to before a removal.
+ * Whom somebody added goes with them, and whom these have added, but for those who are `known` or were appointed. So nobody comes in by
+ * a change that was dated back to before a removal.
  */
-export function withoutAddedBy(record: GroupRecord, added: LoggedGroup['added'], did: Did, known: number): GroupRecord {
-  if (!added) return record;
+export function withoutAddedBy(
+  record: GroupRecord,
+  added: LoggedGroup['added'],
+  did: Did,
+  known: readonly Did[],
+): GroupRecord {
+  const stay = new Set(known);
+  const mayGo = (one: Did) => !stay.has(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';
   const going = new Set([did]);
   for (const one of going)
-    for (const member of record.members) {
-      const entry = added[member];
-      if (entry?.by !== one) continue;
-      const isLate = one === did ? entry.number > known : entry.seq > added[one]!.seq;
-      if (isLate && groupRoleOf(member, record.createdBy, record.admins) === 'member') going.add(member);
-    }
+    for (const member of record.members) if (added?.[member] === one && mayGo(member)) going.add(member);
   if (going.size === 1) return record;
   const stays = ([one]: [Did, unknown]) => !going.has(one);
   return {
@@ -96,15 +97,11 @@ export function withoutAddedBy(record: GroupRecord, added: LoggedGroup['added'],
   };
 }
 
-function addedAfter(
-  { record: before, added }: LoggedGroup,
-  after: GroupRecord,
-  now: { by: Did; number: number; seq: number },
-) {
+function addedAfter({ record: before, added }: LoggedGroup, after: GroupRecord, by: Did) {
   if (!before || before.members === after.members) return added;
   const [old, members] = [new Set(before.members), new Set(after.members)];
   const stayed = Object.entries(added ?? {}).filter(([did]) => members.has(did));
-  return Object.fromEntries([...stayed, ...after.members.filter((did) => !old.has(did)).map((did) => [did, now])]);
+  return Object.fromEntries([...stayed, ...after.members.filter((did) => !old.has(did)).map((did) => [did, by])]);
 }
 
 /** Looks at the members alone: thousands may have gone before them. */
