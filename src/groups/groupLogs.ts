@@ -88,12 +88,14 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return judged;
   }
 
-  /** Whoever was muted for good is so again once they are back, by the app of whoever may do that. */
+  /** Whoever was muted is so again once they are back, by the app of whoever may do that. */
   async function muteAgain({ groupId, change: made }: Committed) {
     if (made.kind !== 'add') return;
     const mutes = entries.get(groupId)?.log.mutes;
-    for (const [i, did] of made.dids.entries())
-      if (mutes?.[did]?.isOwed) await change(groupId, { kind: 'mute', did, name: made.names[i] ?? '', expiresAt: 0 });
+    for (const [i, did] of made.dids.entries()) {
+      const expiresAt = mutes?.[did]?.owed;
+      if (expiresAt !== undefined) await change(groupId, { kind: 'mute', did, name: made.names[i] ?? '', expiresAt });
+    }
   }
 
   function begin(groupId: GroupId, known?: Partial<GroupRecord>, isHidden?: true) {

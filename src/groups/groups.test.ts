@@ -6,6 +6,7 @@ import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/gatewayRequest';
 import { countUnread } from '../messaging/conversations';
 import { encodeReceiptControl } from '../protocol/controlMessage';
+import { kickPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
   didsOf,
@@ -191,6 +192,19 @@ test('who was removed comes in by no link, on no device, and is told so', async 
   await eventually(() => expect(contact()).toMatchObject({ removedFromGroup: true }));
   expect(await write(again, lab, 'Let me in')).toBe('refused');
   expect(groupOf(ann, lab)?.members).not.toContain(cal.did);
+});
+
+test('no plain member whom a link names keeps others from asking on', async () => {
+  const [ann, eve, dan] = await people.friends('Ann', 'Eve', 'Dan');
+  const lab = await found(ann, 'Lab', [eve]);
+  await seesGroup(eve, lab, { members: didsOf(ann, eve) });
+  const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
+  await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
+  await dan.services.groupActions.joinGroupFromUrlOrInput(link);
+  await eve.services.groupKeys.tell(dan.did, kickPayload(lab, dan.did, 'Dan', eve.did, 'Eve'));
+  await write(eve, dan.did, 'no way');
+  await eventually(() => expect(texts(dan, eve.did)).toEqual(['no way']));
+  expect(dan.store.get().contacts.find(({ did }) => did === lab)?.removedFromGroup).toBeFalsy();
 });
 
 test('a group takes in two hundred people, the user included', async () => {

@@ -43,10 +43,13 @@ export async function takeJoinRequest(
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
 }
 
-/** The user has asked to be let in, and whoever was asked says that they were removed before. Members learn that from the log. */
+/**
+ * The user has asked to be let in, and the owner says that they were removed before. So does the log; other members whom a link names
+ * have no say in it.
+ */
 export function takeRefusal({ store }: App, { groupId }: PayloadOf<'group_kick'>, senderDid: Did): void {
   const group = findGroup(store.get().groups, groupId);
-  if (group?.standing !== 'asked' || !includesDid([group.createdBy, ...(group.admins ?? [])], senderDid)) return;
+  if (group?.standing !== 'asked' || !sameDid(group.createdBy, senderDid)) return;
   store.set('contacts', (all) =>
     findContact(all, groupId)
       ? updateContact(all, groupId, (contact) => ({ ...contact, removedFromGroup: true }))

@@ -3,7 +3,18 @@ import { expect, test } from 'vitest';
 import type { GroupId } from '../foundation/records';
 import type { TestUser } from '../messaging/testing/testUser';
 import { encodeRichMessage } from '../protocol/messageEnvelope';
-import { didsOf, eventually, found, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import {
+  didsOf,
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 
@@ -52,6 +63,25 @@ test('a muted member is not heard, but for what was on its way, and stays muted 
   for (const one of [ann, bob, cal]) await seesGroup(one, lab, { muted: [] });
   expect(await write(cal, lab, 'thank you')).not.toBe('refused');
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello', 'on its way', 'thank you']));
+});
+
+test('what was written without a connection does not leave before its writer has read that they are muted', async () => {
+  const [ann, cal] = await people.friends('Ann', 'Cal');
+  const lab = await found(ann, 'Lab', [cal]);
+  await seesGroup(cal, lab, { members: didsOf(ann, cal) });
+  goOffline(cal);
+  await ann.services.groupActions.handleMuteGroupMember(lab, cal.did, 0);
+  await eventually(() => expect(ann.services.groupLogs.seqOf(lab)).toBe(2));
+  const { gateway, crypto } = cal.services.session!;
+  // On a slow line the log comes later than the connection.
+  const check = crypto.checkCommits;
+  crypto.checkCommits = (commits) => new Promise((done) => setTimeout(() => done(check(commits)), 500));
+  goOnline(cal);
+  await eventually(() => expect(gateway.isReady()).toBe(true));
+  const id = Date.now();
+  const job = { id, conversationId: lab, isGroup: true, text: encodeRichMessage({ body: 'not heard', id }) };
+  expect(groupOf(cal, lab)?.mutedMembers?.[cal.did]).toBeUndefined();
+  expect(await cal.services.messageOutbox.deliver(job)).toMatchObject({ outcome: 'parked', error: expect.any(Error) });
 });
 
 test('who was removed does not write on by texts that are dated back', async () => {

@@ -84,6 +84,40 @@ test('whoever is blocked reaches the user only in groups that both were in befor
   expect(texts(ann, trap)).toEqual(['Ann, are you here?']);
 });
 
+test('what somebody blocked writes where others have brought the user in may come before the invitation', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  await ann.services.conversationActions.blockContact(bob.did);
+  const { gateway } = cal.services.session!;
+  const deliver = gateway.deliverEnvelope.bind(gateway);
+  let release = () => {};
+  const held = new Promise<void>((then) => {
+    release = then;
+  });
+  gateway.deliverEnvelope = async (envelope) => {
+    if (envelope.recipient_did === ann.did) await held;
+    return deliver(envelope);
+  };
+  const lab = await found(cal, 'Lab', [ann, bob]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
+  await write(bob, lab, 'who else is here?');
+  await write(bob, lab, 'Ann?');
+  await eventually(() => expect(texts(ann, lab)).toEqual(['who else is here?', 'Ann?']));
+  release();
+});
+
+test('nobody keeps the user from a group by speaking of it before they are let in', async () => {
+  const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
+  const lab = await found(bob, 'Lab', [eve]);
+  await seesGroup(eve, lab, { members: didsOf(bob, eve) });
+  await flood(eve, ann, () => lab);
+  await write(eve, ann.did, 'all gone');
+  await eventually(() => expect(texts(ann, eve.did)).toEqual(['all gone']));
+  await eve.services.groupActions.handleAddMembers(lab, [ann.did]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, eve) });
+  await write(bob, lab, 'welcome');
+  await eventually(() => expect(texts(ann, lab)).toEqual(['welcome']));
+});
+
 test('after leaving without a connection nothing more comes of the group', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(bob, 'Lab', [ann]);

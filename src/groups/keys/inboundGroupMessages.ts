@@ -38,8 +38,11 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   /** Since when everything comes as soon as it was taken. */
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
-  /** Groups that the user does not belong to, by what the gateway said on this connection, and who had read how far then. */
-  const lookedUp = new Map<GroupId, number>();
+  /**
+   * Whose word of which group was in vain on this connection, and how far they said they had read. It settles nothing for others: the
+   * user may be let in.
+   */
+  const lookedUp = new Map<string, number>();
 
   const isShown = (groupId: GroupId) => findGroup(store.get().groups, groupId) !== undefined;
 
@@ -57,33 +60,38 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   const counts = (groupId: GroupId, arrival: Arrival, cameAt: number): boolean =>
     isShown(groupId) && wereIn(groupId, arrival, cameAt);
 
+  /** Whoever is blocked has no way to the user but the groups into which others have brought them. */
+  function mayBring(groupId: GroupId, did: Did): boolean {
+    const { blockedPeers } = store.get();
+    const broughtBy = services.groupLogs.broughtBy(groupId);
+    return !isBlocked(blockedPeers, did) || (broughtBy !== undefined && !isBlocked(blockedPeers, broughtBy));
+  }
+
   /** The text may have come ahead of the invitation. */
-  const lookUp = (groupId: GroupId, arrival: Arrival, seq: number): Promise<void> =>
-    hearsay.follow(groupId, arrival.senderDid, {
-      isSettled: () => isShown(groupId) || seq <= (lookedUp.get(groupId) ?? -1),
+  function lookUp(groupId: GroupId, arrival: Arrival, seq: number): Promise<void> {
+    const word = `${groupId} ${arrival.senderDid}`;
+    return hearsay.follow(groupId, arrival.senderDid, {
+      isSettled: () => isShown(groupId) || seq <= (lookedUp.get(word) ?? -1),
       async ask() {
         const { groupLogs } = services;
         await groupLogs.lookUp(groupId, { standing: standingWith(store.get(), arrival.senderDid) });
-        const areIn = wereIn(groupId, arrival);
+        const isWelcome = mayBring(groupId, arrival.senderDid);
+        const areIn = isWelcome && wereIn(groupId, arrival);
         if (areIn) await groupLogs.reveal(groupId);
         else {
-          if (!groupLogs.logged(groupId)) lookedUp.set(groupId, Math.max(seq, lookedUp.get(groupId) ?? 0));
+          if (!isWelcome || !groupLogs.logged(groupId)) lookedUp.set(word, Math.max(seq, lookedUp.get(word) ?? 0));
           await groupLogs.forget(groupId);
         }
         return areIn;
       },
     });
-
-  /** Whoever is blocked has no way to the user but the groups into which others have brought them. */
-  const isUnwanted = (groupId: GroupId, did: Did): boolean =>
-    isShown(groupId) ? services.groupLogs.isUnwelcome(groupId, did) : isBlocked(store.get().blockedPeers, did);
+  }
 
   async function isFromMember(groupId: GroupId, arrival: Arrival, seq: number): Promise<boolean> {
     const cameAt = now();
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
-    if (isUnwanted(groupId, arrival.senderDid)) return false;
     await lookUp(groupId, arrival, seq);
-    if (!isShown(groupId)) return false;
+    if (!isShown(groupId) || services.groupLogs.isUnwelcome(groupId, arrival.senderDid)) return false;
     if (counts(groupId, arrival, cameAt)) return true;
     // Its sender may know of a change that has not come here yet.
     await hearsay.readUpTo(groupId, seq, arrival.senderDid);

@@ -5,24 +5,26 @@ import { readFields } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { inTurn } from '../../messaging/inTurn';
+import { withNotedMutes } from '../../protocol/groups/applyCommit';
 import type { GroupDeps } from '../groupServices';
 import { type GroupEntry, isIn, newEntry, shownRecord } from './groupEntry';
 
 export const GROUPS_KEY = 'halvex_groups_v1';
 const keyOf = (id: GroupId): KvRecordKey => `${GROUPS_KEY}:${id}`;
 
-/** Fields that came later are filled in. */
-function readEntry(stored: unknown): GroupEntry | undefined {
-  const fields = readFields(stored) as Partial<GroupEntry> | null;
-  return fields && typeof fields.id === 'string' && readFields(fields.log) ? newEntry(fields.id, fields) : undefined;
-}
-
 type Change = (entry: GroupEntry | undefined) => GroupEntry | undefined;
 
-export function createGroupEntries({ store, kv }: Pick<GroupDeps, 'store' | 'kv'>) {
+export function createGroupEntries({ store, kv, now }: Pick<GroupDeps, 'store' | 'kv' | 'now'>) {
   const entries = new Map<GroupId, GroupEntry>();
   const next = inTurn();
   let me: Did = '';
+
+  /** Fields that came later are filled in. */
+  function readEntry(stored: unknown): GroupEntry | undefined {
+    const { id, log, ...more } = (readFields(stored) ?? {}) as Partial<GroupEntry>;
+    if (typeof id !== 'string' || !log || !readFields(log)) return undefined;
+    return newEntry(id, { ...more, log: withNotedMutes(log, now()) });
+  }
 
   /** The record, and with it the group's entry in the contact list: a deleted chat comes back only with the user themselves. */
   function show(id: GroupId, entry: GroupEntry | undefined) {

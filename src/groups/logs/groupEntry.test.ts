@@ -101,7 +101,7 @@ function play(seed: number, steps: number) {
     commits.push(next);
     copies.push(after);
   }
-  /** Who was removed signs afterwards what the gateway files before. */
+  /** Who was removed signs afterwards what the gateway files before, perhaps in the place of something that they did then. */
   function letInGuest(): boolean {
     const at = commits.findLastIndex(
       ({ change }, i) => change?.kind === 'kick' && copies[i + 1]!.record !== copies[i]!.record,
@@ -109,16 +109,18 @@ function play(seed: number, steps: number) {
     const did = at > 0 && (commits[at]!.change as { did: Did }).did;
     if (!did || !copies[at]!.record?.members.includes(did)) return false;
     const add: GroupChange = { kind: 'add', dids: [GUEST], names: [''] };
+    const former = chance(0.5) ? commits.findLastIndex(({ by }, i) => i > 0 && i < at && by.did === did) : -1;
+    const place = former < 0 ? at : former;
     const late = {
       by: { did },
       at: ++time,
       change: add,
-      number: (copies[at]!.numbers[did] ?? 0) + 1,
+      number: (copies[place]!.numbers[did] ?? 0) + 1,
       top: `late ${time}`,
     };
-    const after = commits.slice(at);
+    const after = commits.slice(former < 0 ? at : former + 1);
     current.clear();
-    [commits, copies] = [commits.slice(0, at), copies.slice(0, at + 1)];
+    [commits, copies] = [commits.slice(0, place), copies.slice(0, place + 1)];
     for (const one of [{ ...late, id: late.top, payload: 'signed' }, ...after]) {
       const next = { ...one, seq: commits.length + 1 };
       commits.push(next);
@@ -252,5 +254,38 @@ test('an older log brings nobody back who went, also before changes were kept, o
   for (const entry of [before, long, { ...before, read: [] }]) {
     const again = read(entry, made.slice(0, 1)).entry;
     expect(shownRecord(again, bea)).toMatchObject({ members: [ada, bea], bannedDids: [cal] });
+    expect(again.split?.strange).toBe(0);
   }
+});
+
+test('after a restart from an older copy nobody comes in by what a removed member signs in the place of an earlier change', () => {
+  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const made = (seq: number, did: Did, number: number, change: GroupChange): ReadCommit => {
+    const id = JSON.stringify(change);
+    return { seq, by: { did }, at: seq, number, id, top: id, change, payload: 'signed' };
+  };
+  const founded = made(1, ada, 1, { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal], link });
+  const add = (did: Did) => made(2, cal, 1, { kind: 'add', dids: [did], names: [''] });
+  const removed = made(3, ada, 2, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal, dan] });
+  let entry = newEntry(LAB);
+  for (const commits of [[founded, add(dan), removed], [founded], [founded], [founded, add(GUEST), removed]])
+    entry = readOn(entry, { commits, latest: commits.length }, { me: bea, takesAll: true }, 9).entry;
+  expect(entry.log.seq).toBe(3);
+  expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
+});
+
+test('nobody fills the devices of others with changes that change nothing', () => {
+  const [ada, bea, cal] = PEOPLE as [Did, Did, Did];
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal], link };
+  const dids = Array.from({ length: 200 }, () => bea);
+  const again: GroupChange = { kind: 'add', dids, names: dids.map(() => 'x'.repeat(60)) };
+  const commits = Array.from({ length: 100 }, (_, i): ReadCommit => {
+    const [seq, did] = [i + 1, i ? cal : ada];
+    return { seq, by: { did }, at: seq, number: seq, id: `${seq}`, top: `${seq}`, change: i ? again : founded };
+  });
+  const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, { me: bea, takesAll: true }, 1);
+  expect(entry.log.seq).toBe(100);
+  expect(JSON.stringify(entry).length).toBeLessThan(10_000);
 });

@@ -47,6 +47,8 @@ export type GroupEntry = {
   read: readonly ReadChange[];
   missing: readonly ReadChange[];
   split?: GroupSplit;
+  /** While the log is read anew: the highest number of each sender before. Not every change that was read then is kept. */
+  numbersBefore?: LoggedGroup['numbers'];
   /** Rises whenever somebody drops out of what this device shows, and never falls: the own key must be as new. */
   epoch: number;
   /** Their tokens open the group when the log has their hash. */
@@ -217,7 +219,7 @@ export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry 
   // Made before what was read was kept.
   const own = done
     .filter(({ id }) => !known.has(id))
-    .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log.numbers), by: me, number: 0 }));
+    .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log), by: me, number: 0 }));
   const all = [...read, ...own];
   return {
     ...entry,
@@ -229,6 +231,7 @@ export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry 
     read: [],
     missing: [...missing, ...[...all, ...olderDepartures(log, [...missing, ...all])].sort((a, b) => a.seq - b.seq)],
     split: { at: now, missing: 0, strange: 0, ...split, seq: log.seq },
+    numbersBefore: entry.numbersBefore ?? log.numbers,
     leftAt: 0,
     isBack: undefined,
   };
@@ -247,9 +250,12 @@ export type TakenCommit = {
 };
 
 /** What was read stays in mind, and a change that was missing is back. */
-function withChange(entry: GroupEntry, { by, at, log, id, number = 0, change, payload }: TakenCommit): GroupEntry {
+function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
+  const { by, at, log, verdict, id, number = 0, change, payload } = commit;
   if (!id || !change) return entry;
   const { seq } = log;
+  // Members could fill all devices with what changes nothing.
+  const isVain = verdict === 'repeat';
   const did = normalizeDid(by.did);
   const isSame = (one: ReadChange) => one.id === id && one.by === did;
   const old = entry.missing.find(isSame);
@@ -257,14 +263,15 @@ function withChange(entry: GroupEntry, { by, at, log, id, number = 0, change, pa
   // Somebody who belongs to the group lets in again who had left.
   if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
-  const { split, isWhole, standIn } = entry;
+  const { split, isWhole, standIn, numbersBefore = {} } = entry;
   // Taken at another time: it was lost, and somebody has handed it in again.
   const isAgain = old?.payload !== undefined && old.at !== at;
-  const isStrange = !old && split !== undefined && seq <= split.seq;
+  const isNew = !old && !isVain && number > (numbersBefore[did] ?? 0);
+  const isStrange = isNew && split !== undefined && seq <= split.seq;
   // What is shown until the end of a log that is read anew, follows.
-  const isShown = !old && !isWhole && standIn && !standIn.isProvisional;
+  const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
-  const made = withKnown(change, entry.log.numbers);
+  const made = withKnown(change, entry.log);
   const next = { id, by: did, byName: by.name, at, seq, number, change: made, payload };
   return {
     ...entry,
@@ -278,7 +285,7 @@ function withChange(entry: GroupEntry, { by, at, log, id, number = 0, change, pa
           },
     standIn: typeof shown === 'string' ? standIn : shown.record,
     missing,
-    read: withRead(entry.read, next),
+    read: isVain ? entry.read : withRead(entry.read, next),
   };
 }
 
@@ -338,6 +345,7 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
     {
       ...entry,
       isWhole: true,
+      numbersBefore: undefined,
       missing,
       // Nothing but the order has changed.
       split: found?.missing || found?.strange ? found : undefined,
@@ -363,7 +371,7 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
 /** Before an own change leaves for the first time. Whatever the gateway files before it meanwhile, it says the same when it comes again. */
 export const withSaid = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
-  due: entry.due.map((own) => (own.id === id ? { ...own, change: withKnown(own.change, entry.log.numbers) } : own)),
+  due: entry.due.map((own) => (own.id === id ? { ...own, change: withKnown(own.change, entry.log) } : own)),
 });
 
 /** What has to be committed next: first what the log lacks. */

@@ -47,8 +47,8 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   const listeners = new Set<Listener>();
   /** Own changes for which the gateway had no room. */
   const toldOf = new Set<string>();
-  /** Of the gateway, as it said last. */
-  let takesAll = false;
+  /** Of the gateway, as it said last. Before it has said so, nothing is given up. */
+  let takesAll = true;
   const handing = () => ({ me: entries.me(), takesAll });
   /** Commits that came before their predecessors. */
   const early = new Map<GroupId, readonly GroupCommit[]>();

@@ -39,9 +39,9 @@ export const isKnown = (
   return missing.some((one) => one.id === id || (gone !== undefined && wentBy(one) === gone));
 };
 
-/** A removal says how far its maker had read what the other one did. */
-export const withKnown = (change: GroupChange, numbers: LoggedGroup['numbers']): GroupChange =>
-  change.kind === 'kick' ? { known: numbers[normalizeDid(change.did)] ?? 0, ...change } : change;
+/** A removal says of whom its maker had read that they belong to the group. */
+export const withKnown = (change: GroupChange, { record }: LoggedGroup): GroupChange =>
+  change.kind === 'kick' ? { known: record?.members ?? [], ...change } : change;
 
 /** When there are too many, the oldest lose their payload, and the first that put nobody out goes. */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
@@ -71,7 +71,7 @@ export function olderDepartures({ record, went, numbers }: LoggedGroup, known: r
     const number = numbers[did] ?? 0;
     const isBanned = record.bannedDids.includes(did);
     const change: GroupChange = isBanned
-      ? { kind: 'kick', did, name: '', known: number, link: record.link }
+      ? { kind: 'kick', did, name: '', known: record.members, link: record.link }
       : { kind: 'leave' };
     return [{ id: randomHex(8), by: isBanned ? record.createdBy : did, at, seq, number, change }];
   });
@@ -88,11 +88,11 @@ export function withMissing({ record, added }: LoggedGroup, missing: readonly Re
     if (typeof verdict !== 'string') group = verdict.record;
     const gone = wentBy(one);
     if (!gone) continue;
-    const { change, number } = one;
+    const { change } = one;
     const isBanned = change.kind === 'kick' && !group!.bannedDids.includes(gone);
     if (group!.members.includes(gone)) group = withoutMember(group!, gone);
     if (isBanned) group = { ...group!, bannedDids: [...group!.bannedDids, gone] };
-    group = withoutAddedBy(group!, added, gone, change.kind === 'kick' ? (change.known ?? Infinity) : number);
+    if (change.kind === 'kick' && change.known) group = withoutAddedBy(group!, added, gone, change.known);
   }
   return group;
 }

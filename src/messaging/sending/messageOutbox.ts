@@ -89,11 +89,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return id === undefined ? text : withFormer(text, formerOfLeaving(did, id));
   }
 
-  /** The user may have been muted while the text waited. */
-  function refusalIn(did: Did) {
+  /** Fails where the user has been muted while the text waited. */
+  function mustMayPost({ conversationId: did, notify }: MessageOutboxEntry) {
     const { contacts, groups, myIdentity: me } = store.get();
     const thread = findContact(contacts, did);
-    return thread && me && mayPost(thread, groups, me.did, now());
+    const refusal = notify !== false && thread && me && mayPost(thread, groups, me.did, now());
+    if (refusal) throw new Error(refusal.text);
   }
 
   /** Encrypts, and answers what hands the result to the gateway. */
@@ -107,11 +108,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const service = isForGood(entry) && { service: true as const };
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
-      const refusal = entry.notify !== false && refusalIn(did);
-      if (refusal) throw new Error(refusal.text);
+      mustMayPost(entry);
       const mentionedDids = decodeEnvelope(text).mentions;
       const options = { notify, ...service, mentionedDids, former: entry.fanout };
       const { recipients, fanout } = await groups.buildGroupFanout(did, naming(entry), options);
+      // By now the log was read.
+      mustMayPost(entry);
       return { fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
     }
     // The page ended before it was noted as sent.

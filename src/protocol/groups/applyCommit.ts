@@ -20,12 +20,14 @@ export type LoggedGroup = {
   went: Readonly<Record<Did, { at: number; seq: number }>>;
   /** Who may not write, or could not for a while; all but the owner under `EVERYBODY`. */
   mutes?: Readonly<Record<Did, Mute>>;
-  /** Members whom somebody has added, with the number of that change. */
-  added?: Readonly<Record<Did, { by: Did; number: number }>>;
+  /** Who owned the group before, and until when: nobody could mute them. */
+  owned?: Readonly<Record<Did, number>>;
+  /** Who has added whom. */
+  added?: Readonly<Record<Did, Did>>;
 };
 
-/** `until` is 0 for good. `isOwed`: they were muted for good, have left and are back, so an admin's app mutes them again. */
-export type Mute = { from: number; until: number; isOwed?: true };
+/** `until` is 0 for good. `owed`: they have left meanwhile and are back, so an admin's app mutes them again until then. */
+export type Mute = { from: number; until: number; owed?: number };
 export const EVERYBODY = 'everybody';
 
 export const emptyLog: LoggedGroup = { seq: 0, numbers: {}, went: {} };
@@ -51,11 +53,12 @@ export function applyCommit(
   if (typeof verdict === 'string') return { log: { ...log, seq, numbers }, verdict };
 
   const record =
-    change.kind === 'kick' && change.known !== undefined
+    change.kind === 'kick' && change.known
       ? withoutAddedBy(verdict.record, log.added, normalizeDid(change.did), change.known)
       : verdict.record;
-  const added = addedAfter(log, record, { by: sender, number });
+  const added = addedAfter(log, record, sender);
   const mutes = mutesAfter(log, record, at);
+  const owned = ownedAfter(log, record, at);
   return {
     log: {
       record,
@@ -64,24 +67,27 @@ export function applyCommit(
       went: wentAfter(log, record, { at, seq }),
       ...(added && { added }),
       ...(mutes && { mutes }),
+      ...(owned && { owned }),
     },
     verdict: { ...verdict, record },
   };
 }
 
 /**
- * Whom somebody added by a change after `known` goes with them, and whom these have added, but for those who were appointed since.
- * So nobody comes in by a change that was dated back to before a removal.
+ * Whom somebody added goes with them, and whom these have added, but for those who are `known` or were appointed. So nobody comes in by
+ * a change that was dated back to before a removal.
  */
-export function withoutAddedBy(record: GroupRecord, added: LoggedGroup['added'], did: Did, known: number): GroupRecord {
-  if (!added) return record;
+export function withoutAddedBy(
+  record: GroupRecord,
+  added: LoggedGroup['added'],
+  did: Did,
+  known: readonly Did[],
+): GroupRecord {
+  const stay = new Set(known);
+  const mayGo = (one: Did) => !stay.has(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';
   const going = new Set([did]);
   for (const one of going)
-    for (const member of record.members) {
-      const entry = added[member];
-      if (entry?.by !== one || (one === did && entry.number <= known)) continue;
-      if (groupRoleOf(member, record.createdBy, record.admins) === 'member') going.add(member);
-    }
+    for (const member of record.members) if (added?.[member] === one && mayGo(member)) going.add(member);
   if (going.size === 1) return record;
   const stays = ([one]: [Did, unknown]) => !going.has(one);
   return {
@@ -91,11 +97,11 @@ export function withoutAddedBy(record: GroupRecord, added: LoggedGroup['added'],
   };
 }
 
-function addedAfter({ record: before, added }: LoggedGroup, after: GroupRecord, now: { by: Did; number: number }) {
+function addedAfter({ record: before, added }: LoggedGroup, after: GroupRecord, by: Did) {
   if (!before || before.members === after.members) return added;
   const [old, members] = [new Set(before.members), new Set(after.members)];
   const stayed = Object.entries(added ?? {}).filter(([did]) => members.has(did));
-  return Object.fromEntries([...stayed, ...after.members.filter((did) => !old.has(did)).map((did) => [did, now])]);
+  return Object.fromEntries([...stayed, ...after.members.filter((did) => !old.has(did)).map((did) => [did, by])]);
 }
 
 /** Looks at the members alone: thousands may have gone before them. */
@@ -114,10 +120,15 @@ function wentAfter({ record: before, went }: LoggedGroup, after: GroupRecord, no
 const CROSSING_MS = 15_000;
 
 /** Whether somebody could not write there when the gateway took their text. */
-export function wasMuted({ record, mutes }: LoggedGroup, did: Did, at: number): boolean {
+export function wasMuted({ record, mutes, owned }: LoggedGroup, did: Did, at: number): boolean {
   const covers = (mute: Mute | undefined) =>
     mute !== undefined && at > mute.from + CROSSING_MS && (mute.until === 0 || at < mute.until);
-  return covers(mutes?.[did]) || (did !== record?.createdBy && covers(mutes?.[EVERYBODY]));
+  const isOwner = did === record?.createdBy || at <= (owned?.[did] ?? 0) + CROSSING_MS;
+  return covers(mutes?.[did]) || (!isOwner && covers(mutes?.[EVERYBODY]));
+}
+
+function ownedAfter({ record: before, owned }: LoggedGroup, { createdBy }: GroupRecord, at: number) {
+  return before && before.createdBy !== createdBy ? { ...owned, [before.createdBy]: at } : owned;
 }
 
 const untilOf = (record: GroupRecord | undefined, did: Did): number | undefined =>
@@ -136,11 +147,24 @@ function mutesAfter({ record: before, mutes }: LoggedGroup, after: GroupRecord, 
   ]);
   for (const did of dids) {
     const [old, until] = [untilOf(before, did), untilOf(after, did)];
-    if (old === until || !isIn(did)) continue;
-    const from = old === undefined ? at : (next[did]?.from ?? at);
+    // One that has ended by itself stays in the record.
+    const isNew = old === undefined || (old > 0 && old <= at);
+    if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
+    const from = isNew ? at : (next[did]?.from ?? at);
     next[did] = { from, until: until ?? at };
   }
-  for (const did of after.members)
-    if (next[did]?.until === 0 && !before?.members.includes(did)) next[did] = { ...next[did], until: at, isOwed: true };
+  for (const did of after.members) {
+    const mute = next[did];
+    const lasts = mute && (mute.until === 0 || mute.until > at);
+    if (lasts && !before?.members.includes(did)) next[did] = { from: mute.from, until: at, owed: mute.until };
+  }
   return next;
+}
+
+/** Of a log that was read before mutes were noted: who may not write now is not heard from now on. */
+export function withNotedMutes(log: LoggedGroup, now: number): LoggedGroup {
+  const { record, mutes } = log;
+  if (!record || mutes) return log;
+  const before = { ...log, record: { ...record, mutedMembers: undefined, muteAll: false } };
+  return { ...log, mutes: mutesAfter(before, record, now) };
 }

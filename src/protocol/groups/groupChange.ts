@@ -10,10 +10,10 @@ export type GroupChange =
   /** `byLink`: they came by themselves, and whoever commits it only opened the door. */
   | { kind: 'add'; dids: Did[]; names: string[]; byLink?: true }
   /**
-   * With a new link, since they know the old one; with none where there was none. `known` is the number of their last change that
-   * the remover had read: whom they let in by a later one goes with them.
+   * With a new link, since they know the old one; with none where there was none. `known` are all members of whom the remover had
+   * read: whoever else was let in by them goes with them.
    */
-  | { kind: 'kick'; did: Did; name: string; link?: CommittedLink; known?: number }
+  | { kind: 'kick'; did: Did; name: string; link?: CommittedLink; known?: Did[] }
   /** An owner who leaves hands the group on. */
   | { kind: 'leave' }
   | { kind: 'rename'; name: string }

@@ -1,13 +1,5 @@
 import { normalizeDid } from '../../foundation/did';
-import {
-  type Fields,
-  readBoolean,
-  readFields,
-  readList,
-  readNumber,
-  readText,
-  readWhole,
-} from '../../foundation/readers';
+import { type Fields, readBoolean, readFields, readList, readNumber, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { CommittedLink, GroupChange } from './groupChange';
@@ -50,9 +42,9 @@ const READERS: Readers = {
     return added ? { kind: 'add', dids: added, names, ...(fields.byLink === true && { byLink: true }) } : null;
   },
   kick(fields) {
-    const [kicked, invite, known] = [did(fields.did), link(fields.link), readWhole(fields.known)];
+    const [kicked, invite, known] = [did(fields.did), link(fields.link), dids(fields.known)];
     if (!kicked) return null;
-    const more = { ...(invite && { link: invite }), ...(known !== undefined && { known }) };
+    const more = { ...(invite && { link: invite }), ...(known && { known }) };
     return { kind: 'kick', did: kicked, name: name(fields.name), ...more };
   },
   leave: () => ({ kind: 'leave' }),

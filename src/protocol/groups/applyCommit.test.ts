@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import type { Did } from '../../foundation/records';
+import { applyCommit, emptyLog, type LoggedGroup, wasMuted, withNotedMutes } from './applyCommit';
+import type { GroupChange } from './groupChange';
+import { groupIdOf } from './groupId';
+
+const [ANN, BOB, CAL, DAN] = [1, 2, 3, 4].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did, Did];
+const LAB = groupIdOf(ANN, 'r');
+const MINUTE = 60_000;
+
+type Made = [minute: number, by: Did, change: GroupChange];
+
+/** The log of a group that Ann has founded, with a commit at each of these minutes. */
+function logOf(members: readonly Did[], ...made: readonly Made[]): LoggedGroup {
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [...members], link };
+  return [[0, ANN, founded] as Made, ...made].reduce((log, [minute, did, change]) => {
+    const next = { seq: log.seq + 1, by: { did }, at: minute * MINUTE, change, number: (log.numbers[did] ?? 0) + 1 };
+    return applyCommit(LAB, log, next).log;
+  }, emptyLog);
+}
+
+const mute = (did: Did, until: number): GroupChange => ({ kind: 'mute', did, name: '', expiresAt: until * MINUTE });
+
+test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent: readonly number[] }]>([
+  [
+    'between two mutes that ended by themselves',
+    [
+      [10, ANN, mute(CAL, 20)],
+      [50, ANN, mute(CAL, 60)],
+    ],
+    { did: CAL, heard: [5, 30, 49, 70], silent: [55] },
+  ],
+  [
+    'before an admin lifts a mute that was over',
+    [
+      [10, ANN, mute(CAL, 20)],
+      [50, ANN, mute(CAL, -1)],
+    ],
+    { did: CAL, heard: [30, 49, 70], silent: [15] },
+  ],
+  [
+    'who owned the group while all others were muted',
+    [
+      [10, ANN, { kind: 'mute_all', muteAll: true }],
+      [50, ANN, { kind: 'transfer', did: BOB, name: '' }],
+    ],
+    { did: ANN, heard: [5, 30, 49], silent: [55] },
+  ],
+  [
+    'who has left and is back, before an admin mutes them again',
+    [
+      [10, ANN, mute(CAL, 90)],
+      [20, CAL, { kind: 'leave' }],
+      [30, ANN, { kind: 'add', dids: [CAL], names: [''] }],
+    ],
+    { did: CAL, heard: [5, 40], silent: [15] },
+  ],
+])('is heard: %s', (_, made, { did, heard, silent }) => {
+  const log = logOf([BOB, CAL, DAN], ...made);
+  const isHeard = (minute: number) => !wasMuted(log, did, minute * MINUTE);
+  expect(heard.filter((minute) => !isHeard(minute))).toEqual([]);
+  expect(silent.filter(isHeard)).toEqual([]);
+});
+
+test('who was muted before mutes were noted is not heard from the first look on, and nobody is muted for it', () => {
+  const { mutes: _, ...old } = logOf([BOB, CAL, DAN], [10, ANN, mute(CAL, 0)]);
+  const log = withNotedMutes(old, 50 * MINUTE);
+  const silent = ([did, minute]: [Did, number]) => wasMuted(log, did, minute * MINUTE);
+  const texts: [Did, number][] = [
+    [CAL, 5],
+    [CAL, 55],
+    [BOB, 55],
+    [ANN, 55],
+  ];
+  expect(texts.map(silent)).toEqual([false, true, false, false]);
+});
+
+test('whoever was let in late by somebody who goes takes nobody along whom they had added long before', () => {
+  const add = (did: Did): GroupChange => ({ kind: 'add', dids: [did], names: [''] });
+  const log = logOf(
+    [BOB, CAL],
+    [1, BOB, add(DAN)],
+    [2, BOB, { kind: 'leave' }],
+    // Ann has not read it when she removes Cal.
+    [3, CAL, add(BOB)],
+    [4, ANN, { kind: 'kick', did: CAL, name: '', known: [ANN, CAL, DAN] }],
+  );
+  expect(log.record?.members).toEqual([ANN, DAN]);
+});
