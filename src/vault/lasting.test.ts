@@ -140,10 +140,12 @@ test('name and photo come along by every way, though the vault was locked when t
   const avatarRef = { type: 'media_v1', cid: 'c', mime: 'image/jpeg', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
   let page = await ann.device.start();
   const rename = (nickname: string) => {
-    ProfileStore.save({ ...ProfileStore.load(), avatarRef, nickname, updatedAt: now() });
+    ProfileStore.choose({ avatarRef, nickname });
     page.accountVault.rename(nickname);
   };
-  rename('Ann Miller');
+  // Older versions did not say when.
+  ProfileStore.save({ ...ProfileStore.load(), avatarRef, nickname: 'Ann Miller' });
+  page.accountVault.rename('Ann Miller');
   await page.online();
   const mine = () => [ProfileStore.load().nickname, ProfileStore.load().avatarRef?.cid];
 
@@ -156,6 +158,11 @@ test('name and photo come along by every way, though the vault was locked when t
   expect(arePeopleDue()).toBe(true);
   await page.online();
   expect([mine(), arePeopleDue()]).toEqual([['Ann Miller', 'c'], false]);
+  // The clock is ahead, and set right before the next choice.
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now() + 86_400_000);
+  rename('Ann Jones');
+  clock.mockRestore();
+  await page.online();
   rename('Ann Smith');
   await page.online();
   await page.signOut();
