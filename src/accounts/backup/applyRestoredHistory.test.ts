@@ -140,12 +140,23 @@ test('what has no room on the device is taken back, and later messages are store
   expect((await phone.stores.loadConversations())[BEA]?.map(({ text }) => text)).toEqual(['here', 'new']);
 });
 
-test("the archive of a friend's account does not make the user a friend of their own", async () => {
+test("the archive of a friend's account does not make the user a friend of their own, nor leaves the friend's cover here", async () => {
   const phone = await backupDevice();
+  const takeIn = vi.fn();
+  Object.assign(phone.services.features.backups, { moments: { takeIn } });
+  const features = { moments: { profile: { signature: 'Bea was here' } } };
   const added = await applyRestoredHistory(
     phone,
-    read({ did: BEA, contacts: [person(ME, 'Me'), person(CAL, 'Cal')], conversations: { [ME]: [message(T)] } }),
+    read({
+      did: BEA,
+      contacts: [person(ME, 'Me'), person(CAL, 'Cal')],
+      conversations: { [ME]: [message(T)] },
+      features,
+    }),
   );
   expect(added).toEqual({ messages: 0, contacts: 1 });
+  expect(takeIn).not.toHaveBeenCalled();
+  await applyRestoredHistory(phone, read({ did: ME, features }));
+  expect(takeIn).toHaveBeenCalledWith(features.moments, ME);
   expect([phone.texts(ME), phone.store.get().contacts.map(({ did }) => did)]).toEqual([[], [CAL]]);
 });

@@ -172,8 +172,10 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   const threads = Object.entries(conversations).filter(([did]) => !gone.has(did));
   const { kept, deleted } = split(app, Object.fromEntries(threads));
   let messages = await addMessages(app, kept, history.drafts);
+  // Whose album and cover these are, an archive of another account has no say.
+  const isOwn = !me || !history.did || sameDid(history.did, me);
   for (const [name, carried] of Object.entries(app.services.features.backups))
-    if (name in history.features) carried.takeIn(history.features[name], me || history.did);
+    if (isOwn && name in history.features) carried.takeIn(history.features[name], me || history.did);
   if (isRunning) messages += await addDeleted(app, deleted);
   if (!app.store.get().storedStateLoaded) {
     await app.services.groupLogs.arrive(history.groups);
