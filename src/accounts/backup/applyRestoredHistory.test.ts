@@ -82,6 +82,26 @@ test('of messages deleted one by one, those between them are no less wanted', as
   expect(phone.user.asked).toEqual([100]);
 });
 
+test('what was deleted while the disk was full stays deleted, and a draft that may have been sent since stays away', async () => {
+  const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 200));
+  phone.store.set('drafts', { [BEA]: 'see you', [CAL]: 'never sent' });
+  const payload = read(await buildBackupPayload(phone, ME, 'Me'));
+  const { updateMany } = phone.kv;
+  phone.kv.updateMany = async () => {
+    throw new DOMException('', 'QuotaExceededError');
+  };
+  await clear(phone, 80);
+  phone.kv.updateMany = updateMany;
+  // The app begins anew.
+  phone.stores.forget();
+  expect((await phone.stores.loadConversations())[BEA]).toHaveLength(120);
+
+  phone.store.set('drafts', {});
+  phone.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 999, 'see you', { isSelf: true })));
+  await applyRestoredHistory(phone, payload);
+  expect(phone.store.get().drafts).toEqual({ [CAL]: 'never sent' });
+});
+
 test('a device without any room backs up what it only holds in memory', async () => {
   const phone = await backupDevice([person(BEA, 'Bea')], [message(T, 'stored')]);
   const { updateMany } = phone.kv;
