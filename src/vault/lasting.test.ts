@@ -120,6 +120,18 @@ test.each(endings)('%s survives an end at any write', async (_what, passwords, p
   }
 });
 
+test('whoever cannot start the app and has forgotten the password finds the chats again by the words', async () => {
+  const ann = await createAnn();
+  // The disk did not answer, so that the gate shows.
+  let page = await ann.device.start(undefined, { running: () => null });
+  await byWords(page, ann, 'another');
+  page = await ann.device.start();
+  expect(await ann.device.remnants()).toContain('halvex_history_v1:test');
+  await expectAll(page, 'by words');
+  await page.unlock('another');
+  await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
+});
+
 test('erasing everything, once begun, goes on after an end at any write', async () => {
   for (let writes = 1; ; writes++) {
     const { device } = await createAnn();
