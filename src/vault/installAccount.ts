@@ -13,7 +13,7 @@ import type { AccountPort } from './accountPort';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
 import type { StopSession } from './signOutWipe';
-import { getVaultHints, hasVault, isSignedOut, openVault, readSealed } from './vaultRecord';
+import { getVaultHints, hasVault, isSignedOut, lacksHistory, openVault, readSealed } from './vaultRecord';
 
 /** Of a message without its text. */
 const ROW_BYTES = 300;
@@ -117,7 +117,10 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       departure.reset();
       // It runs already: there is nothing to clear, and a vault that is locked may hold the phrase.
       if (!keepsVault && (phrase || !hasVault()))
-        await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, { isNewPassword });
+        await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
+          isNewPassword,
+          hasHistory: lacksHistory(),
+        });
       await port.restorePeople(arriving);
       const added = history && (await restoreHistory(history));
       if (history) accountVault.settleHistory();
@@ -167,7 +170,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
               return {};
             }
           },
-          hasHistory,
+          // It may have come before, without them.
+          hasHistory: hasHistory || (!isOther && lacksHistory()),
         }),
       );
     } catch (error) {

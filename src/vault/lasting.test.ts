@@ -221,6 +221,9 @@ test('an account arrives with its chats, or says that they are missing, after an
       if (!page.did()) await page.unlock('second one');
       const hasChats = (await device.remnants()).includes(CHATS);
       expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
+      // Nor is that forgotten with a new password.
+      await page.installAccount({ secret: account.secret, quorId: account.quorId, password: 'third one' });
+      expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
     }
     await page.installAccount({ ...account, isAgreed: true });
     expect(await device.remnants(), what).toContain(CHATS);
