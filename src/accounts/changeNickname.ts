@@ -1,6 +1,5 @@
 /** The user's own name: on this device, in the directory, and with the friends. */
 import type { Services, Store } from '../foundation/app';
-import { sharedNow } from '../foundation/clock';
 import { readNickname } from '../foundation/nickname';
 
 type Deps = {
@@ -13,7 +12,7 @@ export async function changeNickname(app: Deps, text: string): Promise<void> {
   const nickname = readNickname(text);
   const { profileStore, peerSignals } = app.services;
   if (!nickname) return;
-  profileStore.save({ ...profileStore.load(), nickname, updatedAt: sharedNow() });
+  profileStore.choose({ nickname });
   await spreadNickname(app, nickname);
   void peerSignals.broadcastProfile();
 }

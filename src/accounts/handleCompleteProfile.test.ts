@@ -16,7 +16,7 @@ async function complete(
   const store = messagingStore({ gatewayStatus: isOnline ? 'ok' : 'wait' });
   const services = {
     session: { gateway: { isReady: () => isOnline }, crypto: { setNickname: async () => {} } },
-    profileStore: { load: () => ({}), save: ({ nickname }: { nickname: string }) => events.push(nickname) },
+    profileStore: { load: () => ({}), choose: ({ nickname }: { nickname: string }) => events.push(nickname) },
     accountVault: { rename() {} },
     quorIdService: { lookupQuorIdByDid: () => 'ada', registerQuorId() {}, publishToGateway() {} },
     peerSignals: { broadcastProfile() {} },

@@ -59,6 +59,8 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
   };
   const people = await Promise.all([...FRIENDS, 'Mallory'].map((name) => enter(name)));
   const mallory = people[3]!;
+  /** Also those that were given up: what came there is not on the next one. */
+  const phones = [...people];
   const friends = () => people.slice(0, 3);
   for (const user of friends())
     user.store.set(
@@ -144,6 +146,7 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
       // Nobody believes that they have no friends: they try until the copy comes.
       phone.store.set('contacts', arrived.length ? arrived : user.store.get().contacts);
       people[people.indexOf(user)] = phone;
+      phones.push(phone);
     },
   };
 
@@ -166,7 +169,7 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
   vi.stubGlobal('fetch', honest);
   for (const user of people) user.services.outboxSync.scheduleOutboxFlush();
   const arrived = () =>
-    people.flatMap((user) =>
+    phones.flatMap((user) =>
       Object.values(user.store.get().conversations)
         .flat()
         .filter(({ isSelf, isSystem }) => !isSelf && !isSystem)

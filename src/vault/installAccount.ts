@@ -13,7 +13,7 @@ import type { AccountPort } from './accountPort';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
 import type { StopSession } from './signOutWipe';
-import { getVaultHints, hasVault, openVault, readSealed } from './vaultRecord';
+import { getVaultHints, hasVault, isSignedOut, lacksHistory, openVault, readSealed } from './vaultRecord';
 
 /** Of a message without its text. */
 const ROW_BYTES = 300;
@@ -48,7 +48,7 @@ export type InstalledAccount = {
 
 export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault' | 'settleHistory'>;
-  port: Pick<AccountPort, 'joinPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
+  port: Pick<AccountPort, 'joinPeople' | 'loadPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
   /** Adds what this device lacks. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
   /** Fails when the directory does not say whether this person has one. */
@@ -80,6 +80,15 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       () => '',
     );
 
+  /** Its chats lie here, though it could not be started: whoever has its words may not have its password. */
+  const isStoredHere = async (evmAddress: string): Promise<boolean> =>
+    evmAddress !== '' &&
+    hasVault() &&
+    !isSignedOut() &&
+    getVaultHints()?.evmAddress === evmAddress &&
+    // A database that cannot be read is made anew.
+    (await port.loadPeople().catch(() => null)) !== null;
+
   /**
    * Null when the user keeps the account that is here. Fails before anything has changed when the secret or the password is no
    * good. A page whose session ran reloads afterwards; the gate just goes on.
@@ -90,7 +99,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const keys = await readSecret(secret);
     if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
     const { did, quorSeedHex } = keys;
-    const isSame = sameDid(running()?.did, did);
+    const isSame = sameDid(running()?.did, did) || (!running() && (await isStoredHere(keys.evmAddress)));
     const keepsVault = isSame && account.password === undefined && hasVault();
     if (!keepsVault && password.trim().length < 6)
       throw new Error('A secure vault passphrase of at least 6 characters is required');
@@ -108,7 +117,10 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       departure.reset();
       // It runs already: there is nothing to clear, and a vault that is locked may hold the phrase.
       if (!keepsVault && (phrase || !hasVault()))
-        await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, { isNewPassword });
+        await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
+          isNewPassword,
+          hasHistory: lacksHistory(),
+        });
       await port.restorePeople(arriving);
       const added = history && (await restoreHistory(history));
       if (history) accountVault.settleHistory();
@@ -158,7 +170,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
               return {};
             }
           },
-          hasHistory,
+          // It may have come before, without them.
+          hasHistory: hasHistory || (!isOther && lacksHistory()),
         }),
       );
     } catch (error) {

@@ -120,6 +120,18 @@ test.each(endings)('%s survives an end at any write', async (_what, passwords, p
   }
 });
 
+test('whoever cannot start the app and has forgotten the password finds the chats again by the words', async () => {
+  const ann = await createAnn();
+  // The disk did not answer, so that the gate shows.
+  let page = await ann.device.start(undefined, { running: () => null });
+  await byWords(page, ann, 'another');
+  page = await ann.device.start();
+  expect(await ann.device.remnants()).toContain('halvex_history_v1:test');
+  await expectAll(page, 'by words');
+  await page.unlock('another');
+  await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
+});
+
 test('erasing everything, once begun, goes on after an end at any write', async () => {
   for (let writes = 1; ; writes++) {
     const { device } = await createAnn();
@@ -140,10 +152,12 @@ test('name and photo come along by every way, though the vault was locked when t
   const avatarRef = { type: 'media_v1', cid: 'c', mime: 'image/jpeg', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
   let page = await ann.device.start();
   const rename = (nickname: string) => {
-    ProfileStore.save({ ...ProfileStore.load(), avatarRef, nickname, updatedAt: now() });
+    ProfileStore.choose({ avatarRef, nickname });
     page.accountVault.rename(nickname);
   };
-  rename('Ann Miller');
+  // Older versions did not say when.
+  ProfileStore.save({ ...ProfileStore.load(), avatarRef, nickname: 'Ann Miller' });
+  page.accountVault.rename('Ann Miller');
   await page.online();
   const mine = () => [ProfileStore.load().nickname, ProfileStore.load().avatarRef?.cid];
 
@@ -156,6 +170,11 @@ test('name and photo come along by every way, though the vault was locked when t
   expect(arePeopleDue()).toBe(true);
   await page.online();
   expect([mine(), arePeopleDue()]).toEqual([['Ann Miller', 'c'], false]);
+  // The clock is ahead, and set right before the next choice.
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now() + 86_400_000);
+  rename('Ann Jones');
+  clock.mockRestore();
+  await page.online();
   rename('Ann Smith');
   await page.online();
   await page.signOut();
@@ -201,6 +220,9 @@ test('an account arrives with its chats, or says that they are missing, after an
     if (page.accountVault.getVaultHints()?.quorId !== 'tmp') {
       if (!page.did()) await page.unlock('second one');
       const hasChats = (await device.remnants()).includes(CHATS);
+      expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
+      // Nor is that forgotten with a new password.
+      await page.installAccount({ secret: account.secret, quorId: account.quorId, password: 'third one' });
       expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
     }
     await page.installAccount({ ...account, isAgreed: true });

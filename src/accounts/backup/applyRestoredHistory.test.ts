@@ -82,6 +82,26 @@ test('of messages deleted one by one, those between them are no less wanted', as
   expect(phone.user.asked).toEqual([100]);
 });
 
+test('what was deleted while the disk was full stays deleted, and a draft that may have been sent since stays away', async () => {
+  const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 200));
+  phone.store.set('drafts', { [BEA]: 'see you', [CAL]: 'never sent' });
+  const payload = read(await buildBackupPayload(phone, ME, 'Me'));
+  const { updateMany } = phone.kv;
+  phone.kv.updateMany = async () => {
+    throw new DOMException('', 'QuotaExceededError');
+  };
+  await clear(phone, 80);
+  phone.kv.updateMany = updateMany;
+  // The app begins anew.
+  phone.stores.forget();
+  expect((await phone.stores.loadConversations())[BEA]).toHaveLength(120);
+
+  phone.store.set('drafts', {});
+  phone.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 999, 'see you', { isSelf: true })));
+  await applyRestoredHistory(phone, payload);
+  expect(phone.store.get().drafts).toEqual({ [CAL]: 'never sent' });
+});
+
 test('a device without any room backs up what it only holds in memory', async () => {
   const phone = await backupDevice([person(BEA, 'Bea')], [message(T, 'stored')]);
   const { updateMany } = phone.kv;
@@ -140,12 +160,23 @@ test('what has no room on the device is taken back, and later messages are store
   expect((await phone.stores.loadConversations())[BEA]?.map(({ text }) => text)).toEqual(['here', 'new']);
 });
 
-test("the archive of a friend's account does not make the user a friend of their own", async () => {
+test("the archive of a friend's account does not make the user a friend of their own, nor leaves the friend's cover here", async () => {
   const phone = await backupDevice();
+  const takeIn = vi.fn();
+  Object.assign(phone.services.features.backups, { moments: { takeIn } });
+  const features = { moments: { profile: { signature: 'Bea was here' } } };
   const added = await applyRestoredHistory(
     phone,
-    read({ did: BEA, contacts: [person(ME, 'Me'), person(CAL, 'Cal')], conversations: { [ME]: [message(T)] } }),
+    read({
+      did: BEA,
+      contacts: [person(ME, 'Me'), person(CAL, 'Cal')],
+      conversations: { [ME]: [message(T)] },
+      features,
+    }),
   );
   expect(added).toEqual({ messages: 0, contacts: 1 });
+  expect(takeIn).not.toHaveBeenCalled();
+  await applyRestoredHistory(phone, read({ did: ME, features }));
+  expect(takeIn).toHaveBeenCalledWith(features.moments, ME);
   expect([phone.texts(ME), phone.store.get().contacts.map(({ did }) => did)]).toEqual([[], [CAL]]);
 });

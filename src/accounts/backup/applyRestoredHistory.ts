@@ -148,6 +148,16 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
   return [...added.values()].reduce((sum, ids) => sum + ids.size, 0);
 }
 
+/** What was begun in a chat where the user has written since may long have been sent. */
+function openDrafts({ store }: RestoreApp, { drafts, conversations }: RestoredHistory): Drafts {
+  const isOver = (did: Did) => {
+    const newest = conversations[did]?.at(-1)?.id ?? 0;
+    const here = messagesOf(store.get().conversations, did);
+    return here.some(({ id, isSelf, isSystem }) => isSelf && !isSystem && id > newest);
+  };
+  return Object.fromEntries(Object.entries(drafts).filter(([did]) => !isOver(did)));
+}
+
 /** Their logs say what they are now; until these are read they are shown as they were. */
 function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: RestoredHistory['groups']) {
   const { contacts, groups: known } = store.get();
@@ -171,9 +181,11 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   const { added: contacts, deleted: gone } = await addPeople(app, others);
   const threads = Object.entries(conversations).filter(([did]) => !gone.has(did));
   const { kept, deleted } = split(app, Object.fromEntries(threads));
-  let messages = await addMessages(app, kept, history.drafts);
+  let messages = await addMessages(app, kept, openDrafts(app, history));
+  // Whose album and cover these are, an archive of another account has no say.
+  const isOwn = !me || !history.did || sameDid(history.did, me);
   for (const [name, carried] of Object.entries(app.services.features.backups))
-    if (name in history.features) carried.takeIn(history.features[name], me || history.did);
+    if (isOwn && name in history.features) carried.takeIn(history.features[name], me || history.did);
   if (isRunning) messages += await addDeleted(app, deleted);
   if (!app.store.get().storedStateLoaded) {
     await app.services.groupLogs.arrive(history.groups);

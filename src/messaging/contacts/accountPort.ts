@@ -30,9 +30,11 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       })
     );
   }
-  function takeProfile({ self: [profile] }: People) {
+  /** Of two names without a time the own one holds, but not where the account has yet to arrive: that one was only a guess. */
+  function takeProfile({ self: [profile = {}] }: People, isArriving = false) {
     const known = services.profileStore.load();
-    const next = { ...known, ...joinOwnProfile(profile ?? {}, known) };
+    const isGuess = isArriving && !known.updatedAt;
+    const next = { ...known, ...(isGuess ? profile : joinOwnProfile(profile, known)) };
     if (JSON.stringify(next) === JSON.stringify(known)) return;
     services.profileStore.save(next);
     const { nickname, avatarRef } = next;
@@ -42,7 +44,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
   }
 
   return {
-    takeProfile,
+    takeProfile: (people) => takeProfile(people),
     registerQuorId: (quorId, did, nickname) => services.quorIdService.registerQuorId(quorId, did, nickname),
     saveProfile({ nickname, avatarEmoji, avatarRef }) {
       const known = services.profileStore.load();
@@ -83,7 +85,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       storedBlocklist.restore(blocked);
       storedRequests.restore(requests);
       await services.contactStore.restoreKnown(known);
-      takeProfile(copy);
+      takeProfile(copy, true);
       if (!store.get().storedStateLoaded) return;
       // The running session shows them, too.
       store.set('blockedPeers', storedBlocklist.load());

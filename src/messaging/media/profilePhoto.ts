@@ -6,7 +6,6 @@ import type { Kv } from '../../device/kv';
 import { readBlob, storeBlob } from '../../device/storedBlob';
 import type { Store } from '../../foundation/app';
 import { randomHex } from '../../foundation/bytes';
-import { sharedNow } from '../../foundation/clock';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { readFields, readText } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
@@ -85,7 +84,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
       if (!photo || !isNewest) continue;
       await services.mediaCache.put(photo, choice.content);
       // Other tabs hear of it by this.
-      services.profileStore.save({ ...services.profileStore.load(), avatarRef: photo, updatedAt: sharedNow() });
+      services.profileStore.choose({ avatarRef: photo });
       store.set('myAvatarPhoto', photo);
       void services.peerSignals.broadcastProfile();
     }

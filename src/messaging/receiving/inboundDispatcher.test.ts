@@ -52,7 +52,7 @@ describe('what each kind of envelope does', () => {
     /** New rows in the sender's thread. */
     rows?: string[];
     unread?: 1;
-    /** Left this device for the sender. */
+    /** Left this device for the sender once that was stored. */
     sent?: string[];
     /** Another subsystem took it. */
     took?: string;
@@ -119,7 +119,7 @@ describe('what each kind of envelope does', () => {
     ['an acceptance of what this device did not ask', CAL, ask('accept', CAL), requested],
   ];
 
-  test.each(cases)('%s', async (_what, from, content, effects) => {
+  test.each(cases)('%s', async (_what, from, content, { sent: reports = [], ...effects }) => {
     const { store, services, receive, delivery, settle, sent, relayed, told, confirmed, saveToDisk } = open();
     const took: string[] = [];
     const port = (name: string) => () => void took.push(name);
@@ -136,7 +136,6 @@ describe('what each kind of envelope does', () => {
     expect({
       rows: rows(conversations[from]),
       unread: unreadByDid[from],
-      sent: sent.map(([, signal]) => signal),
       took: took.join(),
       told,
       friendReqs,
@@ -144,18 +143,18 @@ describe('what each kind of envelope does', () => {
     }).toEqual({
       rows: [],
       unread: undefined,
-      sent: [],
       took: '',
       told: [],
       friendReqs: [],
       contacts: [friend],
       ...effects,
     });
-    expect(relayed).toEqual([]);
+    expect([relayed, sent]).toEqual([[], []]);
     expect(tabs.follower.store.get().conversations).toEqual(conversations);
     expect(confirmed).toEqual([]);
     saveToDisk();
     await settle();
+    expect(sent.map(([, signal]) => signal)).toEqual(reports);
     expect(confirmed).toContain(arrived.delivery_id);
   });
 });
@@ -395,13 +394,15 @@ describe('a delivery is reported as saved', () => {
 });
 
 test('a message that is taken late holds up what the same person wrote after it, and no receipt covers it before', async () => {
-  const { store, receive, delivery, settle, sent, world } = open();
+  const { store, receive, delivery, settle, sent, world, saveToDisk } = open();
   const decrypt = world.decrypt;
   let isFull = true;
   world.decrypt = (envelope) =>
     decrypt(envelope.id === 'e2' && isFull ? { ...envelope, fails: 'QuotaExceededError' } : envelope);
   for (const id of [T, T + 1, T + 2]) void receive(delivery(BEA, text(id, `${id - T}`)));
   void receive(delivery(CAL, text(T, 'hi')));
+  await settle();
+  saveToDisk();
   await settle();
   expect(rows(store.get().conversations[BEA])).toEqual([`0 ${text(T, '0')}`]);
   expect(sent.splice(0)).toEqual([
@@ -410,6 +411,8 @@ test('a message that is taken late holds up what the same person wrote after it,
   ]);
   isFull = false;
   await vi.advanceTimersByTimeAsync(2_000);
+  await settle();
+  saveToDisk();
   await settle();
   expect(rows(store.get().conversations[BEA])).toHaveLength(3);
   expect(sent).toEqual([[BEA, encodeDeliveredControl(T + 2)]]);
@@ -454,8 +457,10 @@ test.each([
   ],
   ['left', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
 ])('messages to a thread that is %s are answered once', async (_how, view, answer) => {
-  const { receive, delivery, settle, sent } = open(view);
+  const { receive, delivery, settle, sent, saveToDisk } = open(view);
   for (const id of [T, T + 2, T + 1]) void receive(delivery(BEA, text(id, `${id}`)));
+  await settle();
+  saveToDisk();
   await settle();
   expect(sent).toEqual([[BEA, answer]]);
 });

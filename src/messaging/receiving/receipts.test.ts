@@ -31,7 +31,7 @@ function start(isCryptoLeader = true) {
   };
   return createReceipts({
     store: messagingStore({ contacts, isCryptoLeader, gatewayStatus: 'ok' }),
-    services: { sendControl, session: { gateway }, otherDevice: onlyDevice },
+    services: { sendControl, session: { gateway }, otherDevice: onlyDevice, stateSaver: { onSaved: (then) => then() } },
     now: Date.now,
   });
 }

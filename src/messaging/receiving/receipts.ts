@@ -11,6 +11,7 @@ import { takesSignals } from '../contactList';
 import { forgetUnseen, missingFrom, noteArrived, noteUnseen, unseenFrom } from '../formerTexts';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
+import type { StateSaver } from '../stored/stateSaver';
 import type { OtherDevice } from './otherDevice';
 import { createStoredReceipts, readReceiptKey, receiptKey } from './storedReceipts';
 
@@ -27,6 +28,7 @@ type Deps = {
     sendControl: SendControl;
     session: { gateway: Pick<Session['gateway'], 'isReady'> } | null;
     otherDevice: Pick<OtherDevice, 'mayTell'>;
+    stateSaver: Pick<StateSaver, 'onSaved'>;
   };
   now(): number;
 };
@@ -174,8 +176,11 @@ export function createReceipts({ store, services, now }: Deps) {
         stored.settle('told', did, Number.POSITIVE_INFINITY);
       }
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
-      stored.raise('arrived', did, id);
-      sendIn(pause(REPORT_PAUSE_MS));
+      // What a full disk does not take may be lost with this device, and its writer sends it again only if it never arrived.
+      services.stateSaver.onSaved(() => {
+        stored.raise('arrived', did, id);
+        sendIn(pause(REPORT_PAUSE_MS));
+      });
     },
 
     /** A delivery of this person could not be taken. It is tried again, and what came after it waits. */

@@ -23,7 +23,7 @@ function read(stored: unknown): Deleted {
   const ids = new Set<MessageId>();
   const stretches: Stretch[] = [];
   let from = 0;
-  for (const id of readList(stored, 2 * MOST_STRETCHES + REMEMBERED, (id) => readWhole(id)) ?? []) {
+  for (const id of readList(stored, Number.POSITIVE_INFINITY, (id) => readWhole(id)) ?? []) {
     if (id < 0) {
       stretches.push([from, -id]);
       ids.delete(from);
@@ -32,9 +32,9 @@ function read(stored: unknown): Deleted {
   }
   return { ids, stretches };
 }
-const write = ({ ids, stretches }: Deleted) => [
+const write = ({ ids, stretches }: Deleted, most: number) => [
   ...stretches.flatMap(([from, to]) => (from ? [from, -to] : [-to])),
-  ...[...ids].slice(-REMEMBERED),
+  ...[...ids].slice(-most),
 ];
 
 /** Two are one where nothing is `left` between them. */
@@ -51,6 +51,8 @@ function joinStretches(stretches: readonly Stretch[], left: readonly MessageId[]
 
 export function createDeletedMessages() {
   const byDid = new Map<Did, Deleted>();
+  /** Where the disk still has what was deleted: no part of it may be forgotten. */
+  const unstored = new Set<Did>();
 
   /** Those of other pages too. */
   function load() {
@@ -62,7 +64,10 @@ export function createDeletedMessages() {
       });
     }
   }
-  const save = () => writeLocalJson(DELETED_KEY, Object.fromEntries([...byDid].map(([did, all]) => [did, write(all)])));
+  function save() {
+    const all = [...byDid].map(([did, one]) => [did, write(one, unstored.has(did) ? one.ids.size : REMEMBERED)]);
+    writeLocalJson(DELETED_KEY, Object.fromEntries(all));
+  }
 
   function omit<T extends Thread | undefined>(did: Did, thread: T): T | Thread {
     const ids = byDid.get(did)?.ids;
@@ -93,7 +98,14 @@ export function createDeletedMessages() {
       const forgotten = all.slice(0, -REMEMBERED).map((id): Stretch => [id, id]);
       const leftIds = left.map(({ id }) => id);
       byDid.set(key, { ids: new Set(all), stretches: joinStretches([...stretches, ...forgotten], leftIds) });
+      unstored.add(key);
       save();
+    },
+
+    /** These conversations are stored as they are now. */
+    settle(dids: readonly Did[]): void {
+      const settled = dids.filter((did) => unstored.delete(did));
+      if (settled.some((did) => (byDid.get(did)?.ids.size ?? 0) > REMEMBERED)) save();
     },
 
     /** The user wants them back. */
@@ -109,6 +121,9 @@ export function createDeletedMessages() {
     },
 
     /** For the next account. */
-    clear: (): void => byDid.clear(),
+    clear(): void {
+      byDid.clear();
+      unstored.clear();
+    },
   };
 }

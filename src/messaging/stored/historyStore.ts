@@ -138,6 +138,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
             return [threadKey(did), thread && (thread.length || !theirs) ? toStoredThread(thread) : null];
           });
         await kv.updateMany(dids.map(threadKey), joinThreads);
+        deleted.settle(dids);
         known &&= normalizeConversations(joined);
         if (Object.keys(written).length) for (const listener of [...listeners]) listener(written);
         return joined;

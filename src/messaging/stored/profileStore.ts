@@ -1,5 +1,6 @@
 /** The user's own name and picture, as kept on this device. */
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
+import { sharedNow } from '../../foundation/clock';
 import { isDefaultNickname } from '../../foundation/displayNames';
 import { readFields, readTrimmed, readWhole } from '../../foundation/readers';
 import type { OwnProfile } from '../../foundation/records';
@@ -36,6 +37,12 @@ export const ProfileStore = {
   load: (): ProfileRecord => ({ avatarEmoji: DEFAULT_EMOJI, ...readOwnProfile(readLocalJson(PROFILE_KEY)) }),
   /** Whole: load it, change a field, save it. */
   save: (profile: ProfileRecord): void => void writeLocalJson(PROFILE_KEY, profile),
+  /** The user does so now: that is later than what was known, even where the clock was ahead before. */
+  choose(changes: Pick<OwnProfile, 'nickname' | 'avatarRef'>): void {
+    const known = ProfileStore.load();
+    const updatedAt = Math.max(sharedNow(), (known.updatedAt ?? 0) + 1);
+    ProfileStore.save({ ...known, ...changes, updatedAt });
+  },
   clear: (): void => removeLocal(PROFILE_KEY),
 };
 
