@@ -74,6 +74,10 @@ test('a phone that is full goes on, says so, and gets what came meanwhile once t
   const early = numbered('early', 5);
   await send(ada, benDid, early);
   await expect.poll(() => textsOf(ben, adaDid)).toEqual(early);
+  const statuses = async (last: number) =>
+    new Set((await rowsOf(ada, benDid)).slice(-last).map(({ status }) => status));
+  // They are stored then.
+  await expect.poll(() => statuses(early.length)).toEqual(new Set(['delivered']));
 
   // What was kept for this day is used up, too.
   await fillDisk(3 * MB);
@@ -82,8 +86,7 @@ test('a phone that is full goes on, says so, and gets what came meanwhile once t
   await says.waitFor();
   const late = numbered('late', 10);
   await send(ada, benDid, late);
-  const statuses = async () => new Set((await rowsOf(ada, benDid)).slice(-late.length).map(({ status }) => status));
-  await expect.poll(statuses).toEqual(new Set(['sent']));
+  await expect.poll(() => statuses(late.length)).toEqual(new Set(['sent']));
   expect(await textsOf(ben, adaDid)).toEqual(early);
 
   await openSettings(ben.page, 'Chat backup');
@@ -93,10 +96,10 @@ test('a phone that is full goes on, says so, and gets what came meanwhile once t
   await backup.getByRole('button', { name: 'Export chat backup' }).click();
   await backup.getByText('Chat backup downloaded (5 messages)').waitFor();
 
-  expect(await statuses()).toEqual(new Set(['sent']));
+  expect(await statuses(late.length)).toEqual(new Set(['sent']));
   await ben.page.getByRole('button', { name: 'Make room' }).click();
   await ben.page.getByRole('button', { name: 'Clear media cache' }).click();
   await says.waitFor({ state: 'detached' });
   await expect.poll(() => textsOf(ben, adaDid)).toEqual([...early, ...late]);
-  await expect.poll(statuses).toEqual(new Set(['delivered']));
+  await expect.poll(() => statuses(late.length)).toEqual(new Set(['delivered']));
 });

@@ -39,7 +39,7 @@ export async function bringDevice(page: Page, name: string, origin: string): Pro
   await page.evaluate(putBack, origins[0] as Kept);
 }
 
-/** As Playwright writes it down. */
+/** As Playwright writes it down. Bytes have no `value` there: of these there is only the ballast, which the app makes anew. */
 type Kept = {
   localStorage: { name: string; value: string }[];
   indexedDB: { name: string; version: number; stores: KeptStore[] }[];
@@ -49,7 +49,7 @@ type KeptStore = {
   keyPath?: string;
   autoIncrement: boolean;
   indexes: { name: string; keyPath: string; unique: boolean; multiEntry: boolean }[];
-  records: { key?: string; value: unknown }[];
+  records: { key?: string; value?: unknown }[];
 };
 
 /** Runs in the page. */
@@ -63,7 +63,7 @@ async function putBack({ localStorage: texts, indexedDB: databases }: Kept): Pro
         for (const { name, keyPath, autoIncrement, indexes, records } of stores) {
           const store = opening.result.createObjectStore(name, { keyPath, autoIncrement });
           for (const { name, keyPath, ...options } of indexes) store.createIndex(name, keyPath, options);
-          for (const { key, value } of records) store.put(value, key);
+          for (const { key, value } of records) if (value !== undefined) store.put(value, key);
         }
       };
       opening.onsuccess = () => {
