@@ -4,5 +4,7 @@ import type { Feature } from '../foundation/features';
 export const account = {
   life: () =>
     import('./replaceTakenHandle').then((module) => (app) => ({ start: () => [module.replaceTakenHandle(app)] })),
+  // Here, since the texts of `devices` would come with the first screen.
+  cards: () => import('./AlsoElsewhere').then((module) => module.AlsoElsewhere),
   meRows: () => import('./AppLockRow').then(({ AppLockRow }) => ({ security: { appLock: AppLockRow } })),
 } satisfies Feature;

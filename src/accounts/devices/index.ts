@@ -28,7 +28,6 @@ export const devices = {
     deviceList: () => screens().then((module) => module.DeviceManagerSheet),
     multiDeviceSync: () => import('./companions/MultiDeviceSyncModal').then((module) => module.MultiDeviceSyncModal),
   },
-  cards: () => import('./AlsoElsewhere').then((module) => module.AlsoElsewhere),
   meRows: () => screens().then(({ DevicesSection }) => ({ security: { devices: DevicesSection } })),
   inbound: ({ services }) => ({ ownDevices: (text, arrival) => services.inboundSelfSync(text, arrival) }),
   outbound: ({ services }) => ({

@@ -1,6 +1,6 @@
-import { useApp } from '../../foundation/app';
-import { useT } from '../../foundation/LocaleProvider';
-import { Banner } from '../../ui';
+import { useApp } from '../foundation/app';
+import { useT } from '../foundation/LocaleProvider';
+import { Banner } from '../ui';
 
 /** For as long as the account is connected on several devices: each message of a group reaches only one of them. */
 export function AlsoElsewhere({ isInThread }: { isInThread: boolean }) {
