@@ -18,8 +18,10 @@ function inView({ groups, conversations, inThread, activeContactDid, openSheets 
   return [
     ...groups.map(({ id }) => messagesOf(conversations, id).at(-1)?.senderDid ?? ''),
     ...open.flatMap((did) => {
+      const group = findGroup(groups, did);
+      if (!group) return [];
       const speakers = messagesOf(conversations, did).map(({ senderDid }) => senderDid);
-      return findGroup(groups, did) ? [...speakers.reverse(), ...findGroup(groups, did)!.members] : [];
+      return [...new Set(speakers.reverse()), ...group.members];
     }),
   ];
 }
@@ -50,8 +52,9 @@ export function nameStrangers({ store, services }: App): () => void {
 
   async function askForSome(): Promise<void> {
     const state = store.get();
-    const dids = state.gatewayStatus === 'ok' ? unknown(state).slice(0, AT_ONCE) : [];
-    if (timer || !dids.length) return;
+    if (timer || state.gatewayStatus !== 'ok') return;
+    const dids = unknown(state).slice(0, AT_ONCE);
+    if (!dids.length) return;
     timer = setTimeout(() => {
       timer = undefined;
       void askForSome();

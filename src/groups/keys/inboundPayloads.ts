@@ -102,7 +102,9 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       return warn('accept group_sk_dist failed', error);
     }
     const { inviteLink, timer } = readSoFar(parseFields(text) ?? {});
-    if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
+    // It comes with the key of every member.
+    const isNewLink = inviteLink?.token !== findGroup(store.get().groups, groupId)?.inviteLink?.token;
+    if (inviteLink && isNewLink) await groupLogs.learn(groupId, { inviteLink });
     // The log may have yet to be read: nothing else waits for it.
     if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
     // Whoever wrote may have to wait for their turn behind this very key.

@@ -145,7 +145,8 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
 /** Whoever drops out knows the present key. */
 function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): GroupEntry {
   const next = viewOf(after, me);
-  const someoneLeft = next && viewOf(before, me)?.members.some((did) => !next.members.includes(did));
+  const members = new Set(next?.members);
+  const someoneLeft = next && viewOf(before, me)?.members.some((did) => !members.has(did));
   return someoneLeft ? { ...after, epoch: Math.max(before.epoch, after.epoch) + 1 } : after;
 }
 
