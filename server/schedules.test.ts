@@ -405,7 +405,16 @@ async function checkTexts(world: World) {
 
 /** When all is read there is room for as much as on the first day. */
 async function checkRoom(world: World) {
-  const [writer, ...readers] = world.people;
+  const { host, people } = world;
+  const dids = JSON.stringify(people.map(({ identity }) => identity.did));
+  // It takes room until it is removed, and several gateways do so a moment later.
+  await settle(world, 'mail that was read and has not gone', () =>
+    host.gateways[0]!.store.query(
+      'SELECT recipient, quiet FROM mail WHERE recipient IN (SELECT value FROM json_each(?))',
+      dids,
+    ),
+  );
+  const [writer, ...readers] = people;
   // Connected, so that nobody has to be woken.
   for (const reader of readers) await login(world, reader);
   for (let i = 0; i < MOST_MAIL; i++) compose(world, writer!, readers);

@@ -45,6 +45,8 @@ export type FilingDeps = {
   onGone(gone: readonly Gone[]): void;
 };
 
+const MOST_SEARCHES = 10_000;
+
 type Person = Box & { did: Did; last: number; places: string; running: string };
 /** A letter in the mailbox of one person, before it is written. */
 type Entry = {
@@ -60,6 +62,8 @@ type Deps = FilingDeps & { nextLetterId(): number; idsOf: IdsOf };
 
 export function createCarefulFiling(deps: Deps) {
   const { postgres, siblings, settings, disk, allowances, sockets, clock, nextLetterId, idsOf } = deps;
+  /** When full mailboxes were last searched for expired letters: meanwhile everybody who writes to their owners waits. */
+  const searches = new Map<Did, number>();
 
   async function fileIn(query: Query, batch: readonly Filing[], isAgain: boolean) {
     const dids = [...new Set(batch.flatMap(({ recipients }) => recipients))].sort();
@@ -119,7 +123,7 @@ export function createCarefulFiling(deps: Deps) {
       clock,
       facts: {
         ...facts,
-        box: (did) => ({ ...people.get(did)! }),
+        box: (did) => ({ ...people.get(did)!, searchedAt: searches.get(did) }),
         isKnown: (did) => people.get(did)!.places !== '' || sockets().isOnline(did) || facts.isKnown(did),
         expired: (did, at) => facts.expired(did, at).filter(isLeft(did)),
         quiet: (did) =>
@@ -283,6 +287,11 @@ export function createCarefulFiling(deps: Deps) {
       for (const [{ sender, letter }, count] of readers)
         allowances.use(sender, letter.envelope.length + count * ROOM_PER_READER, true);
       deps.onGone(draft.gone);
+      if (searches.size > MOST_SEARCHES) searches.clear();
+      for (const did of people.keys()) {
+        const { searchedAt } = draft.boxOf(did);
+        if (searchedAt) searches.set(did, searchedAt);
+      }
       const news: Outcome['news'] = new Map();
       for (const did of found)
         news.set(did, { n: people.get(did)!.last, places: people.get(did)!.places, isFound: true });

@@ -7,6 +7,9 @@ import { listOf } from './statements';
 export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
   const boxes = new Map<Did, Row[] | undefined>();
+  /** By themselves, since a full mailbox is looked through again and again, and nearly always there are none. */
+  const outdated = new Map<Did, Row[] | undefined>();
+  let outdatedAt = 0;
   const friends = new Map<string, boolean | undefined>();
   const known = new Map<Did, boolean | undefined>();
   const ask = <K, V>(answers: Map<K, V | undefined>, key: K, otherwise: V): V => {
@@ -17,13 +20,28 @@ export function createFacts(query: Query) {
   const unanswered = <K, V>(answers: Map<K, V | undefined>) =>
     [...answers].flatMap(([key, answer]) => (answer === undefined ? [key] : []));
   const mail = (did: Did) => ask(boxes, did, []);
-  const isExpired = new Map<Row, number>();
+
+  async function fill(found: typeof boxes, dids: readonly Did[], expiredAt?: number) {
+    if (!dids.length) return;
+    const isWanted = expiredAt === undefined ? '' : 'AND expires_at <= ?';
+    const rows = await query<Row & { recipient: Did }>(
+      `SELECT recipient, n AS letter, size, quiet, strange FROM mail
+       WHERE recipient = ANY (CAST(? AS text[])) ${isWanted} ORDER BY recipient, n`,
+      listOf(dids),
+      ...(expiredAt === undefined ? [] : [expiredAt]),
+    );
+    for (const did of dids) found.set(did, []);
+    for (const row of rows) found.get(row.recipient)!.push(row);
+  }
 
   const facts: Omit<MailFacts, 'box'> & {
     lookUp(): Promise<boolean>;
     rowOf(did: Did, letter: number): Row | undefined;
   } = {
-    expired: (did, at) => mail(did).filter((row) => isExpired.get(row)! <= at),
+    expired(did, at) {
+      outdatedAt = at;
+      return ask(outdated, did, []);
+    },
     quiet: (did) => mail(did).filter(({ quiet }) => quiet),
     strange: (did) =>
       mail(did)
@@ -31,21 +49,13 @@ export function createFacts(query: Query) {
         .reverse(),
     isFriend: (sender, recipient) => ask(friends, `${sender} ${recipient}`, false),
     isKnown: (did) => ask(known, did, false),
-    rowOf: (did, letter) => boxes.get(did)?.find((row) => row.letter === letter),
+    rowOf: (did, letter) =>
+      [boxes, outdated].flatMap((rows) => rows.get(did) ?? []).find((row) => row.letter === letter),
     async lookUp() {
       const [full, pairs, strangers] = [unanswered(boxes), unanswered(friends), unanswered(known)];
-      if (full.length) {
-        const rows = await query<Row & { recipient: Did; expires_at: number }>(
-          `SELECT recipient, n AS letter, size, quiet, strange, expires_at FROM mail
-           WHERE recipient = ANY (CAST(? AS text[])) ORDER BY recipient, n`,
-          listOf(full),
-        );
-        for (const did of full) boxes.set(did, []);
-        for (const row of rows) {
-          boxes.get(row.recipient)!.push(row);
-          isExpired.set(row, row.expires_at);
-        }
-      }
+      const searched = unanswered(outdated);
+      await fill(boxes, full);
+      await fill(outdated, searched, outdatedAt);
       if (pairs.length) {
         const rows = await query<{ pair: string }>(
           `SELECT friend || ' ' || did AS pair FROM unnest(CAST(? AS text[]), CAST(? AS text[])) AS pair (sender, recipient)
@@ -64,7 +74,7 @@ export function createFacts(query: Query) {
         for (const did of strangers) known.set(did, false);
         for (const { did } of rows) known.set(did, true);
       }
-      return full.length + pairs.length + strangers.length > 0;
+      return full.length + searched.length + pairs.length + strangers.length > 0;
     },
   };
   return facts;
