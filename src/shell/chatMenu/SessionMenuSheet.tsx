@@ -70,7 +70,6 @@ function Entries({ contact }: { contact: Contact }) {
   const { did, pinned, muted, archived, expireAfterSec } = contact;
   const isOpen = useApp((state) => state.inThread && sameDid(state.activeContactDid, did));
   const isUnread = useApp((state) => unreadCountFor(state.unreadByDid, did) > 0);
-  const hasMessages = useApp((state) => messagesOf(state.conversations, did).length > 0);
   const role = useApp((state) => ownGroupRole(state, contact));
   const kind = conversationKind(contact);
   const isMember = role !== null;
@@ -114,7 +113,7 @@ function Entries({ contact }: { contact: Contact }) {
       title: t('sessionMenu.groupInfo'),
       onPress: () => openSheet(store, 'groupInfo', { groupId: did }),
     },
-    unread: hasMessages && {
+    unread: {
       icon: isUnread ? MailOpen : MailCheck,
       title: t(isUnread ? 'sessionMenu.markRead' : 'sessionMenu.markUnread'),
       onPress: () => conversationActions.toggleUnreadContact(did),
