@@ -29,7 +29,6 @@ import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
 import { type ConversationKind, conversationKind } from '../../messaging/conversationKind';
-import { messagesOf } from '../../messaging/conversations';
 import { ownGroupRole } from '../../messaging/ownGroupRole';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { canEditGroupInfo } from '../../protocol/groups/roles';
