@@ -204,12 +204,13 @@ export type People = {
   self: readonly OwnProfile[];
 };
 
-/** `updatedAt`: when the user chose it. Older versions did not note that. */
+/** Name and picture, each with the time when the user chose it. Older versions did not note that. */
 export type OwnProfile = {
   nickname?: string;
+  namedAt?: number;
   avatarEmoji?: string;
   avatarRef?: MediaDescriptor;
-  updatedAt?: number;
+  picturedAt?: number;
 };
 
 /**

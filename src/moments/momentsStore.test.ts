@@ -204,3 +204,13 @@ test('the own album goes to another device, before and after its account runs th
   phone.moments.takeIn(JSON.parse(packed), CAL);
   expect(phone.texts()).toHaveLength(3);
 });
+
+test('posts for which there is no room do not come halfway, and say so', () => {
+  const old = openTab();
+  for (const text of ['one', 'two', 'three']) old.moments.createPost(draft(text.repeat(200)));
+  const packed = JSON.parse(JSON.stringify(old.moments.pack()));
+  const phone = openTab(createSharedRecords(1_000));
+  phone.moments.createPost(draft('here'));
+  expect(() => phone.moments.takeIn(packed, ME)).toThrow();
+  expect(phone.texts()).toEqual(['here']);
+});
