@@ -200,6 +200,10 @@ test('the own album goes to another device, before and after its account runs th
   phone.moments.updateProfile({ signature: 'newer' });
   phone.moments.takeIn(JSON.parse(packed), ME);
   expect([phone.texts(), phone.feed().profile.signature]).toEqual([['four', 'one', 'three'], 'newer']);
+  // A damaged file must not keep the feed from being drawn.
+  phone.moments.takeIn({ posts: [post('wild', { authorDid: ME, createdAt: 1e300 })] }, ME);
+  expect(new Date(phone.feed().posts[0]!.createdAt).getTime()).not.toBeNaN();
+  phone.moments.deletePost({ id: 'wild', authorDid: ME });
   // Another account of the same person.
   phone.moments.takeIn(JSON.parse(packed), CAL);
   expect(phone.texts()).toHaveLength(3);
