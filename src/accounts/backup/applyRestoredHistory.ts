@@ -191,9 +191,7 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   const isKnownToLack = accountVault.lacksHistory();
   accountVault.awaitHistory();
   try {
-    const added = await addHistory(app, history);
-    accountVault.settleHistory();
-    return added;
+    return await addHistory(app, history);
   } catch (error) {
     // The user hears of it now.
     if (!isKnownToLack) accountVault.settleHistory();
@@ -217,7 +215,11 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
   const isOwn = !me || !history.did || sameDid(history.did, me);
   for (const [name, carried] of Object.entries(app.services.features.backups))
     if (isOwn && name in history.features) carried.takeIn(history.features[name], me || history.did);
-  if (isRunning) messages += await addDeleted(app, deleted);
+  if (isRunning) {
+    // Nothing is missing while the user thinks about the next question.
+    app.services.accountVault.settleHistory();
+    messages += await addDeleted(app, deleted);
+  }
   if (!app.store.get().storedStateLoaded) {
     await app.services.groupLogs.arrive(history.groups);
     return { messages, contacts };
