@@ -44,6 +44,8 @@ export type Contact = {
   pinnedAt?: number;
   muted?: boolean;
   archived?: boolean;
+  /** Marked as unread while there was no message that could carry the mark. */
+  isUnread?: boolean;
   expireAfterSec?: number;
   /** When that was chosen, on either side. */
   expireSetAt?: number;

@@ -90,13 +90,16 @@ export const quorSyncTexts = {
   exporting: ['发送迁移数据概览...', 'Sending an overview…'],
   streaming: [
     '正在对等迁移: {i}/{n} 块 ({c} 联系人, {m} 消息)',
-    'Sending part {i} of {n} ({c} contacts, {m} messages)',
+    'Sending part {i} of {n} ({c} {c|contact|contacts}, {m} {m|message|messages})',
   ],
   sent: [
     '🎉 换机数据传输完毕！目标设备正在同步解密写入...',
     '🎉 Everything was sent! The new device is decrypting and storing it…',
   ],
-  offered: ['接收元数据: {c} 联系人, {m} 消息', '{c} contacts and {m} messages are on their way'],
+  offered: [
+    '接收元数据: {c} 联系人, {m} 消息',
+    '{c} {c|contact|contacts} and {m} {m|message|messages} are on their way',
+  ],
   receiving: ['正在接收分块: {i}/{total}', 'Receiving part {i} of {total}'],
   checking: ['重组并验证数据包完整性...', 'Checking that everything is complete…'],
 
