@@ -32,7 +32,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows)) {
         services.otherTabs.post(threadDid, message);
-        if (!message.isSelf && !services.receipts.wasRead(threadDid, sharedIdOf(message)))
+        const { isSelf, senderDid, groupId } = message;
+        if (!isSelf && !services.receipts.wasRead(senderDid, sharedIdOf(message), groupId))
           services.unread.bumpUnread(threadDid, unreadOptions(message));
       }
     });

@@ -156,8 +156,10 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /** It was read in a page that was closed before it could store that, and comes once more. */
-    wasRead: (did: Did, id: MessageId): boolean =>
-      !missing.has(did) && id <= (stored.load('read')[did] ?? 0) && !unseenFrom(did).includes(id),
+    wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
+      const from = receiptKey(peerDid, groupId);
+      return !missing.has(from) && id <= (stored.load('read')[from] ?? 0) && !unseenFrom(from).includes(id);
+    },
 
     /** A person's text has come, which names the one that left before it. */
     follow(peerDid: Did, id: MessageId, former: MessageId | undefined, groupId?: GroupId): void {
