@@ -47,11 +47,11 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   });
 
   /** Nobody lacks what stands there, or left before they came into the group. */
-  function canLack(groupId: Did, author: Did, former: MessageId | undefined): boolean {
-    const thread = messagesOf(store.get().conversations, groupId);
-    const [first] = thread;
-    return Boolean(former && first && former > first.id && !findMessage(thread, { msgId: former, author }));
-  }
+  const canLack = (threadDid: Did, author: Did) => (former: MessageId) => {
+    const thread = messagesOf(store.get().conversations, threadDid);
+    const isEarlier = isGroupDid(threadDid) && former <= (thread[0]?.id ?? former);
+    return !isEarlier && !findMessage(thread, { msgId: former, author });
+  };
 
   return {
     /** What was added stands in the state when this returns. */
@@ -76,8 +76,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const text = limitText(whole);
       const { id: claimedId, expireAt } = decodeEnvelope(text);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
-      const named = !groupId || canLack(groupId, senderDid, former) ? former : undefined;
-      if (claimedId !== undefined && !fromMe) services.receipts.follow(senderDid, claimedId, named, groupId);
+      if (claimedId !== undefined && !fromMe)
+        services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));
       if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) return;
       const { contacts, myIdentity } = store.get();
       const id = clampMessageId(claimedId, relayedAt);
