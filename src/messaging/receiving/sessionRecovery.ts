@@ -57,6 +57,7 @@ const IS_UNREADABLE: Readonly<Record<CryptoCode, boolean>> = {
   'no keys': false,
   refused: false,
   broken: false,
+  locked: false,
 };
 export function isUnreadableError(error: unknown): boolean {
   const code = codeOf(error);
