@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/gatewayRequest';
 import { countUnread } from '../messaging/conversations';
-import { encodeReceiptControl } from '../protocol/controlMessage';
+import { encodeReactionControl, encodeReceiptControl } from '../protocol/controlMessage';
 import { kickPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
@@ -244,10 +244,13 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   await eventually(() => expect(readByBob()).toEqual([true, true]));
   expect(seen).toContainEqual([false, true]);
   for (const text of ['three', 'four']) await drop(text);
+  // What somebody thinks of it comes before it.
+  await ann.services.sendControl(lab, encodeReactionControl(ann.thread(lab).at(-1)!.id, '👍', ann.did));
   await write(ann, lab, 'five');
   await eventually(() => expect(readByBob()).toEqual([true, true, true, true, true]));
   expect(seen).toContainEqual([true, true, false, false, true]);
   expect(texts(bob, lab)).toEqual(['one', 'two', 'three', 'four', 'five']);
+  await eventually(() => expect(bob.thread(lab).at(-2)).toMatchObject({ reactions: [{ emoji: '👍' }] }));
 
   await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
   await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
