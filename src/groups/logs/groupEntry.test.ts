@@ -289,3 +289,13 @@ test('nobody fills the devices of others with changes that change nothing', () =
   expect(entry.log.seq).toBe(100);
   expect(JSON.stringify(entry).length).toBeLessThan(10_000);
 });
+
+test('a group is shown under one line, whatever its owner signed', () => {
+  const [owner] = PEOPLE as [Did];
+  const founding: GroupChange = {
+    ...{ kind: 'create', random: 'r', name: 'Ann\u202e\n(owner)', dids: [] },
+    link: { hash: '', expiresAt: 0 },
+  };
+  const { entry } = withOwnChange(newEntry(LAB, { isWhole: true }), { change: founding, byName: '', at: 1 }, owner);
+  expect(shownRecord(entry, owner)?.name).toBe('Ann (owner)');
+});
