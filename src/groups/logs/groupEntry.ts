@@ -16,6 +16,7 @@ import type {
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
+import { withKnown } from '../../protocol/groups/lastWord';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
 import {
@@ -24,8 +25,8 @@ import {
   type ReadChange,
   sortMissing,
   wentBy,
-  withKnown,
   withMissing,
+  withoutVoided,
   withRead,
 } from './missing';
 
@@ -136,7 +137,7 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   const { epoch, standing, links, log, isWhole, timer } = entry;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
   const members = record.bannedDids.includes(me) ? [] : record.members;
-  const split = isWhole ? entry.split : undefined;
+  const split = isWhole && entry.split ? { ...entry.split, held: entry.missing.length } : undefined;
   const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
   const told = { standing, timer, inviteLink, split, waiting };
   return { ...record, ...told, members, epoch, lastCommitSeq: log.seq || undefined };
@@ -248,26 +249,29 @@ export type TakenCommit = {
   number?: number;
   change?: GroupChange;
   payload?: string;
+  isVoid: boolean;
 };
 
 /** What was read stays in mind, and a change that was missing is back. */
 function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
-  const { by, at, log, verdict, id, number = 0, change, payload } = commit;
+  const { by, at, log, verdict, id, number = 0, change, payload, isVoid } = commit;
   if (!id || !change) return entry;
   const { seq } = log;
   // Members could fill all devices with what changes nothing.
-  const isVain = verdict === 'repeat';
+  const isVain = verdict === 'repeat' || isVoid;
   const did = normalizeDid(by.did);
   const isSame = (one: ReadChange) => one.id === id && one.by === did;
   const old = entry.missing.find(isSame);
-  let missing = old ? entry.missing.filter((one) => one !== old) : entry.missing;
+  let { missing } = entry;
+  if (old) missing = missing.filter((one) => one !== old);
+  else if (!isVoid) missing = withoutVoided(missing, entry.log, change, did);
   // Somebody who belongs to the group lets in again who had left.
   if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
   const { split, isWhole, standIn, numbersBefore = {} } = entry;
   // Taken at another time: it was lost, and somebody has handed it in again.
   const isAgain = old?.payload !== undefined && old.at !== at;
-  const isNew = !old && !isVain && number > (numbersBefore[did] ?? 0);
+  const isNew = !old && verdict !== 'repeat' && number > (numbersBefore[did] ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
   // What is shown until the end of a log that is read anew, follows.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
@@ -336,18 +340,26 @@ export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
 export const isSettled = (entry: GroupEntry, me: Did): boolean =>
   entry.isWhole && entry.log.record !== undefined && !entry.missing.length && !hasLeftElsewhere(entry, me);
 
+/** What is still missing after the last commits, and how much of it cannot come back. */
+export function withSorted(entry: GroupEntry, handing: Handing): { entry: GroupEntry; next?: ReadChange } {
+  if (!entry.missing.length) return { entry };
+  const { missing, next, lost } = sortMissing(entry.log, entry.missing, handing);
+  const { split } = entry;
+  return { entry: { ...entry, missing, split: split && { ...split, lost: (split.lost ?? 0) + lost } }, next };
+}
+
 /** The log was read to its end. */
 export function completeEntry(entry: GroupEntry, handing: Handing, now: number): GroupEntry {
   const { me } = handing;
-  const { log, split, isWhole, standIn } = entry;
-  const { missing, next: handedIn } = sortMissing(log, entry.missing, handing);
+  const { log, isWhole, standIn } = entry;
+  const { entry: sorted, next: handedIn } = withSorted(entry, handing);
+  const { split } = sorted;
   const found = split && !isWhole ? { ...split, missing: split.missing + entry.missing.length } : split;
   const next = withoutVainChanges(
     {
-      ...entry,
+      ...sorted,
       isWhole: true,
       numbersBefore: undefined,
-      missing,
       // Nothing but the order has changed.
       split: found?.missing || found?.strange ? found : undefined,
       // Nobody has let the user in, or the gateway has lost the whole log: nobody can be written to before it is back.
@@ -372,7 +384,9 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
 /** Before an own change leaves for the first time. Whatever the gateway files before it meanwhile, it says the same when it comes again. */
 export const withSaid = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
-  due: entry.due.map((own) => (own.id === id ? { ...own, change: withKnown(own.change, entry.log) } : own)),
+  due: entry.due.map((own) =>
+    own.id === id ? { ...own, change: withKnown(own.change, { record: loggedRecord(entry) }) } : own,
+  ),
 });
 
 /** What has to be committed next: first what the log lacks. */

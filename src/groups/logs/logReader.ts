@@ -13,6 +13,7 @@ import { systemRow } from '../../messaging/systemRow';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
+import { isLastWord } from '../../protocol/groups/lastWord';
 import type { Committed, GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
@@ -105,8 +106,9 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   /** What others did while this device knew the group, at the time at which the gateway took it. */
   function showRows(id: GroupId, applied: readonly Applied[]) {
     const rows = applied.flatMap(({ verdict, own, isNews, commit }) => {
-      const text = typeof verdict !== 'string' && isNews && !own ? verdict.row : undefined;
-      return text ? [{ threadDid: id, message: systemRow(id, commit.at, text) }] : [];
+      if (typeof verdict === 'string' || !isNews) return [];
+      const texts = [...((!own && verdict.row && [verdict.row]) || []), ...(verdict.more ?? [])];
+      return texts.map((text) => ({ threadDid: id, message: systemRow(id, commit.at, text) }));
     });
     if (rows.length) placeRows(store, rows);
   }
@@ -195,7 +197,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     const last = sent.get(id);
     const record = entry && committedRecord(entry, entries.me());
     if (!next || !record || !session || !read.has(id) || last?.id === next.id) return;
-    if (next.change.kind === 'kick' && next.change.known === undefined) {
+    if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
       const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
       return void isSaid.then(() => commitDue(id)).catch(report);
     }

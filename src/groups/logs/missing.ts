@@ -5,9 +5,10 @@
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
-import { type LoggedGroup, withoutAddedBy } from '../../protocol/groups/applyCommit';
+import { applyCommit, type Judgement, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
-import { reduceGroup, withoutMember } from '../../protocol/groups/reduceGroup';
+import { isLastWord, isNew, silencedBy, withoutAddedBy, withReturned } from '../../protocol/groups/lastWord';
+import { ownedBy, reduceGroup, withoutMember } from '../../protocol/groups/reduceGroup';
 
 /** A change as the log had it. The payload proves to others who made it; of old ones only the change is kept. */
 export type ReadChange = {
@@ -38,10 +39,6 @@ export const isKnown = (
   const gone = change && wentBy({ by: normalizeDid(by.did), change });
   return missing.some((one) => one.id === id || (gone !== undefined && wentBy(one) === gone));
 };
-
-/** A removal says of whom its maker had read that they belong to the group. */
-export const withKnown = (change: GroupChange, { record }: LoggedGroup): GroupChange =>
-  change.kind === 'kick' ? { known: record?.members ?? [], ...change } : change;
 
 /** When there are too many, the oldest lose their payload, and the first that put nobody out goes. */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
@@ -77,49 +74,86 @@ export function olderDepartures({ record, went, numbers }: LoggedGroup, known: r
   });
 }
 
-const judge = (record: GroupRecord, { change, by, byName, at }: ReadChange) =>
-  reduceGroup(record, change, { did: by, name: byName }, at);
+/** What it would make of the log, whatever its number. */
+const applied = (log: LoggedGroup, { change, by, byName, at }: ReadChange): { log: LoggedGroup; verdict: Judgement } =>
+  applyCommit(log.record?.id ?? '', log, {
+    ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (log.numbers[by] ?? 0) + 1 },
+  });
 
-/** The group as the log has it, with what it lacks. Whoever went has gone, whatever this log says of those who put them out. */
-export function withMissing({ record, added }: LoggedGroup, missing: readonly ReadChange[]): GroupRecord | undefined {
-  let group = record;
-  for (const one of group ? missing : []) {
-    const verdict = judge(group!, one);
-    if (typeof verdict !== 'string') group = verdict.record;
-    const gone = wentBy(one);
-    if (!gone) continue;
-    const { change } = one;
-    const isBanned = change.kind === 'kick' && !group!.bannedDids.includes(gone);
-    if (group!.members.includes(gone)) group = withoutMember(group!, gone);
-    if (isBanned) group = { ...group!, bannedDids: [...group!.bannedDids, gone] };
-    if (change.kind === 'kick' && change.known) group = withoutAddedBy(group!, added, gone, change.known);
+const heirOf = ({ change }: ReadChange): Did | undefined =>
+  change.kind === 'transfer' ? normalizeDid(change.did) : undefined;
+
+/** Whoever went has gone, and who was made the owner is, whatever this log says of those who did it. */
+function asDecided({ record: logged, ...log }: LoggedGroup, one: ReadChange): GroupRecord {
+  const { change, by } = one;
+  let { record } = withReturned({ ...log, record: logged! }, change, by);
+  const heir = heirOf(one);
+  if (heir && heir !== record.createdBy && record.members.includes(heir))
+    return { ...ownedBy(record, heir), isClosed: undefined };
+  const gone = wentBy(one);
+  if (!gone) return logged!;
+  if (record.members.includes(gone)) record = withoutMember(record, gone);
+  if (change.kind !== 'kick') return record;
+  if (!record.bannedDids.includes(gone)) record = { ...record, bannedDids: [...record.bannedDids, gone] };
+  return change.known ? withoutAddedBy(record, log.added, gone, change.known) : record;
+}
+
+/** The group as the log has it, with what it lacks. */
+export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): GroupRecord | undefined {
+  let next = log;
+  for (const one of log.record ? missing : []) {
+    const { verdict, log: after } = applied(next, one);
+    next = typeof verdict === 'string' ? { ...next, record: asDecided(next, one) } : after;
   }
-  return group;
+  return next.record;
+}
+
+/** Somebody does what they have no say in any more, by what was read before and is missing. */
+export const isVoid = (log: LoggedGroup, missing: readonly ReadChange[], change: GroupChange, by: Did): boolean => {
+  const record = missing.length ? withMissing(log, missing) : undefined;
+  return record !== undefined && reduceGroup(record, change, { did: by }, 0) === 'refused';
+};
+
+/** Without what somebody did behind the back of whoever has ended their say since. */
+export function withoutVoided(
+  missing: readonly ReadChange[],
+  { record }: LoggedGroup,
+  change: GroupChange,
+  by: Did,
+): readonly ReadChange[] {
+  if (!record || !missing.length || !isLastWord(change) || !change.known) return missing;
+  const [silenced, known] = [silencedBy(record, change, by), change.known];
+  const isVoided = (one: ReadChange) =>
+    one.change.kind === 'kick' && silenced.includes(one.by) && known.includes(normalizeDid(one.change.did));
+  return missing.some(isVoided) ? missing.filter((one) => !isVoided(one)) : missing;
 }
 
 /** `takesAll`: the gateway takes a change from every member, whoever signed it. */
 export type Handing = { me: Did; takesAll: boolean };
 
 /**
- * What is still missing, and which of it can be handed in next. What cannot come back is given up, but for departures: these hold
- * here, and whoever may removes the person once more.
+ * What is still missing, and which of it can be handed in next. What cannot come back is `lost`, but for departures: these hold
+ * here, and whoever may removes the person once more. So does a handover.
  */
 export function sortMissing(
-  { record, numbers }: LoggedGroup,
+  log: LoggedGroup,
   missing: readonly ReadChange[],
   { me, takesAll }: Handing,
-): { missing: readonly ReadChange[]; next?: ReadChange } {
-  if (!missing.length) return { missing };
-  const canHandIn = ({ by, payload, number }: ReadChange) =>
-    by === me || (takesAll && payload !== undefined && number > (numbers[by] ?? 0));
+): { missing: readonly ReadChange[]; next?: ReadChange; lost: number } {
+  let lost = 0;
+  if (!missing.length) return { missing, lost };
+  const { record } = log;
+  const canHandIn = ({ by, payload, number, change }: ReadChange) =>
+    by === me || (takesAll && payload !== undefined && isNew(log, change, by, number));
   if (!record) {
     const next = missing.find((one) => one.change.kind === 'create' && canHandIn(one));
-    return { missing, next };
+    return { missing, next, lost };
   }
+  const owner = missing.map(heirOf).findLast(Boolean);
   let kept: ReadChange[] = [];
   for (const [i, one] of missing.entries()) {
     const { change, by, at } = one;
-    const verdict = judge(record, one);
+    const { verdict } = applied(log, one);
     if (verdict === 'repeat') {
       // They had left and come back.
       if (change.kind === 'add')
@@ -127,12 +161,18 @@ export function sortMissing(
       continue;
     }
     const rest = missing.slice(i + 1);
-    if (verdict !== 'refused' && canHandIn(one)) return { missing: [...kept, one, ...rest], next: one };
+    if (verdict !== 'refused' && canHandIn(one)) return { missing: [...kept, one, ...rest], next: one, lost };
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
       const next = { ...one, by: me, byName: undefined };
-      return { missing: [...kept, next, ...rest], next };
+      return { missing: [...kept, next, ...rest], next, lost };
     }
-    if (change.kind === 'kick' || (change.kind === 'leave' && record.members.includes(by))) kept.push(one);
+    const holds = {
+      kick: true,
+      leave: record.members.includes(by),
+      transfer: owner !== record.createdBy,
+    };
+    if (holds[change.kind as keyof typeof holds]) kept.push(one);
+    else lost++;
   }
-  return { missing: kept };
+  return { missing: kept, lost };
 }
