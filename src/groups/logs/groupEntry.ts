@@ -1,6 +1,18 @@
 /**
  * What this device keeps of one group: the log as far as it was read, the user's own changes that are not in it yet, and what was
- * told beside it. Pure functions; each answers with the next entry.
+ * told beside it. Pure functions; each answers with the next entry. An entry is in one of these states:
+ *
+ * | state          | isWhole | shown is             | what else stands in it                                            |
+ * | -------------- | ------- | -------------------- | ----------------------------------------------------------------- |
+ * | begun          | no      | `standIn`, as told   | `isHidden` while only somebody spoke of it                        |
+ * | founded        | yes     | `due` alone          | no log yet                                                        |
+ * | read           | yes     | log + `due`          | `read`: what the log said; `done`: own changes that are in it     |
+ * | read anew      | no      | `standIn`, as before | `missing`: all that was read, until the log shows it again        |
+ * | log lacks some | yes     | log + `missing`      | `split` says so; the next of `missing` goes ahead of any `due`    |
+ * | log is lost    | yes     | `standIn`, nobody in | `missing` begins with the founding                                |
+ * | leaving        | any     | nothing              | `goneAt` without an end, until `due` with the leave is in the log |
+ * | left           | no      | nothing              | `goneAt` and `epoch` alone                                        |
+ * | let in again   | as begun, then read | | `leftAt`: the former `goneAt`; `isBack` once a later commit names the user |
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
@@ -19,16 +31,7 @@ import { hashOfToken } from '../../protocol/groups/groupId';
 import { withKnown } from '../../protocol/groups/lastWord';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
-import {
-  type Handing,
-  olderDepartures,
-  type ReadChange,
-  sortMissing,
-  wentBy,
-  withMissing,
-  withoutVoided,
-  withRead,
-} from './missing';
+import { type Handing, olderDepartures, type ReadChange, sortMissing, wentBy, withMissing, withRead } from './missing';
 
 export type OwnChange = { id: string; change: GroupChange; byName: string; at: number; rowId?: MessageId };
 /** `isUntold` until everybody was told who has to know. */
@@ -59,10 +62,9 @@ export type GroupEntry = {
   timer?: GroupTimer;
   /** Somebody spoke of it, and whether they belong to it is not known yet. */
   isHidden?: true;
-  /** Who brought the user in. Nobody, where they came by a link. */
+  /** Who brought the user in, and when. Nobody, where they came by a link. */
   broughtBy?: Did;
-  /** They were blocked by then: what they write there is not read. */
-  isUnwelcome?: true;
+  broughtAt?: number;
   /** The user has left: nothing up to this commit brings the group back. */
   goneAt?: number;
   /** The same from an earlier time, now that somebody lets them in again, and whether the log says so. */
@@ -223,15 +225,17 @@ export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry 
     .filter(({ id }) => !known.has(id))
     .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log), by: me, number: 0 }));
   const all = [...read, ...own];
+  const shown = entry.isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
+  const older = olderDepartures(log, [...missing, ...all], shown?.members ?? []);
   return {
     ...entry,
     log: emptyLog,
     top: undefined,
     isWhole: false,
-    standIn: entry.isWhole ? (loggedRecord(entry) ?? standIn) : standIn,
+    standIn: shown,
     epoch: entry.epoch + 1,
     read: [],
-    missing: [...missing, ...[...all, ...olderDepartures(log, [...missing, ...all])].sort((a, b) => a.seq - b.seq)],
+    missing: [...missing, ...[...all, ...older].sort((a, b) => a.seq - b.seq)],
     split: { at: now, missing: 0, strange: 0, ...split, seq: log.seq },
     numbersBefore: entry.numbersBefore ?? log.numbers,
     leftAt: 0,
@@ -262,22 +266,20 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const did = normalizeDid(by.did);
   const isSame = (one: ReadChange) => one.id === id && one.by === did;
   const old = entry.missing.find(isSame);
-  let { missing } = entry;
-  if (old) missing = missing.filter((one) => one !== old);
-  else if (!isVoid) missing = withoutVoided(missing, entry.log, change, did);
+  let missing = old ? entry.missing.filter((one) => one !== old) : entry.missing;
   // Somebody who belongs to the group lets in again who had left.
   if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
   const { split, isWhole, standIn, numbersBefore = {} } = entry;
   // Taken at another time: it was lost, and somebody has handed it in again.
-  const isAgain = old?.payload !== undefined && old.at !== at;
+  const isAgain = old?.digits !== undefined && old.at !== at;
   const isNew = !old && verdict !== 'repeat' && number > (numbersBefore[did] ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
   // What is shown until the end of a log that is read anew, follows.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
   const made = withKnown(change, entry.log);
-  const next = { id, by: did, byName: by.name, at, seq, number, change: made, payload };
+  const next = { id, by: did, byName: by.name, at, seq, number, change: made, digits: payload?.length };
   return {
     ...entry,
     split:
@@ -294,14 +296,15 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   };
 }
 
-function broughtBy(change: GroupChange | undefined, by: Actor, me: Did, before?: Did): Did | undefined {
-  if ((change?.kind !== 'add' && change?.kind !== 'create') || !change.dids.includes(me)) return before;
-  return change.kind === 'add' && change.byLink ? undefined : normalizeDid(by.did);
+function broughtBy({ change, by, at }: TakenCommit, me: Did): Pick<GroupEntry, 'broughtBy' | 'broughtAt'> {
+  if ((change?.kind !== 'add' && change?.kind !== 'create') || !change.dids.includes(me)) return {};
+  const isByLink = change.kind === 'add' && change.byLink;
+  return { broughtBy: isByLink ? undefined : normalizeDid(by.did), broughtAt: at };
 }
 
 /** Follows a commit that `applyCommit` took into the log. */
 export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { entry: GroupEntry; own?: OwnChange } {
-  const { log, verdict, top, id, change, by } = commit;
+  const { log, verdict, top, id, change } = commit;
   const own = entry.due.find((one) => one.id === id);
   const { seq } = log;
   const isLetIn = change?.kind === 'add' && verdict !== 'refused' && seq > entry.leftAt && change.dids.includes(me);
@@ -313,7 +316,7 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     done: own && typeof verdict !== 'string' ? [...entry.done, { ...own, seq, isUntold: true }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     isBack: isLetIn || entry.isBack,
-    broughtBy: typeof verdict === 'string' ? entry.broughtBy : broughtBy(change, by, me, entry.broughtBy),
+    ...(typeof verdict !== 'string' && broughtBy(commit, me)),
   };
   if (next.goneAt !== undefined && (own?.change.kind === 'leave' || (next.isWhole && !isIn(loggedRecord(next), me))))
     return { entry: goneEntry(next, seq), own };

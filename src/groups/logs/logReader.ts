@@ -37,9 +37,9 @@ const MOST_EARLY = 100;
 const TURN_MS = 10;
 
 type Listener = (committed: Committed) => void | Promise<void>;
-type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; changed(id: GroupId): void };
+type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; taken(id: GroupId): void };
 
-export function createLogReader({ store, services, now, entries, changed }: Deps) {
+export function createLogReader({ store, services, now, entries, taken }: Deps) {
   /** Those whose log was read to its end on this connection. */
   const read = new Set<GroupId>();
   const waiting = new Map<GroupId, (() => void)[]>();
@@ -144,13 +144,17 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     let applied: Applied[] = [];
     let state = 'unknown';
     let before = known;
-    await entries.update(id, (entry) => {
-      if (!entry || !isActive(entry)) return entry;
-      const reading = readOn(entry, { commits: checked, latest }, handing(), now());
-      ({ applied, state } = reading);
-      before = entry;
-      return reading.entry;
-    });
+    await entries.update(
+      id,
+      (entry) => {
+        if (!entry || !isActive(entry)) return entry;
+        const reading = readOn(entry, { commits: checked, latest }, handing(), now());
+        ({ applied, state } = reading);
+        before = entry;
+        return reading.entry;
+      },
+      checked,
+    );
     showRows(id, applied);
     removeRows(id, before, applied);
     const entry = entries.get(id);
@@ -163,7 +167,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     if (left[0]?.seq === last + 1) void take(id, []).catch(report);
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
-    changed(id);
+    taken(id);
     commitDue(id);
     for (const { verdict, own, isNews, commit } of applied)
       if (isNews && !own && typeof verdict !== 'string')
@@ -212,7 +216,11 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     if ('by' in next && next.by !== entries.me()) {
       const isStillNext = () => nextToCommit(entries.get(id) ?? entry, handing())?.id === next.id;
       const turn = Math.random() * record.members.length * TURN_MS;
-      return void setTimeout(() => connected() && isStillNext() && submit(next.payload!), turn);
+      const handIn = async () => {
+        const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
+        if (payload) submit(payload);
+      };
+      return void setTimeout(() => handIn().catch(report), turn);
     }
     const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
     const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };

@@ -7,10 +7,17 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
 import { applyCommit, type Judgement, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
-import { isLastWord, isNew, silencedBy, withoutAddedBy, withReturned } from '../../protocol/groups/lastWord';
+import {
+  isLastWord,
+  isNew,
+  silencedBy,
+  withoutAddedBy,
+  withoutKnown,
+  withReturned,
+} from '../../protocol/groups/lastWord';
 import { ownedBy, reduceGroup, withoutMember } from '../../protocol/groups/reduceGroup';
 
-/** A change as the log had it. The payload proves to others who made it; of old ones only the change is kept. */
+/** A change as the log had it. */
 export type ReadChange = {
   id: string;
   by: Did;
@@ -19,11 +26,13 @@ export type ReadChange = {
   seq: number;
   number: number;
   change: GroupChange;
-  payload?: string;
+  /** How long the signed payload is that proves to others who made it. It lies beside the entry; of old changes it is not kept. */
+  digits?: number;
 };
 
 const MOST_CHANGES = 1_000;
 const MOST_HEX_DIGITS = 500_000;
+const MOST_KNOWN = 5_000;
 
 /** Who went by this change. */
 export const wentBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
@@ -40,7 +49,25 @@ export const isKnown = (
   return missing.some((one) => one.id === id || (gone !== undefined && wentBy(one) === gone));
 };
 
-/** When there are too many, the oldest lose their payload, and the first that put nobody out goes. */
+/** Without `most` in all: the oldest lose theirs. */
+function slimmed(
+  all: readonly ReadChange[],
+  most: number,
+  sizeOf: (one: ReadChange) => number,
+  slim: (one: ReadChange) => ReadChange,
+): readonly ReadChange[] {
+  let surplus = all.reduce((sum, one) => sum + sizeOf(one), -most);
+  if (surplus <= 0) return all;
+  return all.map((one) => {
+    if (surplus <= 0 || !sizeOf(one)) return one;
+    surplus -= sizeOf(one);
+    return slim(one);
+  });
+}
+
+const knownIn = ({ change }: ReadChange): number => (isLastWord(change) && change.known?.length) || 0;
+
+/** When there are too many, the first that put nobody out goes. */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const kept = [...all, next];
   if (kept.length > MOST_CHANGES)
@@ -51,20 +78,24 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
       ),
       1,
     );
-  let surplus = kept.reduce((sum, { payload = '' }) => sum + payload.length, -MOST_HEX_DIGITS);
-  for (let i = 0; surplus > 0; i++) {
-    const { payload = '', ...bare } = kept[i]!;
-    surplus -= payload.length;
-    kept[i] = bare;
-  }
-  return kept;
+  const signed = slimmed(
+    kept,
+    MOST_HEX_DIGITS,
+    ({ digits = 0 }) => digits,
+    ({ digits: _, ...bare }) => bare,
+  );
+  return slimmed(signed, MOST_KNOWN, knownIn, (one) => ({ ...one, change: withoutKnown(one.change) }));
 }
 
 /** A departure that was read before the changes themselves were kept. */
-export function olderDepartures({ record, went, numbers }: LoggedGroup, known: readonly ReadChange[]): ReadChange[] {
+export function olderDepartures(
+  { record, went, numbers }: LoggedGroup,
+  known: readonly ReadChange[],
+  members: readonly Did[],
+): ReadChange[] {
   const told = new Set(known.map(wentBy));
   return Object.entries(went).flatMap(([did, { at, seq }]) => {
-    if (!record || told.has(did)) return [];
+    if (!record || told.has(did) || members.includes(did)) return [];
     const number = numbers[did] ?? 0;
     const isBanned = record.bannedDids.includes(did);
     const change: GroupChange = isBanned
@@ -108,24 +139,26 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
   return next.record;
 }
 
-/** Somebody does what they have no say in any more, by what was read before and is missing. */
-export const isVoid = (log: LoggedGroup, missing: readonly ReadChange[], change: GroupChange, by: Did): boolean => {
-  const record = missing.length ? withMissing(log, missing) : undefined;
-  return record !== undefined && reduceGroup(record, change, { did: by }, 0) === 'refused';
-};
-
-/** Without what somebody did behind the back of whoever has ended their say since. */
-export function withoutVoided(
-  missing: readonly ReadChange[],
-  { record }: LoggedGroup,
-  change: GroupChange,
-  by: Did,
-): readonly ReadChange[] {
-  if (!record || !missing.length || !isLastWord(change) || !change.known) return missing;
-  const [silenced, known] = [silencedBy(record, change, by), change.known];
+/** Without what somebody did behind the back of whoever ends their say now. */
+function withoutVoided(missing: readonly ReadChange[], record: GroupRecord, change: GroupChange, by: Did) {
+  const known = isLastWord(change) && change.known;
+  if (!known) return missing;
+  const silenced = silencedBy(record, change, by);
   const isVoided = (one: ReadChange) =>
     one.change.kind === 'kick' && silenced.includes(one.by) && known.includes(normalizeDid(one.change.did));
   return missing.some(isVoided) ? missing.filter((one) => !isVoided(one)) : missing;
+}
+
+/** A change that is new here: void where its maker has no say in it any more, by what was read before and is missing. */
+export function weigh(
+  { log, missing }: { log: LoggedGroup; missing: readonly ReadChange[] },
+  { change, by }: { change?: GroupChange; by: { did: Did } },
+): { isVoid: boolean; missing: readonly ReadChange[] } {
+  if (!change || !log.record || !missing.length) return { isVoid: false, missing };
+  const did = normalizeDid(by.did);
+  const left = withoutVoided(missing, log.record, change, did);
+  const isVoid = reduceGroup(withMissing(log, left)!, change, { did }, 0) === 'refused';
+  return { isVoid, missing: isVoid ? missing : left };
 }
 
 /** `takesAll`: the gateway takes a change from every member, whoever signed it. */
@@ -143,8 +176,8 @@ export function sortMissing(
   let lost = 0;
   if (!missing.length) return { missing, lost };
   const { record } = log;
-  const canHandIn = ({ by, payload, number, change }: ReadChange) =>
-    by === me || (takesAll && payload !== undefined && isNew(log, change, by, number));
+  const canHandIn = ({ by, digits, number, change }: ReadChange) =>
+    by === me || (takesAll && digits !== undefined && isNew(log, change, by, number));
   if (!record) {
     const next = missing.find((one) => one.change.kind === 'create' && canHandIn(one));
     return { missing, next, lost };
@@ -163,7 +196,7 @@ export function sortMissing(
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) return { missing: [...kept, one, ...rest], next: one, lost };
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
-      const next = { ...one, by: me, byName: undefined };
+      const next = { ...one, by: me, byName: undefined, digits: undefined };
       return { missing: [...kept, next, ...rest], next, lost };
     }
     const holds = {

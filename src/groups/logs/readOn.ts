@@ -1,5 +1,4 @@
 /** A few more commits of a group's log. */
-import { normalizeDid } from '../../foundation/did';
 import { applyCommit, type Judgement, type NextCommit } from '../../protocol/groups/applyCommit';
 import {
   completeEntry,
@@ -10,7 +9,7 @@ import {
   withCommit,
   withSorted,
 } from './groupEntry';
-import { type Handing, isKnown, isVoid } from './missing';
+import { type Handing, isKnown, weigh } from './missing';
 
 /** `top` recognises it when it comes again, `id` is known to whoever made it. */
 export type ReadCommit = NextCommit & { top: string; id?: string; payload?: string };
@@ -49,10 +48,9 @@ export function readOn(
     if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
     const { log, verdict } = applyCommit(next.id, next.log, asRead(next, commit));
     const isOld = isKnown(next.missing, commit);
-    const { change, by } = commit;
-    const isVain = !isOld && change !== undefined && isVoid(next.log, next.missing, change, normalizeDid(by.did));
-    const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVain;
-    const after = withCommit(next, { ...commit, log, verdict, isVoid: isVain }, me);
+    const { isVoid, missing } = isOld ? { isVoid: false, missing: next.missing } : weigh(next, commit);
+    const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVoid;
+    const after = withCommit({ ...next, missing }, { ...commit, log, verdict, isVoid }, me);
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;
     // The user has left: the rest is none of theirs.

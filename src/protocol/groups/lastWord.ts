@@ -30,6 +30,12 @@ const knownIn = (change: GroupChange) => (isLastWord(change) ? change.known : un
 export const withKnown = (change: GroupChange, { record }: Pick<Logged, 'record'>): GroupChange =>
   isLastWord(change) ? { known: record?.members ?? [], ...change } : change;
 
+export function withoutKnown(change: GroupChange): GroupChange {
+  if (!isLastWord(change)) return change;
+  const { known: _, ...bare } = change;
+  return bare;
+}
+
 const slotOf = (kind: LastWord['kind'], by: Did) => `${kind} ${by}`;
 
 /**
