@@ -31,7 +31,16 @@ import { hashOfToken } from '../../protocol/groups/groupId';
 import { withKnown } from '../../protocol/groups/lastWord';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
-import { type Handing, olderDepartures, type ReadChange, sortMissing, wentBy, withMissing, withRead } from './missing';
+import {
+  type Handing,
+  olderDepartures,
+  type ReadChange,
+  sortMissing,
+  wentBy,
+  withMissing,
+  withoutVoided,
+  withRead,
+} from './missing';
 
 export type OwnChange = { id: string; change: GroupChange; byName: string; at: number; rowId?: MessageId };
 /** `isUntold` until everybody was told who has to know. */
@@ -292,7 +301,7 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
           },
     standIn: typeof shown === 'string' ? standIn : shown.record,
     missing,
-    read: isVain ? entry.read : withRead(entry.read, next),
+    read: isVain ? entry.read : withRead(withoutVoided(entry.read, entry.log, change, did), next),
   };
 }
 

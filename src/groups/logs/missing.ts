@@ -140,13 +140,18 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
 }
 
 /** Without what somebody did behind the back of whoever ends their say now. */
-function withoutVoided(missing: readonly ReadChange[], record: GroupRecord, change: GroupChange, by: Did) {
+export function withoutVoided(
+  all: readonly ReadChange[],
+  { record }: LoggedGroup,
+  change: GroupChange,
+  by: Did,
+): readonly ReadChange[] {
   const known = isLastWord(change) && change.known;
-  if (!known) return missing;
+  if (!record || !known) return all;
   const silenced = silencedBy(record, change, by);
   const isVoided = (one: ReadChange) =>
     one.change.kind === 'kick' && silenced.includes(one.by) && known.includes(normalizeDid(one.change.did));
-  return missing.some(isVoided) ? missing.filter((one) => !isVoided(one)) : missing;
+  return all.some(isVoided) ? all.filter((one) => !isVoided(one)) : all;
 }
 
 /** A change that is new here: void where its maker has no say in it any more, by what was read before and is missing. */
@@ -156,7 +161,7 @@ export function weigh(
 ): { isVoid: boolean; missing: readonly ReadChange[] } {
   if (!change || !log.record || !missing.length) return { isVoid: false, missing };
   const did = normalizeDid(by.did);
-  const left = withoutVoided(missing, log.record, change, did);
+  const left = withoutVoided(missing, log, change, did);
   const isVoid = reduceGroup(withMissing(log, left)!, change, { did }, 0) === 'refused';
   return { isVoid, missing: isVoid ? missing : left };
 }
