@@ -349,6 +349,18 @@ test('somebody who still fetches older mail is not away', async () => {
   expect(ann.events.filter((one) => one.event === 'OFFLINE_QUEUED')).toHaveLength(1);
 });
 
+test('of many small letters that waited, the last does not wait for answers to the first', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const { identity, befriend, close } = await connectTestClient(gateway.origin);
+  await befriend(ann.did);
+  await close();
+  for (const envelope of numbered(ann.did, identity.did, 500)) ann.relay(envelope);
+  await ann.receipt();
+  const bob = await connectTestClient(gateway.origin, { identity, autoPong: false });
+  await expect.poll(() => bob.mail().length).toBe(500);
+});
+
 test('the sender hears once that somebody is away, until they were there', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
