@@ -352,8 +352,9 @@ test('somebody who still fetches older mail is not away', async () => {
 test('of many small letters that waited, the last does not wait for answers to the first', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
-  const { identity, befriend, close } = await connectTestClient(gateway.origin);
-  await befriend(ann.did);
+  const { identity, send, next, close } = await connectTestClient(gateway.origin);
+  send({ action: 'PublishBundle', data: { bundle: { identity_key: identity.identityKey, keys: {} } } });
+  await next('BUNDLE_STORED');
   await close();
   for (const envelope of numbered(ann.did, identity.did, 500)) ann.relay(envelope);
   await ann.receipt();

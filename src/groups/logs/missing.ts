@@ -187,6 +187,7 @@ export function sortMissing(
     const next = missing.find((one) => one.change.kind === 'create' && canHandIn(one));
     return { missing, next, lost };
   }
+  const isIn = record.members.includes(me);
   const owner = missing.map(heirOf).findLast(Boolean);
   let kept: ReadChange[] = [];
   for (const [i, one] of missing.entries()) {
@@ -199,7 +200,12 @@ export function sortMissing(
       continue;
     }
     const rest = missing.slice(i + 1);
-    if (verdict !== 'refused' && canHandIn(one)) return { missing: [...kept, one, ...rest], next: one, lost };
+    if (verdict !== 'refused' && canHandIn(one)) {
+      // The gateway takes nothing else from somebody who is out by its log.
+      if (isIn || verdict.record.members.includes(me)) return { missing: [...kept, one, ...rest], next: one, lost };
+      kept.push(one);
+      continue;
+    }
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
       const next = { ...one, by: me, byName: undefined, digits: undefined };
       return { missing: [...kept, next, ...rest], next, lost };
