@@ -44,6 +44,8 @@ export type Contact = {
   pinnedAt?: number;
   muted?: boolean;
   archived?: boolean;
+  /** Marked as unread while there was no message that could carry the mark. */
+  isUnread?: boolean;
   expireAfterSec?: number;
   /** When that was chosen, on either side. */
   expireSetAt?: number;
@@ -204,12 +206,13 @@ export type People = {
   self: readonly OwnProfile[];
 };
 
-/** `updatedAt`: when the user chose it. Older versions did not note that. */
+/** Name and picture, each with the time when the user chose it. Older versions did not note that. */
 export type OwnProfile = {
   nickname?: string;
+  namedAt?: number;
   avatarEmoji?: string;
   avatarRef?: MediaDescriptor;
-  updatedAt?: number;
+  picturedAt?: number;
 };
 
 /**

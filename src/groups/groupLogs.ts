@@ -1,4 +1,5 @@
 /** The groups as their logs make them, with the user's own changes on top. See `GroupLogs`. */
+import { createTabChannel } from '../device/tabChannel';
 import { randomHex } from '../foundation/bytes';
 import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
 import type { GroupId, GroupRecord } from '../foundation/records';
@@ -31,9 +32,8 @@ type Told = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { ask
 
 export function createGroupLogs(deps: GroupDeps): GroupLogs {
   const { store, services, now, nextMessageId } = deps;
-  let channel: BroadcastChannel | undefined;
+  const { post: say, join } = createTabChannel<Told>(() => `halvex-groups-v1:${services.session!.identity.did}`);
   const leads = () => store.get().isCryptoLeader;
-  const say = (told: Told) => channel?.postMessage(told);
   const entries = createGroupEntries({ ...deps, written: (id) => say({ changed: id }) });
 
   const reader = createLogReader({
@@ -119,19 +119,16 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     load: entries.load,
 
     start() {
-      const { gateway, identity } = services.session!;
+      const { gateway } = services.session!;
       gateway.onGroupCommit(reader.takeCommit);
       gateway.onGroupSync(reader.takeSync);
       gateway.onGroupRefused((refusal) => void reader.takeRefusal(refusal));
-      const current = new BroadcastChannel(`halvex-groups-v1:${identity.did}`);
-      channel = current;
-      current.onmessage = ({ data }: MessageEvent<Told>) => void hear(data).catch(console.error);
+      const leave = join((told) => void hear(told).catch(console.error));
       if (!leads()) say({ asks: true });
       const undo = [reader.onCommitted(muteAgain), onWindowEvent('halvex:people:arrived', beginKnown)];
       return () => {
         for (const stop of undo) stop();
-        current.close();
-        if (channel === current) channel = undefined;
+        leave();
         reader.forgetConnection();
       };
     },

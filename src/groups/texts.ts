@@ -14,7 +14,7 @@ export const groupTexts = {
   copyInviteLink: ['复制邀请链接', 'Copy invite link'],
   searchMembers: ['搜索成员', 'Search members'],
   noMemberMatch: ['没有找到成员', 'No members found'],
-  memberCount: ['{n} 位成员', '{n} members'],
+  memberCount: ['{n} 位成员', '{n} {n|member|members}'],
   dissolved: ['（已解散）', ' (dissolved)'],
   notInGroup: ['（你已不在群中）', ' (you left)'],
   me: ['（我）', ' (you)'],
@@ -106,7 +106,7 @@ export const groupErrTexts = {
   pickNewFriends: ['请选择还不在群里的好友', 'Pick friends who are not already in the group'],
   inviteNotifyFail: [
     '{n} 份邀请或通知发送失败，对方之后可能仍会补收',
-    '{n} invites or notices failed — they may still catch up from the sequencer',
+    '{n} {n|invite or notice|invites or notices} failed — they may still catch up from the sequencer',
   ],
   cannotRename: ['你不能修改这个群的名称', 'You cannot rename this group'],
   needGroupName: ['请输入群名称', 'Please enter a group name'],

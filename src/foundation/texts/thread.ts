@@ -18,7 +18,7 @@ export const thread = {
   joinMeeting: ['加入', 'Join'],
   searchPlaceholder: ['搜索聊天内容', 'Search messages'],
   none: ['无结果', 'No results'],
-  members: ['{n} 位成员', '{n} members'],
+  members: ['{n} 位成员', '{n} {n|member|members}'],
   dissolved: ['群聊已解散', 'Group dissolved'],
   removed: ['你已不在群聊中', 'You are no longer a member'],
   aiHelper: ['AI 助手', 'AI assistant'],

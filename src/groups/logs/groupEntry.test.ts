@@ -360,6 +360,16 @@ test('nobody fills the devices of others with changes that change nothing', () =
   expect(JSON.stringify(entry).length).toBeLessThan(10_000);
 });
 
+test('a group is shown under one line, whatever its owner signed', () => {
+  const [owner] = PEOPLE as [Did];
+  const founding: GroupChange = {
+    ...{ kind: 'create', random: 'r', name: 'Ann\u202e\n(owner)', dids: [] },
+    link: { hash: '', expiresAt: 0 },
+  };
+  const { entry } = withOwnChange(newEntry(LAB, { isWhole: true }), { change: founding, byName: '', at: 1 }, owner);
+  expect(shownRecord(entry, owner)?.name).toBe('Ann (owner)');
+});
+
 describe('the gateway is brought back from before somebody lost their say', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };

@@ -16,6 +16,7 @@
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
+import { readLine } from '../../foundation/readers';
 import type {
   Did,
   GroupId,
@@ -28,6 +29,7 @@ import type {
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
+import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { withKnown } from '../../protocol/groups/lastWord';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
@@ -151,7 +153,8 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   const split = isWhole && entry.split ? { ...entry.split, held: entry.missing.length } : undefined;
   const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
   const told = { standing, timer, inviteLink, split, waiting };
-  return { ...record, ...told, members, epoch, lastCommitSeq: log.seq || undefined };
+  const name = readLine(record.name, GROUP_NAME_LENGTH) ?? '';
+  return { ...record, ...told, name, members, epoch, lastCommitSeq: log.seq || undefined };
 }
 
 /** Whoever drops out knows the present key. */

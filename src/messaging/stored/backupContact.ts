@@ -17,6 +17,7 @@ type Carried = Omit<
   | 'starred'
   | 'blocked'
   | 'updatedAt'
+  | 'isUnread'
   | 'isDeleted'
   | 'expireSetAt'
   | 'isAi'

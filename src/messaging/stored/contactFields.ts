@@ -46,6 +46,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   removedFromGroup: { kept: 'account', tidy: whenTrue, meet: either },
   // A chat that either copy shows must not vanish.
   archived: { kept: 'account', tidy: whenTrue, meet: both },
+  isUnread: { kept: 'account', tidy: whenTrue, meet: latest },
   muteAll: { kept: 'account', tidy: whenTrue, meet: latest },
   tags: {
     kept: 'account',

@@ -1,5 +1,13 @@
 import { normalizeDid } from '../../foundation/did';
-import { type Fields, readBoolean, readFields, readList, readNumber, readText } from '../../foundation/readers';
+import {
+  type Fields,
+  readBoolean,
+  readFields,
+  readLine,
+  readList,
+  readNumber,
+  readText,
+} from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { CommittedLink, GroupChange, Known } from './groupChange';
@@ -12,7 +20,7 @@ const did = (value: unknown): Did | undefined => {
 };
 /** One more than allowed, so that too many are refused and not cut. What is none keeps its place, since names go with them. */
 const dids = (value: unknown) => readList(value, MAX_GROUP_MEMBERS + 1, (entry) => did(entry) ?? '');
-const name = (value: unknown) => readText(value, NAME_LENGTH) ?? '';
+const name = (value: unknown) => readLine(value, NAME_LENGTH) ?? '';
 
 function link(value: unknown): CommittedLink | undefined {
   const fields = readFields(value);
@@ -28,7 +36,10 @@ function known(fields: Fields): Known {
 
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
 
-/** A change without a reader does not compile. */
+/**
+ * A change without a reader does not compile. The group's own name stays as it was signed, since all devices judge by it, whatever
+ * their version: it is cleaned where it is shown.
+ */
 const READERS: Readers = {
   create(fields) {
     const [random, members, invite] = [readText(fields.random, 64), dids(fields.dids), link(fields.link)];

@@ -120,6 +120,11 @@ test('marks that only this device knows', () => {
   expect(store.get().unreadByDid).toEqual({ [BEA]: 1, [CAL]: 1 });
   actions.clearAllUnread();
   expect(store.get().unreadByDid).toEqual({});
+  store.set('conversations', { [BEA]: [] });
+  actions.toggleUnreadContact(BEA);
+  expect(store.get().unreadByDid).toEqual({ [BEA]: 1 });
+  actions.toggleUnreadContact(BEA);
+  expect(store.get().unreadByDid).toEqual({});
   const unread = store.get().unreadByDid;
   actions.clearUnread(ME);
   expect(store.get().unreadByDid).toBe(unread);

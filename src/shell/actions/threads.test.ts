@@ -122,5 +122,9 @@ test('new messages are counted where they are not read, and bring a chat back fr
   isVisible = false;
   unread.bumpUnread(CAL, { id: T });
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
+  // Opened from a notification, behind the lock.
+  store.set('appLocked', true);
+  threads.openThread(BEA);
+  expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
   stop();
 });
