@@ -183,8 +183,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
     }
     if (!flow.live) {
       const mayGoOn = flow.ahead < flow.window && connection.backlog() <= MOST_BACKLOG;
-      // Others have their turn between two pages.
-      return mayGoOn ? void setImmediate(sendPage, flow) : askForProof(flow);
+      return mayGoOn ? connection.next(() => sendPage(flow)) : askForProof(flow);
     }
     flow.sent = Math.max(flow.sent, last!);
     flow.named.clear();
