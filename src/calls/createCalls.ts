@@ -14,6 +14,7 @@ import { isConfirmedPeer } from '../messaging/contacts/isConfirmedPeer';
 import { callLogText } from '../messaging/wording/callLogText';
 import type { CallSignal } from '../protocol/controls/callSignal';
 import type { CallMode } from '../protocol/controls/localNotices';
+import { isTyping } from '../ui/isTyping';
 import { type About, type Call, createCall, isStaleCallInvite, newCallId } from './call';
 import { type CallStage, callLogReasonFor, describeCallError, type FinishReason } from './callEnds';
 import { createCallTombstones, createPendingCallAccept, isAcceptCallIntent } from './callMemory';
@@ -76,6 +77,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
         ...{ localStream: null, remoteStream: null, connectedAt: null },
         ...more,
       });
+      // A field goes on taking what is typed.
+      store.set('callMinimized', more.phase === 'incoming' && isTyping() && !store.get().appLocked);
       if (!store.get().openSheets.some((sheet) => sheet.name === 'call')) openSheet(store, 'call', {});
     });
   }
@@ -208,7 +211,10 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       void call.send({ action: 'reject' });
       return finish(call, 'failed');
     }
-    change(call, { phase: 'connecting', note: undefined });
+    store.together(() => {
+      change(call, { phase: 'connecting', note: undefined });
+      store.set('callMinimized', false);
+    });
     let stage: CallStage = 'ice';
     try {
       const { session, isStunOnly } = await connect(call);

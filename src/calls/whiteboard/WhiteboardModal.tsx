@@ -5,7 +5,7 @@ import { sharedNow } from '../../foundation/clock';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Sheets } from '../../foundation/sheets';
 import { FullScreenLayer, IconButton, useCloseLayer } from '../../ui';
-import { MuteButton } from '../MuteButton';
+import { MeetingMuteButton } from '../MuteButton';
 import { useWhiteboard } from './useWhiteboard';
 import { WhiteboardCanvas } from './WhiteboardCanvas';
 import styles from './WhiteboardModal.module.css';
@@ -63,7 +63,7 @@ function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
           <p role="status">{whoDraws && t('whiteboard.drawing', { name: whoDraws })}</p>
         </div>
         {/* Whoever closed the board to be silent would lose the drawing. */}
-        {meeting && <MuteButton muted={meeting.muted} onToggle={meetings.toggleMute} />}
+        {meeting && <MeetingMuteButton muted={meeting.muted} onToggle={meetings.toggleMute} />}
         <IconButton label={t('common.close')} onClick={close}>
           <X size={24} />
         </IconButton>
