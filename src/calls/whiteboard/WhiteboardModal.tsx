@@ -33,9 +33,9 @@ function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
   const [tools, setTools] = useState<Tools>({ tool: 'pen', color: '#3b82f6', width: '4' });
   const [isSending, setSending] = useState(false);
 
-  async function clear() {
-    const [title, text] = [t('whiteboard.clear'), t('whiteboard.confirmClear')];
-    if (await overlays.confirm({ title, text, confirmLabel: title, danger: true })) engine.clearCanvas();
+  async function clear(title = t('whiteboard.clear')) {
+    const [text, confirmLabel] = [t('whiteboard.confirmClear'), t('whiteboard.clear')];
+    if (await overlays.confirm({ title, text, confirmLabel, danger: true })) engine.clearCanvas();
   }
 
   async function send() {
@@ -80,6 +80,7 @@ function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
         color={tools.color}
         strokeWidth={Number(tools.width)}
         label={title}
+        onFull={() => void clear(t('whiteboard.full'))}
       />
     </>
   );
