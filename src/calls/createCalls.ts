@@ -362,10 +362,11 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       if (ui()?.phase === 'connected') void current?.renegotiation?.triggerIceRestart();
     },
 
-    /** From the phone's notification. False when it is no answer to a call. */
-    takeNotificationAction(action: NotificationAction): boolean {
-      if (!isAcceptCallIntent(action)) return false;
-      if (!accepts.isNew(action)) return true;
+    /** From the phone's notification; a pending one may be old. False when it is new and no answer to a call. */
+    takeNotificationAction(action: NotificationAction, isPending = false): boolean {
+      const isNew = accepts.isNew(action);
+      if (!isAcceptCallIntent(action)) return isPending && !isNew;
+      if (!isNew) return true;
       if (current && accepts.means(action, { callId: current.id, peerDid: current.peerDid })) void acceptIncoming();
       else accepts.bufferPendingAccept(action);
       return true;

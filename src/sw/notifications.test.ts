@@ -186,3 +186,15 @@ test('a call is declined while it can ring, and an old notification declines not
     await worker.tap({ data: { isCall: true, dateOfArrival: Date.now() - age }, close: () => {} }, 'decline');
   expect(told).toEqual([{ type: 'DECLINE_CALL', chatWith: '' }]);
 });
+
+test('of several pages the tap on a call brings up the one that has it', async () => {
+  const brought: string[] = [];
+  const page = (name: string, answers: boolean) => ({
+    ...appWindow([], { answers }),
+    focus: async () => void brought.push(name),
+  });
+  const { worker } = start({ windows: async () => [page('another', false), page('that rings', true)] });
+  await worker.tap({ data: { isCall: true, chatWith: ANN }, close: () => {} }, '');
+  await worker.tap({ data: { chatWith: ANN }, close: () => {} }, '');
+  expect(brought).toEqual(['that rings', 'another']);
+});

@@ -99,6 +99,20 @@ export function createNotifications(deps: NotificationsDeps) {
     });
   }
 
+  /** Of several pages one has the call. */
+  const findRinging = (pages: readonly AppWindow[], chatWith: string) =>
+    new Promise<AppWindow | undefined>((resolve) => {
+      setTimeout(resolve, ANSWER_MS);
+      for (const page of pages) {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => {
+          port1.close();
+          resolve(page);
+        };
+        page.postMessage({ type: 'OPEN_CALL', chatWith }, [port2]);
+      }
+    });
+
   /** False for one that was here before. A call that rings on counts anew each time. */
   function isNews({ w, p }: PushPayload): boolean {
     if (typeof w !== 'string' || !w) return true;
@@ -202,7 +216,8 @@ export function createNotifications(deps: NotificationsDeps) {
         if (Date.now() - (readNumber(dateOfArrival) ?? Date.now()) > CALL_RINGS_MS) return;
         return tellAll({ type: 'DECLINE_CALL', chatWith });
       }
-      const open = (await windows()).find(isAppPage);
+      const pages = (await windows()).filter(isAppPage);
+      const open = (isCall === true && pages.length > 1 && (await findRinging(pages, chatWith))) || pages[0];
       if (!open) {
         const about = new URLSearchParams({
           source: 'pwa',
@@ -211,7 +226,7 @@ export function createNotifications(deps: NotificationsDeps) {
         });
         return void (await deps.openWindow(`/?${about}`));
       }
-      if (chatWith) open.postMessage({ type: isCall === true ? 'OPEN_CALL' : 'OPEN_CHAT', chatWith }, []);
+      if (chatWith && isCall !== true) open.postMessage({ type: 'OPEN_CHAT', chatWith }, []);
       // The browser may refuse; the conversation is open then when the user comes.
       await open.focus().catch(() => undefined);
     },
