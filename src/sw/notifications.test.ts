@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { FromWorker, PushPayload } from '../device/workerMessages';
+import { callTag, type FromWorker, messageTag, type PushPayload } from '../device/workerMessages';
 import { createNotifications, type NotificationsDeps } from './notifications';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
@@ -162,6 +162,26 @@ test('reading a chat clears its notification alone, and no call', async () => {
   expect(tags()).toEqual([`halvex-call-${ANN}`, 'halvex-msg']);
   await worker.closeMessages('');
   expect(tags()).toEqual([`halvex-call-${ANN}`]);
+});
+
+test('a call that comes while a message is being shown takes nothing away', async () => {
+  const shown: string[] = [];
+  let isShowing = false;
+  const { push } = start({
+    async show(_, { tag = '' }) {
+      isShowing = true;
+      await new Promise((resolve) => setTimeout(resolve));
+      if (isShowing) shown.push(tag);
+      isShowing = false;
+    },
+    // What Chromium does.
+    async shown() {
+      isShowing = false;
+      return [];
+    },
+  });
+  await Promise.all([push({ w: 'message' }), push({ w: 'call', c: true })]);
+  expect(shown).toEqual([messageTag(ANN), callTag(ANN)]);
 });
 
 test('a tap reaches a page of the app, though the browser refuses to bring it to the front, or opens one', async () => {

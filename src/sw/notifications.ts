@@ -10,6 +10,7 @@ import {
   type PushPayload,
 } from '../device/workerMessages';
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
+import { createQueues } from '../foundation/queues';
 import { readFields, readNumber, readText } from '../foundation/readers';
 import { notif } from '../foundation/texts/notif';
 import { buildNotificationCopy, type CopyInput, column, type NotificationCopy } from './buildNotificationCopy';
@@ -57,7 +58,11 @@ const isCallPayload = ({ c, call, is_call }: PushPayload) => [c, call, is_call].
 const isAppPage = ({ url }: AppWindow) => ['/', '/index.html'].includes(new URL(url).pathname);
 
 export function createNotifications(deps: NotificationsDeps) {
-  const { show, shown, windows, fetch, contacts, inbox } = deps;
+  const { windows, fetch, contacts, inbox } = deps;
+  /** Chromium forgets a notification when somebody asks for all of them in the moment in which it is shown. */
+  const inTurn = createQueues();
+  const show: typeof deps.show = (...notification) => inTurn('all', () => deps.show(...notification));
+  const shown = () => inTurn('all', deps.shown);
   const seen = new Set<string>();
 
   function safeBuildCopy(input: CopyInput): NotificationCopy {
