@@ -52,6 +52,13 @@ export const quorSyncTexts = {
   ],
   leftTitle: ['账号已转移到另一台设备', 'This account has moved to another device'],
   leftText: ['新消息会在那台设备上接收，不再发到这里。', 'New messages arrive there, and no longer here.'],
+  waiting: ['还有 {n} 条内容未发出', 'Not sent yet: {n}'],
+  waitingText: [
+    '其中的照片和文件只在这台设备上，换机后不会再发出。请等它们发出后再确认一次。',
+    'Photos and files among it lie on this device only, which sends nothing after the move. Wait until they have left, then confirm once more.',
+  ],
+  goWithout: ['不等了', 'Go on'],
+  waitForThem: ['等待', 'Wait'],
   askStay: ['新设备上有您的聊天记录吗？', 'Does the new device show your chats?'],
   askStayText: [
     '全部数据已经发给它了。新消息会留在网关，等您在其中一台设备上继续使用。',
