@@ -24,6 +24,7 @@ import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import { systemRow } from '../systemRow';
 import type { OtherDevice } from './otherDevice';
+import { editionOf, hasHeard, noteHeard } from './toldProfile';
 
 const TYPING_REPEAT_MS = 2_500;
 const TYPING_PAUSE_MS = 3_000;
@@ -80,8 +81,7 @@ function changeEach(
 
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
   const isExchangeDue = atMostEvery(PROFILE_EXCHANGE_GAP_MS, now);
-  /** What all friends were told last, and when. Those whose keys could not be fetched were not told. */
-  let broadcast = { text: '', at: Number.NEGATIVE_INFINITY, untold: [] as Did[] };
+  let lastBroadcastAt = Number.NEGATIVE_INFINITY;
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = inTurn();
   let awaitedSince: number | undefined;
@@ -115,28 +115,35 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     store.set('peerTyping', ({ [did]: _, ...others }) => (typing ? { ...others, [did]: true } : others));
   }
 
-  function profileText(): string {
+  const mayKnowProfile = (did: Did) =>
+    isPerson(did) && !isBlocked(store.get().blockedPeers, did) && isConfirmedPeer(store.get(), did);
+
+  function profile(): { text: string; edition: string } {
     const { myIdentity, myAvatarPhoto } = store.get();
-    const { nickname, avatarRef } = ProfileStore.load();
-    return encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
+    const { nickname, avatarRef, namedAt = 0, picturedAt = 0 } = ProfileStore.load();
+    const text = encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
+    // Whoever takes back a choice that another device has spread has to say so.
+    return { text, edition: editionOf(`${namedAt} ${picturedAt} ${text}`, now()) };
   }
 
-  /** It fails without an error when there is no connection. Who is not to know it counts as told. */
+  /** It fails without an error when there is no connection. */
   async function sendProfileTo(peerDid: Did): Promise<Delivery> {
-    const { myIdentity, blockedPeers } = store.get();
-    if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return { outcome: 'sent' };
-    if (!isConfirmedPeer(store.get(), peerDid)) return { outcome: 'sent' };
+    if (!store.get().myIdentity || !mayKnowProfile(peerDid)) return { outcome: 'sent' };
     if (awaitsName()) return { outcome: 'failed' };
-    const text = profileText();
+    const { text, edition } = profile();
     for (const delayMs of [0, ...PROFILE_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
       const delivery = await services.sendControl(peerDid, text);
+      if (delivery.outcome === 'sent') noteHeard(peerDid, edition);
       if (delivery.outcome !== 'failed' || delivery.error) return delivery;
     }
     return { outcome: 'failed' };
   }
 
-  /** Not more than every ten minutes. What changes meanwhile is told when they are over, and what reached nobody by the next call. */
+  /**
+   * To whoever does not know it yet, and not more than every ten minutes: what changes meanwhile is told when they are over, and what
+   * reached nobody by the next call.
+   */
   const broadcastProfile = (): Promise<void> =>
     next(async () => {
       clearTimeout(nextBroadcast);
@@ -144,29 +151,30 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         nextBroadcast = setTimeout(broadcastDue, NAME_WAIT_MS);
         return;
       }
-      const text = profileText();
-      const waitMs = broadcast.at + PROFILE_BROADCAST_GAP_MS - now();
+      const { edition } = profile();
+      const untold = store.get().contacts.filter(({ did }) => mayKnowProfile(did) && !hasHeard(did, edition));
+      if (!untold.length) return;
+      const waitMs = lastBroadcastAt + PROFILE_BROADCAST_GAP_MS - now();
       // A longer wait than the gap itself: the clock was set back.
       if (waitMs > 0 && waitMs <= PROFILE_BROADCAST_GAP_MS) {
-        if (text !== broadcast.text || broadcast.untold.length) nextBroadcast = setTimeout(broadcastDue, waitMs);
+        nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;
       }
-      const isRest = text === broadcast.text && broadcast.untold.length > 0;
-      const dids = isRest ? broadcast.untold : store.get().contacts.map(({ did }) => did);
-      const untold: Did[] = [];
-      for (const did of dids) {
+      let isComplete = true;
+      for (const { did } of untold) {
         const { outcome, error } = await sendProfileTo(did);
         if (outcome !== 'failed') continue;
         if (!error) return;
-        untold.push(did);
+        // Their keys could not be fetched.
+        isComplete = false;
       }
-      if (dids.length) broadcast = { text, at: now(), untold };
-      if (untold.length) nextBroadcast = setTimeout(broadcastDue, PROFILE_BROADCAST_GAP_MS);
+      lastBroadcastAt = now();
+      if (!isComplete) nextBroadcast = setTimeout(broadcastDue, PROFILE_BROADCAST_GAP_MS);
     });
 
   /** The pause is over, whatever a clock says that was set right meanwhile. */
   function broadcastDue() {
-    broadcast.at = Number.NEGATIVE_INFINITY;
+    lastBroadcastAt = Number.NEGATIVE_INFINITY;
     void broadcastProfile();
   }
 

@@ -19,6 +19,7 @@ import type { HistoryStore } from '../stored/historyStore';
 import { unmarkVerified } from '../stored/verifiedMarks';
 import { systemRow } from '../systemRow';
 import type { OtherDevice } from './otherDevice';
+import { forgetHeard } from './toldProfile';
 
 export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
@@ -105,6 +106,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
     if (!isSent) throw new Error('The new session was not announced');
     services.otherDevice.noteRenewed(peerDid);
+    // Theirs is still the same, and this one begins with nobody told.
+    if (reason !== OTHER_DEVICE) forgetHeard(peerDid);
     await messageOutbox.forgetEnvelopes(peerDid);
   }
 
@@ -239,6 +242,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     /** The peer has begun a new session. That counts as known here once what they had not received waits to be sent again. */
     async peerRenewedSession(peerDid: Did, reason: string): Promise<void> {
       const { session, messageOutbox } = services;
+      forgetHeard(peerDid);
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
       await messageOutbox.sendAgain(peerDid);
       await appendSessionNotice(peerDid, 'peer', { isExpected: reason === OTHER_DEVICE });
