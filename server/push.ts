@@ -3,7 +3,6 @@ import { request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { isIP } from 'node:net';
 import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
-import { createQueues } from '../src/foundation/queues';
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
@@ -54,7 +53,7 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
   const publicLookup = createPublicLookup();
   const queue = createPushQueue({ now: clock.elapsed, report });
   chores.every(1_000, queue.retry);
-  const inTurn = createQueues();
+  let looked = Promise.resolve();
 
   function isAcceptable(endpoint: unknown): endpoint is string {
     if (typeof endpoint !== 'string' || endpoint.length > 2_000 || !URL.canParse(endpoint)) return false;
@@ -140,29 +139,28 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
 
     forget: queue.forget,
 
-    /**
-     * To each person in the order in which it is asked for, but no call waits for letters. `done` runs when one of their phones has it,
-     * or none will.
-     */
+    /** In the order of the calls. `done` runs when one of their phones has it, or none will. */
     send(did: Did, body: PushBody, topic: string, done = () => {}) {
-      inTurn(`${did} ${body.c ?? ''}`, async () => {
-        const subscriptions = await of(did);
-        let left = subscriptions.length;
-        if (!left) return done();
-        const end = (isTaken: boolean) => {
-          left--;
-          if (isTaken || !left) done();
-        };
-        for (const subscription of subscriptions)
-          queue.add({
-            did,
-            host: new URL(subscription.endpoint).host,
-            about: `${subscription.endpoint} ${topic}`,
-            isCall: body.c === true,
-            run: (patienceMs) => post(subscription, body, topic, patienceMs),
-            end,
-          });
-      }).catch((error) => report('push failed', error));
+      looked = looked
+        .then(async () => {
+          const subscriptions = await of(did);
+          let left = subscriptions.length;
+          if (!left) return done();
+          const end = (isTaken: boolean) => {
+            left--;
+            if (isTaken || !left) done();
+          };
+          for (const subscription of subscriptions)
+            queue.add({
+              did,
+              host: new URL(subscription.endpoint).host,
+              about: `${subscription.endpoint} ${topic}`,
+              isCall: body.c === true,
+              run: (patienceMs) => post(subscription, body, topic, patienceMs),
+              end,
+            });
+        })
+        .catch((error) => report('push failed', error));
     },
   };
 }
