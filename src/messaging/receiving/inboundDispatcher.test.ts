@@ -465,6 +465,20 @@ test.each([
   expect(sent).toEqual([[BEA, answer]]);
 });
 
+test.each([BEA, GROUP])('what a page showed but could not store is no news when it comes again', async (did) => {
+  const add = async ({ services, settle }: InboundHarness, id: number) => {
+    const arrival = { delivery: tabs.delivery(BEA, ''), senderDid: BEA, threadDid: did, relayedAt: T, fromMe: false };
+    services.inboundMessages.add(text(id, 'hi'), arrival);
+    await settle();
+  };
+  await add(open({ activeContactDid: did, inThread: true }), T);
+  tabs.stop();
+  const { store } = open();
+  for (const id of [T, T + 1]) await add(tabs, id);
+  expect(store.get().conversations[did]).toMatchObject([{ id: T }, { id: T + 1, isUnread: true }]);
+  expect(store.get().unreadByDid).toEqual({ [did]: 1 });
+});
+
 test('what is read in a tab that follows is answered by the one that leads', async () => {
   const { services, receive, delivery, settle, follower, sent } = open();
   follower.store.set('activeContactDid', BEA);

@@ -9,7 +9,7 @@ import { readNickname } from '../../foundation/nickname';
 import { arePeopleDue } from '../../foundation/pendingDeviceTransfer';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
-import type { Uncovered } from '../../protocol/controls/messageControls';
+import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
 import { messageContent } from '../../protocol/messageContent';
 import { decideOnContact, ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
@@ -54,11 +54,11 @@ type Deps = {
  */
 function withReport(
   message: ChatMessage,
-  { upTo, missing = [] }: { upTo: MessageId; missing?: readonly MessageId[] },
+  { upTo, missing }: { upTo: MessageId; missing?: readonly Gap[] },
   status: 'delivered' | 'read',
 ): ChatMessage {
   const id = sharedIdOf(message);
-  if (!message.isSelf || id > upTo || missing.includes(id) || (message.status === 'failed' && id !== upTo))
+  if (!message.isSelf || id > upTo || isInGap(missing, id) || (message.status === 'failed' && id !== upTo))
     return message;
   if (message.status === 'sending' && id !== upTo)
     return message.reported === status || message.reported === 'read' ? message : { ...message, reported: status };
@@ -202,7 +202,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /** Whoever says what they lack also wants to know what they should have. */
-  function hearMissing(peerDid: Did, missing: readonly MessageId[] | undefined, groupId?: GroupId) {
+  function hearMissing(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
     if (!missing || !store.get().isCryptoLeader) return;
     noteHearing(peerDid);
     if (missing.length) void services.messageOutbox.sendMissing(peerDid, missing, groupId);
@@ -216,13 +216,14 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
     /** The peer has read the user's messages up to this one, in the group if one is named. */
     applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId, { missing, unseen }: Uncovered = {}): void {
-      // Members say only what they have read.
-      const uncovered = groupId ? [...(missing ?? []), ...(unseen ?? [])] : missing;
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
-        const read = withReport(message, { upTo, missing: uncovered }, unseen?.includes(id) ? 'delivered' : 'read');
+        const isUnseen = unseen?.includes(id) ?? false;
+        // Members say only what they have read.
+        if (groupId && isUnseen) return message;
+        const read = withReport(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
         const isRead = read.status === 'read' || read.reported === 'read';
-        if (!groupId || !isRead || id > upTo || uncovered?.includes(id)) return read;
+        if (!groupId || !isRead || id > upTo || isInGap(missing, id)) return read;
         if (includesDid(read.readByDids, peerDid)) return read;
         return { ...read, readByDids: [...(read.readByDids ?? []), normalizeDid(peerDid)] };
       };
@@ -232,7 +233,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       hearMissing(peerDid, missing, groupId);
     },
 
-    applyPeerDelivered(peerDid: Did, upTo: MessageId, missing?: readonly MessageId[]): void {
+    applyPeerDelivered(peerDid: Did, upTo: MessageId, missing?: readonly Gap[]): void {
       const markDelivered = (message: ChatMessage) => withReport(message, { upTo, missing }, 'delivered');
       store.set('conversations', (all) =>
         updateMessages(all, peerDid, (messages) => changeEach(messages, markDelivered)),

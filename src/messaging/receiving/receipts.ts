@@ -65,13 +65,9 @@ export function createReceipts({ store, services, now }: Deps) {
     encode: (but: Required<Uncovered>) => string,
     sent: () => void,
   ): Receipt {
-    const look = () => ({ missing: missingFrom(from, upTo), unseen: unseenFrom(from) });
-    const before = look();
-    const isStillSo = () => {
-      const now = look();
-      return (['missing', 'unseen'] as const).every((name) => before[name].every((id) => now[name].includes(id)));
-    };
-    return { did, text: encode(before), sent: () => void (isStillSo() && sent()) };
+    const look = () => encode({ missing: missingFrom(from, upTo), unseen: unseenFrom(from) });
+    const text = look();
+    return { did, text, sent: () => void (look() === text && sent()) };
   }
 
   function* due(): Generator<Receipt> {
@@ -156,13 +152,21 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /** It was read in a page that was closed before it could store that, and comes once more. */
-    wasRead: (did: Did, id: MessageId): boolean =>
-      !missing.has(did) && id <= (stored.load('read')[did] ?? 0) && !unseenFrom(did).includes(id),
+    wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
+      const from = receiptKey(peerDid, groupId);
+      return !missing.has(from) && id <= (stored.load('read')[from] ?? 0) && !unseenFrom(from).includes(id);
+    },
 
     /** A person's text has come, which names the one that left before it. */
-    follow(peerDid: Did, id: MessageId, former: MessageId | undefined, groupId?: GroupId): void {
+    follow(
+      peerDid: Did,
+      id: MessageId,
+      former: MessageId | undefined,
+      groupId?: GroupId,
+      canLack: (former: MessageId) => boolean = () => true,
+    ): void {
       const from = receiptKey(peerDid, groupId);
-      if (!noteArrived(from, id, former)) return;
+      if (!noteArrived(from, id, former, canLack)) return;
       if (id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id);
     },
 
