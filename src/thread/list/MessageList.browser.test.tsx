@@ -181,6 +181,42 @@ test('scrolling up reaches the beginning', async () => {
   await expect.element(page.getByText('End-to-end encryption is on')).toBeVisible();
 });
 
+test('what lies far behind the reader is let go of, nothing moves by that, and the way back is as it was', async () => {
+  const [first, last] = [many[0]!, many.at(-1)!];
+  open(many);
+  await expect.poll(() => isInView(last)).toBe(true);
+  const frames = async () => {
+    for (let i = 0; i < 3; i++) await new Promise(requestAnimationFrame);
+  };
+  let most = 0;
+  let moved = 0;
+  async function scrollUntil(seen: ChatMessage, px: number) {
+    while (!isInView(seen)) {
+      list().scrollTop += px;
+      const inMiddle = many.find(isInView)!;
+      const before = row(inMiddle)!.getBoundingClientRect().top;
+      await frames();
+      moved = Math.max(moved, Math.abs(row(inMiddle)!.getBoundingClientRect().top - before));
+      most = Math.max(most, list().querySelectorAll('[data-msg-id]').length);
+    }
+  }
+  await scrollUntil(first, -300);
+  expect(row(last)).toBeNull();
+  await scrollUntil(last, 300);
+  expect(row(first)).toBeNull();
+  expect(list().scrollTop).toBeGreaterThan(-300);
+  expect(moved).toBeLessThan(2);
+  expect(most).toBeLessThan(150);
+
+  // Whoever pulls the scroll bar, or presses a key, is there at once.
+  await scrollUntil(first, -300);
+  list().scrollTop /= 2;
+  await expect.poll(() => many.some(isInView)).toBe(true);
+  list().focus();
+  await userEvent.keyboard('{End}');
+  await expect.poll(() => row(last) === document.activeElement && isInView(last)).toBe(true);
+});
+
 test('a thread opens at the message that is asked for, and is whole around it', async () => {
   const { add } = open(many, { focusMsgId: many[40]!.id });
   await expect.poll(() => row(many[40]!) && isInView(many[40]!)).toBe(true);
