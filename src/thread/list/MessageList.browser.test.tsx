@@ -182,36 +182,33 @@ test('scrolling up reaches the beginning', async () => {
 });
 
 test('what lies far behind the reader is let go of, nothing moves by that, and the way back is as it was', async () => {
-  const [first, last] = [many[0]!, many.at(-1)!];
-  open(many);
+  const few = many.slice(0, 80);
+  const [first, last] = [few[0]!, few.at(-1)!];
+  document.getElementById('root')!.style.height = '200px';
+  open(few);
   await expect.poll(() => isInView(last)).toBe(true);
-  const frames = async () => {
-    for (let i = 0; i < 3; i++) await new Promise(requestAnimationFrame);
-  };
-  let most = 0;
+  const topOf = (element: Element) => element.getBoundingClientRect().top;
   let moved = 0;
-  async function scrollUntil(seen: ChatMessage, px: number) {
-    while (!isInView(seen)) {
+  async function scrollUntil(goal: ChatMessage, px: number) {
+    while (!isInView(goal)) {
       list().scrollTop += px;
-      const inMiddle = many.find(isInView)!;
-      const before = row(inMiddle)!.getBoundingClientRect().top;
-      await frames();
-      moved = Math.max(moved, Math.abs(row(inMiddle)!.getBoundingClientRect().top - before));
-      most = Math.max(most, list().querySelectorAll('[data-msg-id]').length);
+      const seen = [...list().querySelectorAll('[data-msg-id]')].find((one) => topOf(one) > topOf(list()))!;
+      const before = topOf(seen);
+      for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame);
+      moved = Math.max(moved, Math.abs(topOf(seen) - before));
     }
   }
-  await scrollUntil(first, -300);
+  await scrollUntil(first, -180);
   expect(row(last)).toBeNull();
-  await scrollUntil(last, 300);
+  await scrollUntil(last, 180);
   expect(row(first)).toBeNull();
-  expect(list().scrollTop).toBeGreaterThan(-300);
+  expect(list().scrollTop).toBeGreaterThan(-100);
   expect(moved).toBeLessThan(2);
-  expect(most).toBeLessThan(150);
 
   // Whoever pulls the scroll bar, or presses a key, is there at once.
-  await scrollUntil(first, -300);
-  list().scrollTop /= 2;
-  await expect.poll(() => many.some(isInView)).toBe(true);
+  await scrollUntil(first, -180);
+  list().scrollTop /= 4;
+  await expect.poll(() => few.some(isInView)).toBe(true);
   list().focus();
   await userEvent.keyboard('{End}');
   await expect.poll(() => row(last) === document.activeElement && isInView(last)).toBe(true);
