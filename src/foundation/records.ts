@@ -133,9 +133,9 @@ export type InviteLink = { token: string; createdAt: number; expiresAt: number; 
 
 /**
  * The gateway has shown another history than the one that was read up to `seq`: how many changes it lacked, and how many others stood
- * in it.
+ * in it. Of what it lacked `held` still counts on this device alone, and `lost` could not be given back.
  */
-export type GroupSplit = { at: number; seq: number; missing: number; strange: number };
+export type GroupSplit = { at: number; seq: number; missing: number; strange: number; held?: number; lost?: number };
 export type GroupTimer = { seconds: number; setAt: number };
 
 export type GroupRecord = {

@@ -307,4 +307,15 @@ test('the timer of a group outlives its deleted chat, and whoever is new keeps i
   await write(cal, lab, 'Not for me to say');
   await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
+
+  // Nor can they tell whoever is new of a timer that there is not.
+  const open = await found(bob, 'Open', [cal]);
+  await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
+  const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;
+  await cal.services.groupLogs.learn(open, { timer: { seconds: 30, setAt: Date.now() } });
+  goOffline(bob);
+  await cal.services.groupActions.handleAddMembers(open, [dan.did]);
+  await eventually(() => expect(openTimer()).toBe(30));
+  goOnline(bob);
+  await eventually(() => expect(openTimer() ?? 0).toBe(0));
 });

@@ -82,6 +82,21 @@ test('whoever is blocked reaches the user only in groups that both were in befor
   await write(bob, shared, 'I will');
   await eventually(() => expect(texts(ann, shared)).toContain('I will'));
   expect(texts(ann, trap)).toEqual(['Ann, are you here?']);
+
+  // Nor is a new phone a way around it: it knows whom the user has blocked, and since when.
+  const { contacts, blockedPeers } = ann.store.get();
+  const seedHex = await ann.services.session!.crypto.exportPrivateKey();
+  ann.close();
+  localStorage.clear();
+  const phone = await people.start('Ann', { seedHex, contacts });
+  phone.store.set('blockedPeers', blockedPeers);
+  await phone.connect();
+  await phone.touch();
+  for (const lab of [trap, shared, older]) await write(bob, lab, 'and now?');
+  for (const lab of [shared, older]) await eventually(() => expect(texts(phone, lab)).toContain('and now?'));
+  await write(cal, trap, 'Ann?');
+  await eventually(() => expect(texts(phone, trap)).toContain('Ann?'));
+  expect(texts(phone, trap)).not.toContain('and now?');
 });
 
 test('what somebody blocked writes where others have brought the user in may come before the invitation', async () => {

@@ -4,7 +4,7 @@ import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation
 import { parseFields, readFields, readText } from '../../foundation/readers';
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { Arrival } from '../../messaging/arrival';
-import { displayNameForDid, findGroup, updateContact } from '../../messaging/contactList';
+import { displayNameForDid, findGroup, withAnswered } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
@@ -75,10 +75,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     if (!isShown) return groupLogs.forget(groupId);
     if (!isFromMember) return;
     // A message of somebody else may have come first.
-    if (!standing)
-      store.set('contacts', (all) =>
-        updateContact(all, groupId, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact)),
-      );
+    if (!standing) store.set('contacts', (all) => withAnswered(all, groupId));
     const isInvitation = ({ text }: ChatMessage) => parsePayload(text).kind === 'group_invite';
     if (messagesOf(store.get().conversations, groupId).some(isInvitation)) return;
     // The first messages may have come before.

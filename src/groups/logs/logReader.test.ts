@@ -28,7 +28,7 @@ test('what the gateway lost is not given up before it has said what it takes', a
   };
   const services = { session: { crypto: { checkCommits: async () => [false] }, gateway: { isReady: () => false } } };
   const store = { get: () => ({ isCryptoLeader: true }) };
-  const reader = createLogReader({ store, services, entries, now: () => 9, changed: () => {} } as never);
+  const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   reader.takeCommit({ group_id: LAB, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
   await vi.waitFor(() => expect(entry.log.seq).toBe(2));
   expect(entry.missing).toHaveLength(1);

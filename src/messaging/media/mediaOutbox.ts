@@ -223,12 +223,13 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     contentOf,
     getAll: queue.getAll,
 
-    /** Nothing is lost from here on. */
+    /** Nothing is lost from here on. What is given up from the start waits for the user's word. */
     async add(
       { id, text }: { id: MessageId; text: string },
       did: Did,
-      { content, ...file }: PreparedFile & Pick<UploadJob, 'isRaw'>,
+      { content, ...file }: PreparedFile & Pick<UploadJob, 'isRaw' | 'isGivenUp'>,
     ): Promise<void> {
+      if (file.isGivenUp) store.set('conversations', (all) => setOutgoingStatus(all, did, id, 'failed'));
       const { size } = content;
       const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
       try {

@@ -567,6 +567,12 @@ describe('an unreadable message', () => {
       expect(await resets()).toBe(expected);
     }
 
+    // One of several others has left: this one is in the hand in which it was.
+    otherDevice.heard(3);
+    otherDevice.touched();
+    otherDevice.heard(2);
+    expect([otherDevice.isInHand(), otherDevice.isThere()]).toEqual([true, true]);
+
     // With the next login come those that were left, whose sender has heard of this device.
     otherDevice.loggedIn({ hasArrived: true });
     await vi.advanceTimersByTimeAsync(60_000);

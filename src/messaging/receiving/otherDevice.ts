@@ -117,8 +117,11 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     /** The gateway says on how many devices the account is connected. One that vanished has left `silentMs` ago. */
     heard(count: number, silentMs = 0): void {
       note();
+      const isOneOfSeveralGone = count > 1 && count < store.get().devicesOnline;
       isConnected = count > 1;
       store.set('devicesOnline', count);
+      // The user may have this one in hand all the same.
+      if (isOneOfSeveralGone) return;
       isInHand = false;
       if (isConnected) return;
       // The gateway notices later than the user that the other one is gone.

@@ -10,7 +10,7 @@ import {
 } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
-import type { CommittedLink, GroupChange } from './groupChange';
+import type { CommittedLink, GroupChange, Known } from './groupChange';
 import { GROUP_NAME_LENGTH, NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { MAX_GROUP_MEMBERS } from './roles';
 
@@ -27,6 +27,11 @@ function link(value: unknown): CommittedLink | undefined {
   const hash = readText(fields?.hash);
   if (!hash || !/^[0-9a-f]{64}$/.test(hash)) return undefined;
   return { hash, expiresAt: readNumber(fields?.expiresAt) ?? 0 };
+}
+
+function known(fields: Fields): Known {
+  const members = dids(fields.known);
+  return members ? { known: members } : {};
 }
 
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
@@ -53,12 +58,11 @@ const READERS: Readers = {
     return added ? { kind: 'add', dids: added, names, ...(fields.byLink === true && { byLink: true }) } : null;
   },
   kick(fields) {
-    const [kicked, invite, known] = [did(fields.did), link(fields.link), dids(fields.known)];
+    const [kicked, invite] = [did(fields.did), link(fields.link)];
     if (!kicked) return null;
-    const more = { ...(invite && { link: invite }), ...(known && { known }) };
-    return { kind: 'kick', did: kicked, name: name(fields.name), ...more };
+    return { kind: 'kick', did: kicked, name: name(fields.name), ...(invite && { link: invite }), ...known(fields) };
   },
-  leave: () => ({ kind: 'leave' }),
+  leave: (fields) => ({ kind: 'leave', ...known(fields) }),
   rename(fields) {
     const text = readText(fields.name, GROUP_NAME_LENGTH);
     return text === undefined ? null : { kind: 'rename', name: text };
@@ -73,11 +77,11 @@ const READERS: Readers = {
   },
   admins(fields) {
     const admins = dids(fields.dids);
-    return admins ? { kind: 'admins', dids: admins } : null;
+    return admins ? { kind: 'admins', dids: admins, ...known(fields) } : null;
   },
   transfer(fields) {
     const owner = did(fields.did);
-    return owner ? { kind: 'transfer', did: owner, name: name(fields.name) } : null;
+    return owner ? { kind: 'transfer', did: owner, name: name(fields.name), ...known(fields) } : null;
   },
   mute_all(fields) {
     const muteAll = readBoolean(fields.muteAll);

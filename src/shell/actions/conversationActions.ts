@@ -1,6 +1,7 @@
 /** What the user does to a conversation on this device only. Nobody else is told. */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
 import { isPersonDid, sameDid } from '../../foundation/did';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
@@ -111,7 +112,7 @@ export function createConversationActions({ store, services }: Deps) {
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
       // From here on nothing of theirs arrives, not even that they hang up.
       void services.calls?.leave(did);
-      store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name));
+      store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()));
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);
       services.toast(translate('toast.blocked'));
