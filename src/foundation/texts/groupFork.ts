@@ -4,19 +4,16 @@ import type { Rows } from './rows';
 export const groupFork = {
   title: ['网关显示的群记录与之前不同', 'The gateway showed another history of this group'],
   missing: [
-    '其中缺少你已经看到过的改动：{n} 项。你的应用会重新交给网关。',
-    'Changes that you had seen already were missing: {n}. Your app gives them back to the gateway.',
+    '缺少你看到过的改动：{n} 项，正在恢复。',
+    'Changes that you had seen were missing: {n}. Your app gives them back.',
   ],
   held: [
-    '其中 {n} 项网关尚未接受：它们在你的设备上有效，其他人看到的群可能不同。',
-    'Of these the gateway has not taken {n}: they count on your device, and others may see the group differently.',
+    '仅在你的设备上有效：{n} 项，其他人看到的群可能不同。',
+    'Only on your device: {n}. Others may see the group differently.',
   ],
-  lost: [
-    '其中 {n} 项无法恢复。请检查群名称、公告和禁言是否正确。',
-    'Of these {n} could not be restored. Look whether name, notice and mutes are right.',
-  ],
+  lost: ['无法恢复：{n} 项。请检查群名称、公告和禁言。', 'Not restored: {n}. Check name, notice and mutes.'],
   strange: [
-    '其中多出了之前没有的改动：{n} 项。已经无权的人不能借此拉人进群或把人移出，但群名称和公告可能被他们改过。',
-    'Changes that had not been there before: {n}. Nobody is in or out by those of people who had no say any more, but name and notice may be theirs.',
+    '多出的改动：{n} 项。无权的人不能借此拉人或移出成员，但请检查群名称和公告。',
+    'New changes in it: {n}. Nobody without a say puts others in or out by them, but check name and notice.',
   ],
 } satisfies Rows;

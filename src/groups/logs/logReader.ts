@@ -91,7 +91,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
         change: claim?.change,
         number: claim?.proof.number,
         id: claim?.proof.id,
-        top: signed[i]!.signature || payload_hex.slice(0, 256),
+        // What was handed in again was taken at another time.
+        top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
         payload: payload_hex,
       };
     });

@@ -43,7 +43,8 @@ export function readOn(
   let next = entry;
   for (const commit of commits) {
     const { seq } = next.log;
-    if (commit.seq === seq && commit.top !== next.top) return again();
+    // Older versions noted no time.
+    if (commit.seq === seq && !commit.top.startsWith(next.top ?? '?')) return again();
     if (commit.seq <= seq) continue;
     if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
     const { log, verdict } = applyCommit(next.id, next.log, asRead(next, commit));

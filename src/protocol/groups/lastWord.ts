@@ -53,7 +53,7 @@ export function lastWordsAfter(
   change: GroupChange,
   { by, number, isVain, voided }: { by: Did; number: number; isVain: boolean; voided: readonly Did[] },
 ): Logged['lastWords'] {
-  if (!isLastWord(change) || !change.known) return lastWords;
+  if (!isLastWord(change)) return lastWords;
   const next = { ...lastWords };
   if (change.kind !== 'kick' || isVain) next[slotOf(change.kind, by)] = number;
   for (const did of voided) next[slotOf('kick', did)] = numbers[did] ?? 0;
