@@ -57,7 +57,7 @@ export const quorSyncTexts = {
     '其中的照片和文件只在这台设备上，换机后不会再发出。请等它们发出后再确认一次。',
     'Photos and files among it lie on this device only, which sends nothing after the move. Wait until they have left, then confirm once more.',
   ],
-  goWithout: ['不等了', 'Move without them'],
+  goWithout: ['不等了', 'Go on'],
   waitForThem: ['等待', 'Wait'],
   askStay: ['新设备上有您的聊天记录吗？', 'Does the new device show your chats?'],
   askStayText: [
