@@ -57,6 +57,8 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: number;
   isDeleted?: boolean;
+  /** What they wrote could not be read here, and comes once more as soon as their app is open. */
+  owesTexts?: boolean;
   /** Somebody who wrote without being a friend yet; absent means confirmed. */
   unconfirmed?: boolean;
   /** Known only while the app runs. */

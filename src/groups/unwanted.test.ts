@@ -1,8 +1,10 @@
 /** People who are blocked, former members and strangers write to groups of every kind: nobody else's mail waits for theirs. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
 import type { TestUser } from '../messaging/testing/testUser';
+import { skRequestPayload } from '../protocol/groups/groupPayloads';
+import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
   didsOf,
   eventually,
@@ -59,6 +61,19 @@ test('a friend’s text waits for none that name groups which the user left, was
   const saved = () => new Set(frames.flatMap(({ did, data }) => (did === ann.did && (data.saved as string[])) || []));
   await ann.services.stateSaver.save();
   await eventually(() => expect(saved().size).toBeGreaterThan(3 * MANY));
+});
+
+test('whoever was removed and asks for the key again hears that, and not what the other one calls them', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  ann.store.set('contacts', (all) => all.map((one) => (one.did === bob.did ? { ...one, remark: 'the miser' } : one)));
+  await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
+  const encrypt = vi.spyOn(ann.services.session!.crypto, 'encrypt');
+  await bob.services.groupKeys.tell(ann.did, skRequestPayload(lab, {}));
+  const said = () => encrypt.mock.calls.map(([, text]) => parsePayload(text));
+  await eventually(() => expect(said()).toContainEqual(expect.objectContaining({ kind: 'group_kick' })));
+  expect(JSON.stringify(said())).not.toContain('the miser');
 });
 
 test('whoever is blocked reaches the user only in groups that both were in before, or to which others have brought them', async () => {

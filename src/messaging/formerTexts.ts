@@ -104,15 +104,20 @@ export function noteArrived(
 ): boolean {
   const { known, missing } = readCame(from);
   if (known.includes(id)) return false;
-  // What is older than all that is known may have come long ago.
-  const isOld = known.length > 0 && former !== undefined && former < Math.min(...known);
-  const isGap = former !== undefined && !isOld && !known.includes(former) && canLack(former);
-  const others = missing.filter((one) => one !== id && one !== former);
+  const isGap = former !== undefined && ![...known, ...missing].includes(former) && canLack(former);
   keep('came', from, {
     known: [...known, id].slice(isGroupDid(from) ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
-    missing: (isGap ? [...others, former] : others).slice(-MOST_MISSING),
+    missing: (isGap ? [...missing, former] : missing).slice(-MOST_MISSING),
   });
   return true;
+}
+
+/** Until then it may be lost with this device. True when it was missing. */
+export function noteStored(from: string, id: MessageId): boolean {
+  const came = readCame(from);
+  const missing = came.missing.filter((one) => one !== id);
+  if (missing.length < came.missing.length) keep('came', from, { ...came, missing });
+  return missing.length < came.missing.length;
 }
 
 /** Texts that came after later ones had been read: those have been, and these have not. */

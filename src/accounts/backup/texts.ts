@@ -125,6 +125,10 @@ export const vaultArchiveTexts = {
   tabExport: ['导出', 'Export'],
   tabImport: ['导入', 'Import'],
   statsTitle: ['本地数据概览', 'Local Data Summary'],
+  holds: [
+    '{messages} 条消息，{contacts} 位联系人',
+    '{messages} {messages|message|messages}, {contacts} {contacts|contact|contacts}',
+  ],
   statMessages: ['条消息', 'messages'],
   statContacts: ['位联系人', 'contacts'],
   statChats: ['个聊天', 'chats'],

@@ -24,6 +24,8 @@ export const thread = {
   aiHelper: ['AI 助手', 'AI assistant'],
   typing: ['对方正在输入…', 'Typing…'],
   noneOpen: ['选择一个聊天', 'Choose a chat'],
+  onTheirWay: ['消息正在路上', 'Messages are on their way'],
+  onTheirWayText: ['{name} 打开应用后就会送达。', 'They arrive as soon as {name} has the app open.'],
   emptyTitle: ['还没有消息', 'No messages yet'],
   emptyGroup: ['跟大家打个招呼吧', 'Say hello to everyone'],
   emptyAi: ['有什么想问的，直接说吧', 'Ask me anything'],

@@ -510,11 +510,17 @@ describe('an unreadable message', () => {
     expect(store.get().conversations[BEA]?.[0]?.needsSafetyCheck).toBeUndefined();
     expect(store.get().verifiedPeers).toHaveProperty(BEA);
     expect(confirmed).toEqual(expect.arrayContaining(['d1', 'd2']));
+    const owes = () => store.get().contacts.find(({ did }) => did === BEA)?.owesTexts;
+    expect(owes()).toBe(true);
 
     await vi.advanceTimersByTimeAsync(60_000);
     await receive(delivery(BEA, broken));
     await settle();
     expect(relayed).toHaveLength(2);
+    // Here it is.
+    await receive(delivery(BEA, text(T, 'again')));
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(owes()).toBeUndefined();
   });
 
   test('sounds the alarm when the safety number is another one than the user compared', async () => {

@@ -28,7 +28,8 @@ type Deps = {
 };
 
 export function createInboundMessages({ store, services, now, clock }: Deps) {
-  const show = perFrame<ThreadRow>((rows) => {
+  const show = perFrame<ThreadRow & { follow?(): void }>((rows) => {
+    for (const { follow } of rows) follow?.();
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows)) {
         services.otherTabs.post(threadDid, message);
@@ -76,13 +77,19 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const text = limitText(whole);
       const { id: claimedId, expireAt } = decodeEnvelope(text);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
-      if (claimedId !== undefined && !fromMe)
-        services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));
-      if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) return;
+      const follow = () => {
+        if (claimedId !== undefined && !fromMe)
+          services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));
+      };
+      if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) {
+        follow();
+        return;
+      }
       const { contacts, myIdentity } = store.get();
       const id = clampMessageId(claimedId, relayedAt);
       show.add({
         threadDid,
+        follow,
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),

@@ -8,7 +8,7 @@ import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import type { Uncovered } from '../../protocol/controls/messageControls';
 import { takesSignals } from '../contactList';
-import { forgetUnseen, missingFrom, noteArrived, noteUnseen, unseenFrom } from '../formerTexts';
+import { forgetUnseen, missingFrom, noteArrived, noteStored, noteUnseen, unseenFrom } from '../formerTexts';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
@@ -136,12 +136,19 @@ export function createReceipts({ store, services, now }: Deps) {
     timer = setTimeout(send, ms);
   }
 
+  /** What was said of somebody's messages holds no longer. */
+  function tellAnew(from: string) {
+    reported.delete(from);
+    stored.settle('told', from, Number.POSITIVE_INFINITY);
+    sendIn(pause(REPORT_PAUSE_MS));
+  }
+
   /** The user has read these people's messages, each up to the one named. */
   function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
     const due = read.map(([did, upTo]) => [receiptKey(did, groupId), upTo] as const);
-    for (const [from, upTo] of due) if (forgetUnseen(from, upTo)) stored.settle('told', from, Number.POSITIVE_INFINITY);
+    for (const [from, upTo] of due) if (forgetUnseen(from, upTo)) tellAnew(from);
     stored.raiseAll('read', Object.fromEntries(due));
     sendIn(pause(READ_PAUSE_MS));
   }
@@ -157,7 +164,7 @@ export function createReceipts({ store, services, now }: Deps) {
       return !missing.has(from) && id <= (stored.load('read')[from] ?? 0) && !unseenFrom(from).includes(id);
     },
 
-    /** A person's text has come, which names the one that left before it. */
+    /** A person's text is about to be shown, which names the one that left before it. */
     follow(
       peerDid: Did,
       id: MessageId,
@@ -166,8 +173,11 @@ export function createReceipts({ store, services, now }: Deps) {
       canLack: (former: MessageId) => boolean = () => true,
     ): void {
       const from = receiptKey(peerDid, groupId);
-      if (!noteArrived(from, id, former, canLack)) return;
-      if (id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id);
+      const isNew = noteArrived(from, id, former, canLack);
+      if (isNew && id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id);
+      services.stateSaver.onSaved(() => {
+        if (noteStored(from, id)) tellAnew(from);
+      });
     },
 
     /** A person's message stands in the conversation. */
@@ -175,10 +185,7 @@ export function createReceipts({ store, services, now }: Deps) {
       const did = normalizeDid(peerDid);
       if (!takesSignals(store.get().contacts, did)) return;
       // Its writer sent it again, or late, and takes no earlier word for it.
-      if (id <= knownOf(did)) {
-        reported.delete(did);
-        stored.settle('told', did, Number.POSITIVE_INFINITY);
-      }
+      if (id <= knownOf(did)) tellAnew(did);
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
       // What a full disk does not take may be lost with this device, and its writer sends it again only if it never arrived.
       services.stateSaver.onSaved(() => {

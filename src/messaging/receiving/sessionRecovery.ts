@@ -9,6 +9,7 @@ import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { endDeviceTransfer, isDeviceTransferPending, noteTold, readTold } from '../../foundation/pendingDeviceTransfer';
 import type { Contact, Did, MessageId } from '../../foundation/records';
 import { encodeSessionNoticeControl, type SessionNotice } from '../../protocol/controlMessage';
+import { findContact, updateContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { inTurn } from '../inTurn';
 import { placeMessages } from '../placeMessages';
@@ -25,6 +26,8 @@ export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
 /** The reason for a session when nothing is wrong: the account is in use on another device than before. */
 const OTHER_DEVICE = 'DEVICE_TRANSFER';
+/** From the first that comes again to the last. */
+const ALL_TEXTS_MS = 3_000;
 /** The gateway takes so many letters at a time. */
 const PAUSE_BETWEEN_RESETS_MS = 450;
 
@@ -136,6 +139,11 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     return false;
   }
 
+  const noteOwed = (peerDid: Did, owesTexts: true | undefined) =>
+    store.set('contacts', (all) =>
+      updateContact(all, peerDid, (contact) => (contact.owesTexts === owesTexts ? contact : { ...contact, owesTexts })),
+    );
+
   function attemptFor(peerDid: Did): Promise<boolean> {
     const last = attempts.get(peerDid);
     if (last && (last.at === undefined || Math.abs(now() - last.at) < AUTO_RESET_MIN_INTERVAL_MS))
@@ -221,14 +229,17 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
     recordSuccess(peerDid: Did): void {
       failuresInARow.delete(normalizeDid(peerDid));
+      // The rest follows at once.
+      if (findContact(store.get().contacts, peerDid)?.owesTexts)
+        setTimeout(() => noteOwed(peerDid, undefined), ALL_TEXTS_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 
     /**
      * Resolves with true when the message is lost here for good, because a new session has begun: its sender hears of that and
-     * sends it again. That may take until the user touches this device.
+     * sends it again. That may take until the user touches this device. Of a text they read that it is on its way.
      */
-    async recordFailure(peerDid: Did, error: unknown, relayedAt: number): Promise<boolean> {
+    async recordFailure(peerDid: Did, error: unknown, relayedAt: number, isText: boolean): Promise<boolean> {
       if (!isUnreadableError(error)) return false;
       const did = normalizeDid(peerDid);
       if (services.otherDevice.hasRenewedSince(did, relayedAt)) return true;
@@ -236,7 +247,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       failuresInARow.set(did, failures);
       console.warn('[SessionRecovery] unreadable message', did, failures, codeOf(error));
       announce(did, failures);
-      return attemptFor(did);
+      const isRenewed = await attemptFor(did);
+      if (isRenewed && isText) noteOwed(did, true);
+      return isRenewed;
     },
 
     /** The peer has begun a new session. That counts as known here once what they had not received waits to be sent again. */

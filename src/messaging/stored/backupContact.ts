@@ -18,6 +18,7 @@ type Carried = Omit<
   | 'blocked'
   | 'updatedAt'
   | 'isUnread'
+  | 'owesTexts'
   | 'isDeleted'
   | 'expireSetAt'
   | 'isAi'

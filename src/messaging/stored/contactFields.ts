@@ -57,6 +57,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   blocked: { kept: 'account', tidy: whenTrue, meet: latest },
   updatedAt: { kept: 'account', tidy: asIs, meet: greater },
   isDeleted: { kept: 'account', tidy: whenTrue, meet: latest },
+  owesTexts: { kept: 'account', tidy: whenTrue, meet: latest },
   // Who was confirmed once is confirmed.
   unconfirmed: { kept: 'account', tidy: whenTrue, meet: both },
   isAi: { kept: 'run', tidy: asIs, meet: latest },
