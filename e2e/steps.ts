@@ -104,7 +104,7 @@ export async function restoreByHandle(page: Page, quorId: string, password = PAS
 
 export async function restoreByWords(page: Page, words: string, password = PASSWORD): Promise<void> {
   await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
-  await page.getByLabel('Enter 12-word mnemonic').fill(words);
+  await page.getByLabel('Enter your 12 recovery words').fill(words);
   await page.getByRole('button', { name: 'Change ID' }).waitFor();
   await page.getByLabel('Set a new local password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);

@@ -16,7 +16,7 @@ export const addFriend = {
   addHint: ['请核对 QuorID，或让对方发来邀请链接', 'Check the QuorID, or ask them for an invite link'],
   sendRequest: ['发送申请', 'Send request'],
   friendRequestNotif: ['好友申请', 'Friend request'],
-  searching: ['正在查找…', 'Querying node…'],
+  searching: ['正在查找…', 'Searching…'],
   searchPh: ['输入 QuorID（如 @mike888）或链接', 'Enter QuorID (e.g. @mike888) or link'],
   sendMessage: ['发消息', 'Send Message'],
   userNotFound: ['未找到该用户', 'User not found'],
