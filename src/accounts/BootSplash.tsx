@@ -106,9 +106,6 @@ export function BootSplash(props: Props) {
         <div className={styles.state}>
           <SplashState {...props} />
         </div>
-        <footer className={styles.foot} lang="en">
-          Zero Knowledge • Self-Custody • Post-Quantum
-        </footer>
       </div>
     </main>
   );

@@ -46,8 +46,8 @@ export const vault = {
   nicknameHint: ['以后随时可以在个人设置里修改', 'Can be changed anytime in profile settings'],
   passwordLabel: ['本地密码', 'Local Password'],
   passwordHint: [
-    '密码不会离开本设备。它加密的助记词会在网关保留一份副本，密码被猜中就等于失去账号。',
-    'It never leaves this device. But it opens the copy of your recovery words at the gateway, so whoever guesses it has your account.',
+    '密码不会离开本设备。但谁猜中它，谁就能在任何地方打开你的账号。',
+    'It never leaves this device. But whoever guesses it can open your account from anywhere.',
   ],
   guessedIn: [
     '用 {n} 块显卡，猜中这样的密码大约要{time}。',
