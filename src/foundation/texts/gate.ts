@@ -11,8 +11,8 @@ export const gate = {
   ],
   passLoaded: ['✓ 已载入加密安全通行证', '✓ Encrypted pass loaded'],
   passLoadedHint: [
-    '在下方输入该账号的登录密码即可一键恢复身份与好友',
-    "Enter this account's password below to restore your identity and friends",
+    '在下方输入该账号的密码，就能恢复账号和好友',
+    'Enter its password below to restore your account and friends',
   ],
   clearPass: ['清除', 'Clear'],
   idLabel: ['QuorID 账号 ', 'QuorID account '],

@@ -3,11 +3,11 @@ import type { Rows } from './rows';
 /** Opening, creating and restoring the account on this device. */
 export const vault = {
   titleUnlock: ['欢迎回来，解锁 Halvex', 'Welcome Back, Unlock Halvex'],
-  titleRestore: ['恢复身份', 'Restore Identity'],
-  titleCreate: ['创建新身份', 'Create New Identity'],
+  titleRestore: ['恢复账号', 'Restore your account'],
+  titleCreate: ['创建账号', 'Create your account'],
   subtitleUnlock: ['输入 6 位 PIN 或密码即可进入', 'Enter 6-digit PIN or password to proceed'],
   subtitleRestore: [
-    '用 12 位助记词或扫码换机恢复身份',
+    '用 12 位助记词，或扫描旧手机上的二维码',
     'With your 12 recovery words, or by scanning a code on your old phone',
   ],
   subtitleCreate: ['账号在这台设备上生成', 'Your account is made on this device'],
@@ -84,7 +84,7 @@ export const vault = {
   pwdMismatch: ['两次输入的密码不一致', 'Passwords do not match'],
   restoreInvalidMnemonic: ['助记词无效，请检查拼写', 'These words are not right. Check the spelling'],
   createFailed: ['创建身份失败，请重试', 'Failed to create identity, please retry'],
-  restoreFailed: ['恢复身份失败，请检查助记词', 'Your account could not be restored. Check your words'],
+  restoreFailed: ['账号没有恢复，请检查助记词', 'Your account could not be restored. Check your words'],
   unlockPwdPrompt: ['请输入本地密码以导出密钥', 'Enter your local password to export the keys'],
   unlockPwdPh: ['输入本地密码', 'Your local password'],
   setVaultPassword: [
