@@ -122,7 +122,7 @@ export async function befriend(one: { page: Page; name: string }, other: { page:
 
 export async function askToBeFriend(page: Page, quorId: string): Promise<void> {
   await page.getByRole('button', { name: 'Add Friend', exact: true }).click();
-  await page.getByLabel('Enter QuorID').fill(quorId);
+  await page.getByLabel('QuorID or link').fill(quorId);
   await page.getByRole('button', { name: 'Send request' }).click();
   await page.getByRole('dialog', { name: 'New friends' }).getByText('Waiting for acceptance').waitFor();
   await page.getByRole('button', { name: 'Close' }).click();

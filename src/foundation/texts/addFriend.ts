@@ -17,7 +17,7 @@ export const addFriend = {
   sendRequest: ['发送申请', 'Send request'],
   friendRequestNotif: ['好友申请', 'Friend request'],
   searching: ['正在查找…', 'Searching…'],
-  searchPh: ['输入 QuorID 或链接', 'Enter QuorID or link'],
+  searchPh: ['QuorID 或链接', 'QuorID or link'],
   sendMessage: ['发消息', 'Send Message'],
   userNotFound: ['未找到该用户', 'User not found'],
   copyQuorId: ['复制 QuorID', 'Copy QuorID'],
