@@ -5,6 +5,7 @@ import { buildAll } from '../scripts/build.mjs';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { type Gateway, startGateway } from '../server/gateway';
 import { busyMs } from './busyMs';
+import { fillDevice } from './fillDevice';
 import type { ChatsBenchPage } from './page/chats';
 import { servePage } from './servePage';
 
@@ -46,22 +47,7 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
   const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US', hasTouch: true });
   await page.goto(origin);
   await signUp(page, 'ada_l');
-  await page.evaluate(async (count) => {
-    const opening = indexedDB.open('halvex-app-v1');
-    await new Promise((done) => opening.addEventListener('success', done));
-    const records = opening.result.transaction('kv', 'readwrite');
-    const dids = Array.from({ length: count }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
-    const friends = dids.map((did, i) => ({ did, name: `Friend ${i}` }));
-    records.objectStore('kv').put(friends, 'halvex_contacts_v1');
-    for (const [i, did] of dids.entries()) {
-      const message = (_: unknown, n: number) => ({
-        id: 1_767_254_400_000 + i + n * 60_000,
-        ...{ sender: 'Friend', senderDid: did, text: `Shall we meet at ${n}?`, time: '10:00', isSelf: false },
-      });
-      records.objectStore('kv').put(Array.from({ length: 1_000 }, message), `halvex_history_v1:${did}`);
-    }
-    await new Promise((done) => records.addEventListener('complete', done));
-  }, FRIENDS);
+  await fillDevice(page, FRIENDS, 1_000);
 
   const start = async () => {
     const starts: number[] = [];

@@ -3,6 +3,7 @@ import { busyMs } from './busyMs';
 import { median } from './median';
 import { openBenchPage } from './openBenchPage';
 import type { SearchBenchPage } from './page/search';
+import { longestHalt, watchTasks } from './watchTasks';
 
 const CHATS = 100;
 const MESSAGES = 1_000;
@@ -19,19 +20,16 @@ export default async function bench(report: Report): Promise<void> {
   try {
     await open();
     await page.evaluate(([chats, messages]) => searchBench.fill(chats, messages), [CHATS, MESSAGES] as const);
-    const costOf = (way: 'byIndex' | 'byScan', query: string) =>
-      busyMs(page, () => page.evaluate(([way, query]) => searchBench[way](query), [way, query] as const));
+    const costOf = (query: string) =>
+      busyMs(page, () => page.evaluate(async (query) => void (await searchBench.search(query)), query));
 
-    report(`the first query over ${CHATS * MESSAGES} messages`, await costOf('byIndex', 'tea'), unit);
-    const [byIndex, byScan]: [number[], number[]] = [[], []];
-    for (let round = 0; round < ROUNDS; round++)
-      for (const query of QUERIES) {
-        byIndex.push(await costOf('byIndex', query));
-        byScan.push(await costOf('byScan', query));
-      }
-    report('each further one', median(byIndex), unit, '< 50');
-    report('the slowest of them', Math.max(...byIndex), unit, '< 50');
-    report('a plain scan instead', median(byScan), unit);
+    await watchTasks(page);
+    report(`the first query over ${CHATS * MESSAGES} messages`, await costOf('tea'), unit);
+    report('  longest halt of the page meanwhile', await longestHalt(page), 'ms', '< 100');
+    const costs: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) for (const query of QUERIES) costs.push(await costOf(query));
+    report('each further one', median(costs), unit, '< 50');
+    report('the slowest of them', Math.max(...costs), unit, '< 50');
   } finally {
     await close();
   }

@@ -99,7 +99,8 @@ test('a voice note reaches the one it was spoken to, whatever is open when it en
     const { x, y } = (await talk.boundingBox())!;
     await page.mouse.move(x + 9, y + 9);
     await page.mouse.down();
-    await page.getByText(/^0:0[1-9]$/).waitFor();
+    const card = page.getByText(/^Release to send/).locator('..');
+    await card.getByText(/^0:0[1-9]$/).waitFor();
     return { x, y };
   };
   const { x, y } = await press();
@@ -123,6 +124,18 @@ test('a voice note reaches the one it was spoken to, whatever is open when it en
   await play.click();
   await expect.poll(() => audio.evaluate((element: HTMLAudioElement) => element.played.length)).toBeGreaterThan(0);
   await goTo(ben.name);
+
+  // A call is no listener: what was said until then waits for a word.
+  await press();
+  await (await appIn(ben.page)).evaluate(({ store, services }, name) => {
+    void services.calls.startOutgoing(store.get().contacts.find((contact) => contact.name === name)!.did, 'audio');
+  }, ada.name);
+  await page.getByText('A call ended the recording').waitFor();
+  await page.mouse.up();
+  await page.getByRole('button', { name: 'Decline' }).click();
+  expect(await play.count()).toBe(1);
+  await page.getByRole('button', { name: 'Resend' }).click();
+  await expect.poll(() => play.count()).toBe(2);
 });
 
 test('the gallery counts what was shared and fetches a film at its tap; the lock covers an open picture', async () => {

@@ -266,7 +266,7 @@ test('an archive is read in one tab while a friend writes through the other: bot
   await archive.getByRole('alert').getByText('Checksum mismatch').waitFor();
   await choose(content);
   await archive.getByText('SHA-256 Verified').waitFor();
-  await archive.getByText('300 messages, 1 contacts').waitFor();
+  await archive.getByText('300 messages, 1 contact').waitFor();
   await archive.getByLabel('Decryption Password').fill(password);
   const written = write(ben.page, me, ...numbered('new', 10));
   await archive.getByRole('button', { name: 'Decrypt & Import to Local' }).click();

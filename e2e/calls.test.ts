@@ -71,9 +71,16 @@ test('two friends see and hear each other, also after a change of network, and t
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);
   await ada.page.getByRole('button', { name: 'Video call' }).click();
+  // Whoever is typing goes on.
+  await ben.page.keyboard.type('See you at');
+  const small = ben.page.getByRole('region', { name: ada.name });
+  await small.getByText('Incoming video call').waitFor();
+  await ben.page.keyboard.type(' eight');
+  expect(await ben.page.getByLabel('Message…').inputValue()).toBe('See you at eight');
+  await small.getByRole('button', { name: 'Full screen' }).click();
   const ringing = ben.page.getByRole('dialog', { name: ada.name });
-  await ringing.getByText('Incoming video call').waitFor();
-  // Whoever was typing answers nothing by it.
+  // Nor does a key that comes late answer it.
+  await ringing.waitFor();
   await ben.page.keyboard.press('Space');
   await ben.page.keyboard.press('Escape');
   await ringing.getByRole('button', { name: 'Accept' }).focus();

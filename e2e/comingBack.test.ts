@@ -210,6 +210,30 @@ test('a page that keeps a database open is asked to be closed, and then all goes
   await isIn;
 });
 
+test('a start that fails asks for a password only where that helps, and else says why and tries again', async () => {
+  const { page, context } = await app.newUser('fay_w');
+  await context.addInitScript(() => {
+    const { getAllKeys } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.getAllKeys = function (query, count) {
+      const isHistory = query instanceof IDBKeyRange && String(query.lower).startsWith('halvex_history_v1');
+      if (isHistory && !localStorage.getItem('test_mended')) throw new DOMException('', 'UnknownError');
+      return getAllKeys.call(this, query, count);
+    };
+  });
+  await page.reload();
+  await page.getByRole('alert').getByText('What this device has stored could not be read').waitFor();
+  await page.evaluate(() => localStorage.setItem('test_mended', '1'));
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+
+  await page.goto(`${app.origin}/security.html`);
+  await page.evaluate(() =>
+    new Promise((gone) => (indexedDB.deleteDatabase('halvex-crypto-v2').onsuccess = gone)).then(() => {}),
+  );
+  await page.goto(app.origin);
+  await unlock(page);
+});
+
 /** Two or three words in the wrong order that are a phrase all the same: one order in sixteen is. */
 function disordered(words: string): string {
   const list = words.split(' ');

@@ -227,9 +227,9 @@ test('clearing the media cache leaves an app that opens without a network, and p
 
   await context.setOffline(true);
   await openSettings(page, 'Storage');
-  await page.getByText(/^Media cache: 1 items/).waitFor();
+  await page.getByText(/^Media cache: 1 item,/).waitFor();
   await page.getByRole('button', { name: 'Clear media cache' }).click();
-  await page.getByText(/^Removed 1 items/).waitFor();
+  await page.getByText(/^Removed 1 item and/).waitFor();
   await page.reload();
   await openThread(page, ben.name);
   await page.getByRole('log').waitFor();

@@ -87,8 +87,27 @@ const turnOn = (page: Page, button: Locator) =>
     })
     .toBe(true);
 
+/**
+ * Chromium forgets a notification when somebody asks for all of them in the moment in which it is shown. These tests ask again and
+ * again, so both wait for each other. Runs in the worker of a browser.
+ */
+function askInTurn(): void {
+  let last: Promise<unknown> = Promise.resolve();
+  const { prototype } = ServiceWorkerRegistration;
+  for (const name of ['showNotification', 'getNotifications'] as const) {
+    const ask = prototype[name] as (...values: unknown[]) => Promise<unknown>;
+    const inTurn = function (this: ServiceWorkerRegistration, ...values: unknown[]) {
+      const answer = last.then(() => ask.apply(this, values));
+      last = answer.catch(() => undefined);
+      return answer;
+    };
+    Object.assign(prototype, { [name]: inTurn });
+  }
+}
+
 /** The gateway notices at once: otherwise it waits for some seconds whether the page still reads what came while it closed. */
-async function closeApp({ page }: Person): Promise<void> {
+async function closeApp({ context, page }: Person): Promise<void> {
+  await worker(context).evaluate(askInTurn);
   const did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did);
   await page.close();
   app.gateway.cut(did);

@@ -32,8 +32,10 @@ await build({
 });
 
 const numbers = new Intl.NumberFormat('en', { maximumSignificantDigits: 3 });
+/** Several values are those of several sizes. */
 const report = (name, value, unit, target = '') => {
-  console.log(`  ${name.padEnd(56)}${numbers.format(value).padStart(9)} ${unit}${target && `   (target ${target})`}`);
+  const values = [value].flat().map((one) => numbers.format(one).padStart(9));
+  console.log(`  ${name.padEnd(56)}${values.join('')} ${unit}${target && `   (target ${target})`}`);
 };
 
 for (const name of files.map((file) => basename(file, '.ts'))) {

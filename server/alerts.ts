@@ -87,7 +87,11 @@ export function createAlerts(deps: Deps) {
       connection.send({ event: 'OFFLINE_QUEUED', recipient_did: recipient, wake_id: wakeId });
   }
   siblings.hear('away', (text) => tellSender(...(text.split(' ') as [Did, Did, string])));
-  siblings.hear('present', (did) => void told.delete(did));
+  function noteThere(did: Did) {
+    told.delete(did);
+    push.forget(did);
+  }
+  siblings.hear('present', (did) => noteThere(did as Did));
   siblings.onGap(() => told.clear());
 
   /** If the invitation still stands. */
@@ -219,7 +223,7 @@ export function createAlerts(deps: Deps) {
 
     /** The recipient is there again. Resolves when nothing rings any more. */
     present(did: Did): Promise<void> {
-      told.delete(did);
+      noteThere(did);
       siblings.tell('present', did);
       return stopRinging(did).catch((error) => report('a call rings on', error));
     },

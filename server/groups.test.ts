@@ -68,6 +68,24 @@ test('a member hands in what somebody else has signed, and it counts once', asyn
   expect(commits.slice(1)).toMatchObject([{ seq: 2, sender_did: ann.did, payload_hex: payload }]);
 });
 
+test('whoever was put out by somebody who had lost their say since hands that in, and is back', async () => {
+  const gateway = await runGateway();
+  const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([bob.did, eve.did]));
+  await commit(ann, ferns, { kind: 'admins', dids: [eve.did] });
+  await eve.next('GROUP_COMMIT', ({ data }) => data.seq === 2);
+  const known = [ann.did, bob.did, eve.did];
+  await commit(eve, ferns, { kind: 'kick', did: bob.did, name: '', known });
+  await bob.next('GROUP_COMMIT', ({ data }) => data.seq === 3);
+  await commit(bob, ferns, rename('Mosses'), { as: ann, number: 3 });
+  expect((await bob.next('GROUP_REFUSED')).reason).toBe('no member');
+  await commit(bob, ferns, { kind: 'kick', did: eve.did, name: '', known }, { as: ann, number: 3 });
+  expect((await bob.next('GROUP_COMMIT', ({ data }) => data.seq === 4)).data.sender_did).toBe(ann.did);
+  await commit(bob, ferns, { kind: 'leave' }, { number: 1 });
+  await ann.next('GROUP_COMMIT', ({ data }) => data.seq === 5);
+});
+
 test('what the log does not take is answered with the reason', async () => {
   const gateway = await runGateway();
   const full = await runGateway({ textQuotaBytes: 100 });

@@ -133,7 +133,8 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     if (!disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return refuse('no room');
     const change = async (query: Query) => {
       const before = await logOf(groupId, query);
-      if (before.seq && !membersOf(before).includes(did)) return 'no member';
+      const isIn = (one: LoggedGroup) => membersOf(one).includes(did);
+      if (before.seq && !isIn(before) && !before.went[did]) return 'no member';
       const claim = claimOf(groupId, payload);
       const maker = claim && makerOf(claim.signed, claim.proof.identityKey, claim.proof.signature);
       if (!maker) return 'invalid';
@@ -141,9 +142,10 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       const log = judge(groupId, before, claim, next);
       // A log begins with whoever founds its group.
       if (!log.record) return 'invalid';
+      // Whoever was put out by somebody who had no say in it any more may show that, and is back by it.
+      if (!isIn(before) && !isIn(log)) return 'no member';
       // Members hand in what others have made and the log has lost. It counts once, since its number does.
-      if (maker !== did && (log.record === before.record || !membersOf(before.seq ? before : log).includes(did)))
-        return;
+      if (maker !== did && log.record === before.record) return;
       // Written already, if the connection broke before the database could say so.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
       if ((await query(last, groupId, before.seq, payload)).length) return;

@@ -9,27 +9,39 @@ const ANSWER_MS = 3_000;
 /** The name of a connection, and the browser behind it. If it vanished without a word, also how long ago. */
 type Place = readonly [name: string, device: string | undefined, silentMs?: number];
 
+const devicesIn = (places: Map<string, Place[1]>) => new Set([...places].map(([name, device]) => device ?? name));
+
 type Deps = { siblings: Siblings; sockets(): Sockets; now(): number };
 
 export function createOtherDevices({ siblings, sockets, now }: Deps) {
   /** Where else the same account answers, by the names of both. */
   const others = new Map<string, Map<string, Place[1]>>();
 
+  const tellCount = (name: string, known: Map<string, Place[1]>) =>
+    sockets()
+      .named(name)
+      ?.send({ event: 'MULTI_SESSION_CONFLICT', active_count: 1 + devicesIn(known).size });
+
   function add(name: string, [other, device]: Place) {
-    const connection = sockets().named(name);
     // It has left meanwhile, and the other one cannot know.
-    if (!connection) return tell('device left', other, [name, undefined]);
+    if (!sockets().named(name)) return tell('device left', other, [name, undefined]);
     const known = others.get(name) ?? new Map<string, Place[1]>();
     // Two who come in the same moment hear of each other twice.
     if (known.has(other)) return;
     others.set(name, known.set(other, device));
-    const devices = new Set([...known].map(([one, device]) => device ?? one));
-    connection.send({ event: 'MULTI_SESSION_CONFLICT', active_count: 1 + devices.size });
+    tellCount(name, known);
   }
 
   function remove(name: string, other: string, silent_ms?: number) {
     const known = others.get(name);
-    if (!known?.delete(other) || known.size) return;
+    if (!known?.has(other)) return;
+    const before = devicesIn(known).size;
+    known.delete(other);
+    if (known.size) {
+      // Unless another tab of the same browser is still there.
+      if (devicesIn(known).size < before) tellCount(name, known);
+      return;
+    }
     others.delete(name);
     sockets().named(name)?.send({ event: 'MULTI_SESSION_OVER', silent_ms });
   }

@@ -74,6 +74,27 @@ test('pushes about one person replace one another, and push services cannot tell
   expect(topicsOf('last')).not.toContain(first);
 });
 
+test('what a push service does not take now rings later, unless its reader has come meanwhile', async () => {
+  const { gateway, service, ann, bob, pushedTo } = await start();
+  const cal = await connectTestClient(gateway.origin);
+  await subscribe(cal, service.subscription('cal'));
+  await Promise.all([bob.close(), cal.close()]);
+  service.state.isAway = true;
+  for (const { did } of [bob, bob, cal]) ann.relay(testEnvelope(ann.did, did));
+  await ann.receipt();
+  await expect.poll(() => service.state.refused).toBe(3);
+  service.state.isAway = false;
+  const back = await connectTestClient(gateway.origin, { identity: cal.identity });
+  const { data } = await back.next('INCOMING_MESSAGE');
+  await back.receipt([data.delivery_id!]);
+  await back.close();
+  await gateway.advance(4_000);
+  // Once for both letters.
+  await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
+  await gateway.advance(14_000);
+  expect([await pushedTo('bob'), await pushedTo('cal')].map(({ length }) => length)).toEqual([1, 0]);
+});
+
 test('a message to a group is filed under the group, if its writer belongs to it', async () => {
   const { gateway, ann, bob, pushedTo } = await start();
   await bob.close();

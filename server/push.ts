@@ -5,6 +5,7 @@ import { isIP } from 'node:net';
 import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
+import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { secretFrom, sha256 } from './credentials';
 import { isPrivateAddress } from './networks';
@@ -32,11 +33,12 @@ type Deps = {
   publicOrigin: string | undefined;
   /** Tests run a push service on this machine. */
   allowLoopback: boolean;
-  clock: Pick<Clock, 'laterThan'>;
+  chores: Chores;
+  clock: Pick<Clock, 'laterThan' | 'elapsed'>;
   report(event: string, error: unknown): void;
 };
 
-export async function createPush({ store, settings, publicOrigin, allowLoopback, clock, report }: Deps) {
+export async function createPush({ store, settings, publicOrigin, allowLoopback, chores, clock, report }: Deps) {
   const { query } = store;
   // A new key would make every client subscribe anew.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
@@ -49,7 +51,8 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
   const of = (did: Did) => query<Subscription>('SELECT * FROM subscriptions WHERE did = ?', did);
 
   const publicLookup = createPublicLookup();
-  const queue = createPushQueue({ now: () => performance.now(), report });
+  const queue = createPushQueue({ now: clock.elapsed, report });
+  chores.every(1_000, queue.retry);
   let looked = Promise.resolve();
 
   function isAcceptable(endpoint: unknown): endpoint is string {
@@ -60,12 +63,13 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
     return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
   }
 
+  /** False when the service will take it later. */
   async function post(
     { endpoint, did, p256dh, auth }: Subscription,
     body: PushBody,
     topic: string,
     patienceMs: number,
-  ) {
+  ): Promise<boolean> {
     const details = generateRequestDetails({ endpoint, keys: { p256dh, auth } }, JSON.stringify(body), {
       vapidDetails: { subject, ...keys },
       TTL: body.c ? 45 : pushLifetimeMs(settings) / 1_000,
@@ -92,6 +96,7 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
     });
     if (status === 404 || status === 410) await removeEndpoint(endpoint, did);
     else if (status >= 400) report('push refused', status);
+    return status < 500 && status !== 429;
   }
 
   return {
@@ -132,18 +137,24 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
 
     reaches: async (did: Did) => (await of(did)).length > 0,
 
-    /** In the order of the calls. `done` runs when all that could take it has answered. */
+    forget: queue.forget,
+
+    /** In the order of the calls. `done` runs when one of their phones has it, or none will. */
     send(did: Did, body: PushBody, topic: string, done = () => {}) {
       looked = looked
         .then(async () => {
           const subscriptions = await of(did);
           let left = subscriptions.length;
           if (!left) return done();
-          const end = () => --left || done();
+          const end = (isTaken: boolean) => {
+            left--;
+            if (isTaken || !left) done();
+          };
           for (const subscription of subscriptions)
             queue.add({
               did,
               host: new URL(subscription.endpoint).host,
+              about: `${subscription.endpoint} ${topic}`,
               isCall: body.c === true,
               run: (patienceMs) => post(subscription, body, topic, patienceMs),
               end,

@@ -14,23 +14,24 @@ function start() {
     posts,
     settle,
     ended: () => ended,
+    retry: queue.retry,
     names: () => posts.map(({ name }) => name),
     wait(ms: number) {
       time += ms;
     },
     add(did: string, host: string, isCall = false) {
       const run = () =>
-        new Promise<void>((resolve, reject) => {
+        new Promise<boolean>((resolve, reject) => {
           const silence = Object.assign(new Error('aborted'), { code: 'ABORT_ERR' });
-          posts.push({ name: `${did} ${host}`, answer: resolve, fallSilent: () => reject(silence) });
+          posts.push({ name: `${did} ${host}`, answer: () => resolve(true), fallSilent: () => reject(silence) });
         });
-      queue.add({ did, host, isCall, run, end: () => ended++ });
+      queue.add({ did, host, about: host, isCall, run, end: () => ended++ });
     },
   };
 }
 
 test('hosts that never answer hold up nobody, and are asked less and less', async () => {
-  const { add, posts, names, settle, wait, ended } = start();
+  const { add, posts, names, settle, wait, ended, retry } = start();
   add('ann', 'good');
   posts.pop()!.answer();
   await settle();
@@ -56,6 +57,11 @@ test('hosts that never answer hold up nobody, and are asked less and less', asyn
     for (const post of posts.splice(0)) post.fallSilent();
     await settle();
   }
+  // The one host that had answered before is asked once more.
+  retry();
+  expect(names()).toEqual(['ann good']);
+  posts.pop()!.answer();
+  await settle();
   // Every letter hears that nobody has to see to it any more.
   expect(ended()).toBe(1 + 1_990 + 50 + 1 + 60);
 });

@@ -7,12 +7,16 @@ import type { Did } from '../src/foundation/records';
 type Job = {
   did: Did;
   host: string;
+  /** To this phone, about this conversation. */
+  about: string;
   isCall: boolean;
-  /** Rejects with `ABORT_ERR` when nobody has answered for so long. */
-  run(patienceMs: number): Promise<void>;
-  /** It has been answered, or will never be. */
-  end(): void;
+  /** False when it shall come again later. Rejects with `ABORT_ERR` when nobody has answered for so long. */
+  run(patienceMs: number): Promise<boolean>;
+  /** The service has it, or never will. */
+  end(isTaken: boolean): void;
+  tries?: number;
 };
+type Late = { job: Job; dueAt: number };
 type Line = { running: number; waiting: Job[] };
 type Host = {
   isKnown: boolean;
@@ -39,6 +43,11 @@ const FIRST_REST_MS = 2_000;
 const LONGEST_REST_MS = 600_000;
 /** Of a host that has answered before: it may be back at any moment. */
 const LONGEST_OUTAGE_MS = 15_000;
+/** From one try to the next. Calls ring on by themselves. */
+const AGAIN_MS = [3_000, 15_000, 60_000, 300_000, 1_200_000];
+/** Conversations of one person, and people. */
+const MOST_LATE_OF_ONE = 20;
+const MOST_LATE = 5_000;
 
 type Deps = { now(): number; report(event: string, error: unknown): void };
 
@@ -49,6 +58,8 @@ export function createPushQueue({ now, report }: Deps) {
   const calls: Job[] = [];
   const others: Job[] = [];
   const unsure: Host[] = [];
+  /** For another try, by person and what they are about: of those about the same, the newest is enough. */
+  const late = new Map<Did, Map<string, Late>>();
   let running = 0;
   let runningUnsure = 0;
   let waiting = 0;
@@ -79,25 +90,45 @@ export function createPushQueue({ now, report }: Deps) {
 
   function place(job: Job) {
     const host = hostOf(job);
-    if (host.restsUntil > now()) return leave(job);
+    if (host.restsUntil > now()) return leave(job, host.answeredAt < 0 ? 'failed' : 'later');
     if (host.isKnown) return void (job.isCall ? calls : others).push(job);
     insert(host.waiting, job);
     if (!host.isAsked && host.waiting.length === 1) unsure[job.isCall ? 'unshift' : 'push'](host);
   }
 
-  function end(job: Job) {
+  function end(job: Job, isTaken = false) {
     try {
-      job.end();
+      job.end(isTaken);
     } catch (error) {
       report('push failed', error);
     }
   }
 
-  function leave(job: Job) {
+  /** A newer one has come that is about the same. */
+  function replaceLate({ did, about }: Job) {
+    const theirs = late.get(did);
+    const former = theirs?.get(about);
+    if (!former) return;
+    theirs!.delete(about);
+    if (!theirs!.size) late.delete(did);
+    end(former.job);
+  }
+
+  function postpone(job: Job) {
+    const { did, about, tries = 0 } = job;
+    const pauseMs = AGAIN_MS[tries];
+    const theirs = late.get(did) ?? new Map<string, Late>();
+    if (pauseMs === undefined || theirs.size >= MOST_LATE_OF_ONE || late.size >= MOST_LATE) return end(job);
+    late.set(did, theirs.set(about, { job: { ...job, tries: tries + 1 }, dueAt: now() + pauseMs }));
+  }
+
+  function leave(job: Job, outcome: 'taken' | 'failed' | 'later') {
     const line = lines.get(job.did)!;
     line.running--;
     if (!line.running && !line.waiting.length) lines.delete(job.did);
-    end(job);
+    if (!job.isCall) replaceLate(job);
+    if (outcome === 'later' && !job.isCall) postpone(job);
+    else end(job, outcome === 'taken');
     // Not at once: a long line to a silent host would take as many levels.
     if (line.waiting.length) setImmediate(() => advance(line));
   }
@@ -142,17 +173,21 @@ export function createPushQueue({ now, report }: Deps) {
   async function ask(job: Job, patienceMs: number) {
     const host = hostOf(job);
     const askedAt = now();
+    let outcome: Parameters<typeof leave>[1] = 'later';
     try {
-      await job.run(patienceMs);
+      if (await job.run(patienceMs)) outcome = 'taken';
       host.isKnown = true;
       host.answeredAt = now();
       host.silences = 0;
       host.restsUntil = 0;
     } catch (error) {
       report('push failed', error);
-      if ((error as { code?: string }).code === 'ABORT_ERR') noteSilence(host, askedAt);
+      const isSilent = (error as { code?: string }).code === 'ABORT_ERR';
+      if (isSilent) noteSilence(host, askedAt);
+      // Nothing says that anybody is there.
+      if (isSilent && host.answeredAt < 0) outcome = 'failed';
     }
-    leave(job);
+    leave(job, outcome);
   }
 
   function noteSilence(host: Host, askedAt: number) {
@@ -163,18 +198,33 @@ export function createPushQueue({ now, report }: Deps) {
     host.isKnown = false;
   }
 
+  function add(job: Job) {
+    const line = lines.get(job.did) ?? { running: 0, waiting: [] };
+    lines.set(job.did, line);
+    const most = waiting < MOST_WAITING ? MOST_WAITING_OF_ONE : MOST_WAITING_OF_ONE / 10;
+    insert(line.waiting, job);
+    waiting++;
+    if (line.waiting.length > most) {
+      waiting--;
+      end(line.waiting.pop()!);
+    }
+    advance(line);
+  }
+
   return {
-    add(job: Job) {
-      const line = lines.get(job.did) ?? { running: 0, waiting: [] };
-      lines.set(job.did, line);
-      const most = waiting < MOST_WAITING ? MOST_WAITING_OF_ONE : MOST_WAITING_OF_ONE / 10;
-      insert(line.waiting, job);
-      waiting++;
-      if (line.waiting.length > most) {
-        waiting--;
-        end(line.waiting.pop()!);
+    add,
+    /** Tries again what failed, as far as it is time. */
+    retry() {
+      for (const [did, theirs] of late) {
+        for (const [about, { job, dueAt }] of theirs) {
+          if (dueAt > now()) continue;
+          theirs.delete(about);
+          add(job);
+        }
+        if (!theirs.size) late.delete(did);
       }
-      advance(line);
     },
+    /** They have opened the app: whoever brings them their mail sees whether they take it, and wakes them otherwise. */
+    forget: (did: Did) => void late.delete(did),
   };
 }

@@ -88,6 +88,13 @@ test('a second place to be logged in is announced to both; a dead one and anothe
   await frozen.closed;
   const second = await connectTestClient(gateway.origin, { identity: dead.identity });
   for (const client of [first, second]) expect((await client.next('MULTI_SESSION_CONFLICT')).active_count).toBe(2);
+
+  const third = await connectTestClient(gateway.origin, { identity: dead.identity });
+  for (const client of [first, second]) expect((await client.next('MULTI_SESSION_CONFLICT')).active_count).toBe(3);
+  await third.close();
+  for (const client of [first, second]) expect((await client.next('MULTI_SESSION_CONFLICT')).active_count).toBe(2);
+  await second.close();
+  await first.next('MULTI_SESSION_OVER');
 });
 
 test('somebody who is everywhere loses the oldest place', async () => {

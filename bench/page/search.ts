@@ -1,8 +1,6 @@
-/** Runs in a page: looks through a long history, by the index and by the plain scan that it has replaced. */
+/** Runs in a page: looks through a long history. */
 import type { ChatMessage, Conversations } from '../../src/foundation/records';
 import { GlobalSearch } from '../../src/messaging/search/GlobalSearch';
-import { searchTextOf } from '../../src/messaging/search/searchText';
-import { messageContent } from '../../src/protocol/messageContent';
 import { encodeRichMessage } from '../../src/protocol/messageEnvelope';
 
 const FIRST_ID = 1_767_254_400_000;
@@ -33,31 +31,12 @@ const message = (id: number): ChatMessage => ({
 
 let conversations: Conversations = {};
 
-/** Every message anew for every query. */
-function scan(query: string): number {
-  const hits: ChatMessage[] = [];
-  let count = 0;
-  for (const messages of Object.values(conversations)) {
-    let room = LIMIT;
-    for (const message of messages.toReversed()) {
-      if (message.isSystem || messageContent(message).control) continue;
-      if (!searchTextOf(message).lowerCase.includes(query)) continue;
-      count++;
-      if (room-- > 0) hits.push(message);
-    }
-  }
-  hits.sort((a, b) => b.id - a.id);
-  return count;
-}
-
 const page = {
   fill(chats: number, messages: number): void {
     const thread = (chat: number) => Array.from({ length: messages }, (_, i) => message(FIRST_ID + i * 60_000 + chat));
     conversations = Object.fromEntries(Array.from({ length: chats }, (_, chat) => [`did:quor:${chat}`, thread(chat)]));
   },
-  byIndex: (query: string): number =>
-    GlobalSearch.search(conversations, [], { query, limit: LIMIT }).totalMessagesMatched,
-  byScan: scan,
+  search: (query: string) => GlobalSearch.search(conversations, [], { query, limit: LIMIT }),
 };
 export type SearchBenchPage = typeof page;
 Object.assign(globalThis, { searchBench: page });

@@ -28,6 +28,9 @@ type Flow = {
   /** Run when the page has been sent. */
   whenRead: (() => void)[];
   asking: boolean;
+  /** Bytes of waiting mail that were sent since the last ping was answered, and how many may be. */
+  ahead: number;
+  window: number;
   /** Sent and not settled: delivery id and letter. */
   open: Map<string, number>;
   /** Whether the client names what it saved: unknown until its first heartbeat, and until then nothing is removed. */
@@ -43,6 +46,9 @@ type Watch = { at: number; wake: Wake };
 
 /** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
 const MOST_BACKLOG = 4 * 1024 * 1024;
+/** Waiting mail goes ahead of the answers to pings: more and more of it on a quick line, else as little as one large page. */
+const FIRST_WINDOW = 1_000_000;
+const QUICK_MS = 1_000;
 const PROOF_PAUSE_MS = 50;
 const ANSWER_MS = 10_000;
 /** Who only loads the page again is back by then. */
@@ -119,8 +125,11 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
     if (flow.asking) return;
     flow.asking = true;
     const { sent } = flow;
+    const askedAt = elapsed();
     flow.connection.ping(() => {
       flow.asking = false;
+      flow.window = elapsed() - askedAt < QUICK_MS ? Math.min(2 * flow.window, MOST_BACKLOG) : FIRST_WINDOW;
+      flow.ahead = 0;
       flow.proven = sent;
       flow.answeredAt = elapsed();
       if (!flow.names || !flow.live) flow.heardAt = elapsed();
@@ -169,12 +178,16 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
         break;
       }
       send(flow, letter);
+      flow.ahead += letter.envelope.length;
       if (letter.wake) watch(connection.did, letter.n, letter.wake);
     }
-    if (!flow.live) return askForProof(flow);
+    if (!flow.live) {
+      const mayGoOn = flow.ahead < flow.window && connection.backlog() <= MOST_BACKLOG;
+      return mayGoOn ? connection.next(() => sendPage(flow)) : askForProof(flow);
+    }
     flow.sent = Math.max(flow.sent, last!);
     flow.named.clear();
-    if (page.length && !flow.names) askForProof(flow);
+    if (flow.ahead && !flow.names) askForProof(flow);
     if (flow.due > flow.sent) readOn(flow);
   }
 
@@ -250,6 +263,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
         due: 0,
         whenRead: [],
         asking: false,
+        ahead: 0,
+        window: FIRST_WINDOW,
         open: new Map(),
         names: undefined,
         named: new Set(),

@@ -349,6 +349,19 @@ test('somebody who still fetches older mail is not away', async () => {
   expect(ann.events.filter((one) => one.event === 'OFFLINE_QUEUED')).toHaveLength(1);
 });
 
+test('of many small letters that waited, the last does not wait for answers to the first', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const { identity, send, next, close } = await connectTestClient(gateway.origin);
+  send({ action: 'PublishBundle', data: { bundle: { identity_key: identity.identityKey, keys: {} } } });
+  await next('BUNDLE_STORED');
+  await close();
+  for (const envelope of numbered(ann.did, identity.did, 500)) ann.relay(envelope);
+  await ann.receipt();
+  const bob = await connectTestClient(gateway.origin, { identity, autoPong: false });
+  await expect.poll(() => bob.mail().length).toBe(500);
+});
+
 test('the sender hears once that somebody is away, until they were there', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);

@@ -37,12 +37,17 @@ export async function runPushService(onPush: (push: Push) => void = () => {}) {
   const pushes: Push[] = [];
   /** Endpoints whose browsers have unsubscribed. */
   const gone = new Set<string>();
+  const state = { isAway: false, refused: 0 };
   const server = createServer(async (request, response) => {
     const sealed = Buffer.concat(await request.toArray());
     const key = signer(request.headers.authorization, origin);
     if (!key) return void response.writeHead(403).end();
     const text = ece.decrypt(sealed, { version: 'aes128gcm', privateKey: keys, authSecret: auth }).toString();
     const topic = [request.headers.topic].flat()[0];
+    if (state.isAway) {
+      state.refused++;
+      return void response.writeHead(503).end();
+    }
     const push = { to: request.url!.slice(1), text, body: JSON.parse(text), key, topic };
     pushes.push(push);
     response.writeHead(gone.has(push.to) ? 410 : 201).end();
@@ -51,6 +56,8 @@ export async function runPushService(onPush: (push: Push) => void = () => {}) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
+    /** Refuses everybody for a while, as they do now and then. */
+    state,
     gone,
     pushes,
     subscription: (name: string) => ({

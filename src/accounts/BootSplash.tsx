@@ -39,6 +39,8 @@ type Props = {
   statusText?: string;
   error?: string | null;
   onRetry?(): void;
+  /** To the gate, where an account comes back also without what this device has stored. */
+  onRestore?(): void;
   /** Also called by itself after a moment. A new function starts that moment again. */
   onEnter?(): void;
   enterLabel?: string;
@@ -111,7 +113,7 @@ export function BootSplash(props: Props) {
   );
 }
 
-function SplashState({ statusText, error, onRetry, onEnter, enterLabel }: Props) {
+function SplashState({ statusText, error, onRetry, onRestore, onEnter, enterLabel }: Props) {
   const t = useT();
   if (error)
     return (
@@ -122,6 +124,11 @@ function SplashState({ statusText, error, onRetry, onEnter, enterLabel }: Props)
         {onRetry && (
           <Button icon={<RotateCw size={18} />} onClick={onRetry}>
             {t('splash.retry')}
+          </Button>
+        )}
+        {onRestore && (
+          <Button small onClick={onRestore}>
+            {t('vault.switchAccountOrRestore')}
           </Button>
         )}
       </>

@@ -24,12 +24,9 @@ export async function spreadNickname({ store, services }: Deps, nickname: string
   store.set('myIdentity', (identity) => identity && { ...identity, nickname });
   await session?.crypto.setNickname(nickname).catch(() => undefined);
 
-  const did = store.get().myIdentity?.did;
-  if (!did) return;
-  const handle =
-    quorIdService.lookupQuorIdByDid(did) ??
-    (quorIdService.validate(nickname).ok ? nickname : quorIdService.deriveDefaultQuorId(did));
+  const { myIdentity, myQuorId } = store.get();
+  if (!myIdentity || !myQuorId) return;
   const { avatarEmoji } = profileStore.load();
-  quorIdService.registerQuorId(handle, did, nickname, avatarEmoji);
-  void quorIdService.publishToGateway(handle, did, nickname, avatarEmoji);
+  quorIdService.registerQuorId(myQuorId, myIdentity.did, nickname, avatarEmoji);
+  void quorIdService.publishToGateway(myQuorId, myIdentity.did, nickname, avatarEmoji);
 }

@@ -1,7 +1,9 @@
 import { Maximize2, PhoneOff } from 'lucide-react';
+import { useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import { classes, IconButton } from '../ui';
+import { CallControls } from './CallControls';
 import { CallPicture } from './CallPicture';
 import { CallStatus } from './CallStatus';
 import styles from './CallWindow.module.css';
@@ -11,7 +13,41 @@ import { REMOTE_VIDEO_CLASS } from './mediaElements';
 import { SmallWindow } from './SmallWindow';
 import { useCallController } from './useCallController';
 
-export function CallWindow({ call }: { call: CallUiState }) {
+export const CallWindow = ({ call }: { call: CallUiState }) =>
+  call.phase === 'incoming' ? <RingingWindow call={call} /> : <RunningWindow call={call} />;
+
+/** Out of the way of the field that somebody is typing in. */
+function RingingWindow({ call }: { call: CallUiState }) {
+  const t = useT();
+  const { toggleCallMinimized } = useCallController();
+  const [isFieldOnTop] = useState(() => {
+    const { top = innerHeight } = document.activeElement?.getBoundingClientRect() ?? {};
+    return top < innerHeight / 2;
+  });
+  return (
+    <SmallWindow
+      label={call.peerName}
+      expandLabel={t('call.expand')}
+      onExpand={toggleCallMinimized}
+      className={classes(styles.ringing, isFieldOnTop && styles.below)}
+    >
+      <div className={styles.line}>
+        <div className={styles.about} role="alert">
+          <p className={styles.name}>{call.peerName}</p>
+          <p className={styles.status}>
+            <CallStatus call={call} />
+          </p>
+          <p className={styles.key}>{t('call.answerByKey')}</p>
+        </div>
+        <div className={styles.answer}>
+          <CallControls call={call} />
+        </div>
+      </div>
+    </SmallWindow>
+  );
+}
+
+function RunningWindow({ call }: { call: CallUiState }) {
   const t = useT();
   const { toggleCallMinimized, toggleMute, hangup } = useCallController();
   const { peerName, phase, muted, mode, note } = call;

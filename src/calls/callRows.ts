@@ -8,7 +8,7 @@ import { placeMessages } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
 import { type CallLog, encodeCallLogControl } from '../protocol/controls/localNotices';
 
-const LAST_ROW_KEY: LocalKey = 'halvex_last_call_row_v1';
+export const LAST_ROW_KEY: LocalKey = 'halvex_last_call_row_v1';
 
 export type CallRowsDeps = {
   store: Store;
@@ -19,7 +19,10 @@ export type CallRowsDeps = {
 export function createCallRows({ store, services, nextMessageId }: CallRowsDeps) {
   const place = (peerDid: Did, id: MessageId, text: string) =>
     store.set('conversations', (all) => placeMessages(all, peerDid, [systemRow(peerDid, id, text)]));
-  const forgetOnceSaved = () => services.stateSaver.onSaved(() => removeLocal(LAST_ROW_KEY));
+  const lastRow = () => readFields(readLocalJson(LAST_ROW_KEY)) ?? {};
+  /** By then it may be another one. */
+  const forgetOnceSaved = (id: MessageId) =>
+    services.stateSaver.onSaved(() => lastRow().id === id && removeLocal(LAST_ROW_KEY));
 
   return {
     say: (peerDid: Did, text: string): void => place(peerDid, nextMessageId(), text),
@@ -29,15 +32,19 @@ export function createCallRows({ store, services, nextMessageId }: CallRowsDeps)
       // At once: a page that is being closed has no time to store the thread.
       writeLocalJson(LAST_ROW_KEY, { peerDid, id, text });
       place(peerDid, id, text);
-      forgetOnceSaved();
+      forgetOnceSaved(id);
     },
 
-    /** Once the threads are there: the row of a call that the last page did not outlive. */
+    /**
+     * The row of a call that its page may not have outlived: once the threads are there, and in every other tab that is open when
+     * such a row is written.
+     */
     showLastRow(): void {
-      const { peerDid, id, text } = readFields(readLocalJson(LAST_ROW_KEY)) ?? {};
+      const { peerDid, id, text } = lastRow();
       const [did, at, log] = [readText(peerDid), readWhole(id), readText(text)];
-      if (did && at && log) place(did, at, log);
-      forgetOnceSaved();
+      if (!did || !at || !log) return;
+      place(did, at, log);
+      forgetOnceSaved(at);
     },
   };
 }

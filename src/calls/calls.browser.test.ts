@@ -3,6 +3,7 @@ import { deviceSettings } from '../device/deviceSettings';
 import type { Services } from '../foundation/app';
 import { addTexts } from '../foundation/texts/catalogs';
 import type { CallSignal } from '../protocol/controls/callSignal';
+import { createCallRows, LAST_ROW_KEY } from './callRows';
 import { calls } from './index';
 import { callPartners, type Partner } from './testing/callPartners';
 import { watchConnections, waysOf } from './testing/watchConnections';
@@ -339,4 +340,27 @@ test('a browser that can connect to nobody does not ring, and has no button to c
   const invite: CallSignal = { kind: 'call', action: 'invite', callId: 'a', mode: 'audio', sdp: 'v=0', ts: Date.now() };
   ben.calls.takeSignal(invite, { senderDid: ada.did, fromMe: false });
   expect([ui(ben), ben.rows(ada.did)]).toEqual([null, ['Missed Voice call']]);
+});
+
+test('the row of a call stands in another tab when its own was closed before it was stored', () => {
+  const { ada, ben, cal } = start();
+  const saved: (() => void)[] = [];
+  let lastId = 0;
+  const rowsIn = ({ store }: Partner) =>
+    createCallRows({
+      store,
+      services: { stateSaver: { onSaved: (then) => void saved.push(then) } },
+      nextMessageId: () => ++lastId,
+    });
+  const [tab, another, third] = [ada, ben, cal].map(rowsIn);
+  tab!.log(ada.did, { reason: 'ended', mode: 'audio' });
+  saved.pop();
+  another!.showLastRow();
+  tab!.log(ada.did, { reason: 'busy', mode: 'audio' });
+  // That the first one is stored by now says nothing of the second.
+  saved.shift()!();
+  third!.showLastRow();
+  expect([ben, cal].map((one) => one.rows(ada.did))).toEqual([['Voice call ended'], [expect.stringContaining('usy')]]);
+  for (const then of saved) then();
+  expect(localStorage.getItem(LAST_ROW_KEY)).toBeNull();
 });

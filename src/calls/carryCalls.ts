@@ -4,37 +4,34 @@ import { withSound } from '../device/sound';
 import type { FromWorker } from '../device/workerMessages';
 import type { App } from '../foundation/app';
 import type { NetworkState } from '../messaging/sending/networkWatchdog';
+import { LAST_ROW_KEY } from './callRows';
 
 const FIRST_TOUCHES = ['pointerdown', 'keydown', 'touchstart'];
 
-export function carryCalls({ services }: App, phone = KeepAliveBridge): () => void {
+export function carryCalls({ store, services }: App, phone = KeepAliveBridge): () => void {
   const { calls, networkWatchdog, stateSaver, threads } = services;
   const ending = new AbortController();
   const { signal } = ending;
 
-  function take(action: NotificationAction | null) {
-    if (!action?.action && !action?.callerDid) return;
-    if (!calls.takeNotificationAction(action) && action.action && action.callerDid)
-      threads.openThread(action.callerDid);
+  /** `isPending`: the phone names its last one again whenever the app comes to the front. */
+  function take(action: NotificationAction, isPending = false) {
+    const isDone = calls.takeNotificationAction(action, isPending);
+    if (!isDone && action.action && action.callerDid) threads.openThread(action.callerDid);
   }
   calls.showLastRow();
-  /** The phone names its last one again whenever the app comes to the front. */
-  let last = '';
-  function isRepeated(action: NotificationAction | null): boolean {
-    const text = JSON.stringify([action?.action, action?.callerDid, action?.callId]);
-    const isSame = text === last;
-    last = text;
-    return isSame;
-  }
-  const takePending = () =>
-    void phone.getPendingAction().then((action) => signal.aborted || isRepeated(action) || take(action));
+  const onStored = ({ key, newValue }: StorageEvent) => key === LAST_ROW_KEY && newValue && calls.showLastRow();
+  addEventListener('storage', onStored, { signal });
+
+  const takePending = () => void phone.getPendingAction().then((action) => signal.aborted || take(action ?? {}, true));
   takePending();
   addEventListener('focus', takePending, { signal });
 
   globalThis.navigator?.serviceWorker?.addEventListener(
     'message',
-    ({ data }: MessageEvent<FromWorker | null>) => {
+    ({ data, ports }: MessageEvent<FromWorker | null>) => {
       if (data?.type === 'DECLINE_CALL') calls.rejectIncoming(data.chatWith);
+      // The call may still be on its way here.
+      if (data?.type === 'OPEN_CALL' && store.get().isCryptoLeader) ports[0]?.postMessage(true);
     },
     { signal },
   );
@@ -58,13 +55,7 @@ export function carryCalls({ services }: App, phone = KeepAliveBridge): () => vo
   };
   addEventListener('online', calls.triggerNetworkHandover, { signal });
 
-  const undo = [
-    phone.onNotificationAction((action) => {
-      isRepeated(action);
-      take(action);
-    }),
-    networkWatchdog.onNetworkChange(onNetworkChange),
-  ];
+  const undo = [phone.onNotificationAction((action) => take(action)), networkWatchdog.onNetworkChange(onNetworkChange)];
   return () => {
     ending.abort();
     for (const stop of undo) stop();

@@ -14,6 +14,7 @@ import { isConfirmedPeer } from '../messaging/contacts/isConfirmedPeer';
 import { callLogText } from '../messaging/wording/callLogText';
 import type { CallSignal } from '../protocol/controls/callSignal';
 import type { CallMode } from '../protocol/controls/localNotices';
+import { isTyping } from '../ui/isTyping';
 import { type About, type Call, createCall, isStaleCallInvite, newCallId } from './call';
 import { type CallStage, callLogReasonFor, describeCallError, type FinishReason } from './callEnds';
 import { createCallTombstones, createPendingCallAccept, isAcceptCallIntent } from './callMemory';
@@ -76,6 +77,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
         ...{ localStream: null, remoteStream: null, connectedAt: null },
         ...more,
       });
+      // A field goes on taking what is typed.
+      store.set('callMinimized', more.phase === 'incoming' && isTyping() && !store.get().appLocked);
       if (!store.get().openSheets.some((sheet) => sheet.name === 'call')) openSheet(store, 'call', {});
     });
   }
@@ -208,7 +211,10 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       void call.send({ action: 'reject' });
       return finish(call, 'failed');
     }
-    change(call, { phase: 'connecting', note: undefined });
+    store.together(() => {
+      change(call, { phase: 'connecting', note: undefined });
+      store.set('callMinimized', false);
+    });
     let stage: CallStage = 'ice';
     try {
       const { session, isStunOnly } = await connect(call);
@@ -356,10 +362,11 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       if (ui()?.phase === 'connected') void current?.renegotiation?.triggerIceRestart();
     },
 
-    /** From the phone's notification. False when it is no answer to a call. */
-    takeNotificationAction(action: NotificationAction): boolean {
-      if (!isAcceptCallIntent(action)) return false;
-      if (!accepts.isNew(action)) return true;
+    /** From the phone's notification; a pending one may be old. False when it is new and no answer to a call. */
+    takeNotificationAction(action: NotificationAction, isPending = false): boolean {
+      const isNew = accepts.isNew(action);
+      if (!isAcceptCallIntent(action)) return isPending && !isNew;
+      if (!isNew) return true;
       if (current && accepts.means(action, { callId: current.id, peerDid: current.peerDid })) void acceptIncoming();
       else accepts.bufferPendingAccept(action);
       return true;

@@ -9,6 +9,8 @@ export const callTexts = {
   secure: ['加密通话', 'Encrypted call'],
   reject: ['拒绝', 'Decline'],
   accept: ['接听', 'Accept'],
+  answerByKey: ['按 F6 接听或拒绝', 'F6 to answer'],
+  hearsYou: ['通话可听到你', 'Your call hears you'],
   hangup: ['挂断', 'End'],
   mute: ['静音', 'Mute'],
   unmute: ['取消静音', 'Unmute'],

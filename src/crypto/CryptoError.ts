@@ -16,7 +16,9 @@ export type CryptoCode =
   /** The user has to give another password, key or file. */
   | 'refused'
   /** The core itself failed. */
-  | 'broken';
+  | 'broken'
+  /** What is stored of the account opens only with its seed, which lies in the vault. */
+  | 'locked';
 
 /** Every way in which the core and a look-up of keys may fail. None of these quotes what was given. */
 const CODES = {
@@ -42,6 +44,9 @@ const CODES = {
   PEER_NO_KEYS: 'no keys',
   PREKEY_RATE: 'no keys',
   PREKEY_NETWORK: 'no keys',
+  CRYPTO_STORED_IDENTITY_MISSING: 'locked',
+  CRYPTO_STORAGE_KEY_MISSING: 'locked',
+  CRYPTO_STORAGE_CORRUPTED: 'locked',
 } as const satisfies Record<string, CryptoCode>;
 export type FailureText = keyof typeof CODES | `PREKEY_HTTP:${number}`;
 
@@ -63,7 +68,8 @@ export const codeOf = (error: unknown): CryptoCode | undefined =>
   error instanceof CryptoError ? error.code : undefined;
 
 /** It says something of what was asked, and any other tab would say the same. */
-export const isAnswer = (error: unknown): boolean => error instanceof CryptoError && error.code !== 'broken';
+export const isAnswer = (error: unknown): boolean =>
+  error instanceof CryptoError && error.code !== 'broken' && error.code !== 'locked';
 
 /** As a worker tells it to its page and to other tabs. */
 export const tellFailure = (error: unknown) => ({

@@ -1,5 +1,7 @@
 /** Signing out, wiping the device and installing another account end what the other tabs run. */
 
+import { tellTabs } from '../device/tabChannel';
+
 /** The crypto workers of all tabs talk on it. */
 export const CRYPTO_CHANNEL = 'halvex-crypto-rpc-v1';
 
@@ -21,11 +23,7 @@ export const aloneOnDevice = async <T>(work: () => Promise<T>): Promise<T> =>
  */
 export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
   aloneOnDevice(() => {
-    if (typeof BroadcastChannel !== 'undefined') {
-      const channel = new BroadcastChannel(CRYPTO_CHANNEL);
-      channel.postMessage({ type: 'account_end', did: null, fromTab: '' } satisfies AccountEndMessage);
-      channel.close();
-    }
+    tellTabs(CRYPTO_CHANNEL, { type: 'account_end', did: null, fromTab: '' } satisfies AccountEndMessage);
     return work();
   });
 

@@ -1,6 +1,7 @@
 /** Which account the worker runs: found in storage, given by a seed, or made new. */
 import type { Did } from '../foundation/records';
 import type { CoreIdentity, Payload } from './actions';
+import { CryptoError } from './CryptoError';
 import type { CryptoEngine } from './core/CryptoEngine';
 import { asText, rotateSignedPrekeyIfDue } from './engineTasks';
 import type { EngineState } from './SerialScheduler';
@@ -38,8 +39,8 @@ export function createEngineAccount(deps: Deps) {
     let identity: CoreIdentity;
     try {
       identity = JSON.parse(engine.load_identity(stored.identity));
-    } catch (error) {
-      if (!seedHex) throw error;
+    } catch {
+      if (!seedHex) throw new CryptoError('CRYPTO_STORED_IDENTITY_MISSING');
       return null;
     }
     if (seedHex && didOfSeed(seedHex) !== identity.did) return null;
@@ -81,7 +82,7 @@ export function createEngineAccount(deps: Deps) {
       });
       return { state, identity, spkRotated };
     }
-    if (!seedHex && payload.requireStored) throw new Error('CRYPTO_STORED_IDENTITY_MISSING');
+    if (!seedHex && payload.requireStored) throw new CryptoError('CRYPTO_STORED_IDENTITY_MISSING');
     if (!term) return null;
 
     const engine = createEngine();
@@ -119,7 +120,7 @@ export function createEngineAccount(deps: Deps) {
       const restored = restore(stored, '');
       if (!restored) {
         deps.onMissing();
-        throw new Error('CRYPTO_STORED_IDENTITY_MISSING');
+        throw new CryptoError('CRYPTO_STORED_IDENTITY_MISSING');
       }
       return { engine: restored.engine, term, spkRotatedAt: stored.spkRotatedAt };
     },

@@ -4,6 +4,7 @@
  */
 import { fromHex, fromUtf8, randomBytes, toHex, utf8 } from '../foundation/bytes';
 import { parseFields } from '../foundation/readers';
+import { CryptoError } from './CryptoError';
 
 /** What is used of the platform's cryptography. */
 export type Subtle = Pick<SubtleCrypto, 'encrypt' | 'decrypt' | 'generateKey' | 'importKey' | 'deriveKey'>;
@@ -18,7 +19,7 @@ export const generateWrapKey = (subtle: Subtle): Promise<CryptoKey> =>
   subtle.generateKey(AES, false, ['encrypt', 'decrypt']);
 
 export async function encryptRecord(subtle: Subtle, wrapKey: CryptoKey | null, text: string): Promise<string> {
-  if (!wrapKey) throw new Error('CRYPTO_STORAGE_KEY_MISSING');
+  if (!wrapKey) throw new CryptoError('CRYPTO_STORAGE_KEY_MISSING');
   const iv = randomBytes(12);
   const ct = await subtle.encrypt({ name: 'AES-GCM', iv }, wrapKey, utf8(text));
   return JSON.stringify({ hvEncrypted: true, v: 2, iv: toHex(iv), ct: toHex(new Uint8Array(ct)) });
@@ -36,7 +37,7 @@ export async function decryptStoredRecord(
   if (record?.hvEncrypted !== true) return { text: value, current: false };
   const iv = typeof record.iv === 'string' ? fromHex(record.iv) : null;
   const ct = typeof record.ct === 'string' ? fromHex(record.ct) : null;
-  if (!iv?.length || !ct?.length) throw new Error('CRYPTO_STORAGE_CORRUPTED');
+  if (!iv?.length || !ct?.length) throw new CryptoError('CRYPTO_STORAGE_CORRUPTED');
 
   const open = async (key: CryptoKey) =>
     subtle.decrypt({ name: 'AES-GCM', iv }, key, ct).then(
@@ -46,13 +47,12 @@ export async function decryptStoredRecord(
   const text = wrapKey && (await open(wrapKey));
   if (typeof text === 'string') return { text, current: record.v === 2 };
   const older = await seedKeys();
-  if (!wrapKey && !older.length) throw new Error('CRYPTO_STORAGE_KEY_MISSING');
+  if (!wrapKey && !older.length) throw new CryptoError('CRYPTO_STORAGE_KEY_MISSING');
   for (const key of older) {
     const text = await open(key);
     if (text !== null) return { text, current: false };
   }
-  // Without a code: it says nothing of a message.
-  throw new Error('decryption failure or authentication tag mismatch');
+  throw new CryptoError('CRYPTO_STORAGE_CORRUPTED');
 }
 
 /** The keys of older records, newest kind first. Takes a good part of a second on a phone. */

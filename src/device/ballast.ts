@@ -4,6 +4,7 @@
  */
 import { openAppDb } from './idb';
 import type { KvKey } from './persistedNames';
+import { createTabChannel, tellTabs } from './tabChannel';
 
 const KEY: KvKey = 'halvex_ballast_v1';
 /** There must be room for as much again, or it would go with the next record. */
@@ -49,14 +50,8 @@ export async function keepBallast(): Promise<boolean> {
 /** For whoever was refused, in a page or a worker: then once more. */
 export async function dropBallast(): Promise<void> {
   await change((store) => store.delete(IDBKeyRange.bound(KEY, SPARE_KEY))).catch(() => undefined);
-  const channel = new BroadcastChannel(CHANNEL_NAME);
-  channel.postMessage(null);
-  channel.close();
+  tellTabs(CHANNEL_NAME, null);
 }
 
 /** Tells of every refusal, whichever tab or worker met it. Returns the undo. */
-export function onDiskFull(tell: () => void): () => void {
-  const channel = new BroadcastChannel(CHANNEL_NAME);
-  channel.onmessage = tell;
-  return () => channel.close();
-}
+export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(CHANNEL_NAME).join(tell);

@@ -39,3 +39,13 @@ export function readLocalJson(key: LocalName): unknown {
 }
 
 export const writeLocalJson = (key: LocalName, value: unknown): boolean => writeLocal(key, JSON.stringify(value));
+
+/** All that begin so. */
+export function localNames(start: LocalName): LocalName[] {
+  try {
+    const names = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
+    return names.filter((name): name is LocalName => name.startsWith(start));
+  } catch {
+    return [];
+  }
+}

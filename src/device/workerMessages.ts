@@ -33,7 +33,9 @@ export type FromWorker =
   | { type: 'INBOX_DRAINED'; items: PushPayload[] }
   /** A page says that it heard this on the port that comes with it. */
   | { type: 'PUSH_WAKE_SYNC'; wakeId: string | null }
-  | { type: 'OPEN_CHAT' | 'OPEN_CALL' | 'DECLINE_CALL'; chatWith: string };
+  /** The page that has the call answers on the port that comes with it. */
+  | { type: 'OPEN_CALL'; chatWith: string }
+  | { type: 'OPEN_CHAT' | 'DECLINE_CALL'; chatWith: string };
 
 export const MESSAGE_TAG = 'halvex-msg';
 export const CALL_TAG = 'halvex-call-';

@@ -3,6 +3,7 @@ import {
   contactDisplayName,
   displayNickname,
   formatDisplayName,
+  givenName,
   isDefaultNickname,
   memberDisplayName,
   senderDisplayName,
@@ -40,5 +41,8 @@ test('a sender is called as the user knows them', () => {
   expect(
     [did.toUpperCase(), 'did:quor:B', 'did:quor:cdefgh1'].map((from) => senderDisplayName(from, contacts, me)),
   ).toEqual(['Me', 'Bobby', 'User cdefgh']);
+  // Others hear what she calls herself.
+  expect(givenName('did:quor:b', contacts, me)).toBe('Bo');
+  expect(givenName('did:quor:c', [{ did: 'did:quor:c', name: '~Cy~' }])).toBe('Cy~');
   expect([isDefaultNickname('新用户-1f'), isDefaultNickname('Al')]).toEqual([true, false]);
 });

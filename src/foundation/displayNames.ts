@@ -32,6 +32,7 @@ export function displayNickname(name: string | null | undefined): string {
 
 /** A name that somebody gave themselves must not pass for a friend's. */
 export const strangerName = (nickname: string): string => `~${nickname}`;
+const withoutMark = (name: string): string => name.replace(/^~/, '');
 
 /** For somebody whose name is unknown. */
 export function didFallbackName(did: string): string {
@@ -73,12 +74,16 @@ export function senderDisplayName(
   return contactOrDidName(contactByDid(contacts, did), did);
 }
 
-/** For what leaves this device: the name that its owner gave. What the user calls somebody is nobody else's business. */
+/**
+ * For what leaves this device: the name that its owner gave, without the mark that strangers bear here. What the user calls somebody
+ * is nobody else's business.
+ */
 export function givenName(
   did: Did,
   contacts: readonly Named[],
   me?: Pick<Identity, 'did' | 'nickname'> | null,
 ): string {
   const contact = contactByDid(contacts, did);
-  return senderDisplayName(did, contact ? [{ ...contact, remark: undefined }] : [], me);
+  const named = contact && { ...contact, name: withoutMark(contact.name), remark: undefined };
+  return senderDisplayName(did, named ? [named] : [], me);
 }

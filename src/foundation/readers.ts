@@ -46,6 +46,9 @@ export const readLine = (value: unknown, limit: number): string | undefined =>
 export const readNumber = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 
+/** In milliseconds: no date is later. */
+export const LAST_DATE = 8.64e15;
+
 /** Rounded down. */
 export function readWhole(value: unknown): number | undefined {
   const number = readNumber(value);

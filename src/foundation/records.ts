@@ -44,6 +44,8 @@ export type Contact = {
   pinnedAt?: number;
   muted?: boolean;
   archived?: boolean;
+  /** Marked as unread while there was no message that could carry the mark. */
+  isUnread?: boolean;
   expireAfterSec?: number;
   /** When that was chosen, on either side. */
   expireSetAt?: number;
@@ -55,6 +57,8 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: number;
   isDeleted?: boolean;
+  /** What they wrote could not be read here, and comes once more as soon as their app is open. */
+  owesTexts?: boolean;
   /** Somebody who wrote without being a friend yet; absent means confirmed. */
   unconfirmed?: boolean;
   /** Known only while the app runs. */
@@ -131,9 +135,9 @@ export type InviteLink = { token: string; createdAt: number; expiresAt: number; 
 
 /**
  * The gateway has shown another history than the one that was read up to `seq`: how many changes it lacked, and how many others stood
- * in it.
+ * in it. Of what it lacked `held` still counts on this device alone, and `lost` could not be given back.
  */
-export type GroupSplit = { at: number; seq: number; missing: number; strange: number };
+export type GroupSplit = { at: number; seq: number; missing: number; strange: number; held?: number; lost?: number };
 export type GroupTimer = { seconds: number; setAt: number };
 
 export type GroupRecord = {
@@ -204,12 +208,13 @@ export type People = {
   self: readonly OwnProfile[];
 };
 
-/** `updatedAt`: when the user chose it. Older versions did not note that. */
+/** Name and picture, each with the time when the user chose it. Older versions did not note that. */
 export type OwnProfile = {
   nickname?: string;
+  namedAt?: number;
   avatarEmoji?: string;
   avatarRef?: MediaDescriptor;
-  updatedAt?: number;
+  picturedAt?: number;
 };
 
 /**

@@ -6,14 +6,12 @@ import { editLocalJson } from '../device/editLocalJson';
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { randomHex } from './bytes';
-import { numberInRange, readFields, readList, readText } from './readers';
+import { LAST_DATE, numberInRange, readFields, readList, readText } from './readers';
 
 export const AUDIT_EVENTS_KEY: LocalKey = 'halvex_audit_events_v1';
 const AUDIT_EVENTS_CAP = 150;
 const DEFAULT_LIMIT = 100;
 const DAY_MS = 86_400_000;
-/** A later one is no date. */
-const LAST_DATE = 8.64e15;
 
 export type AuditEvent = {
   id: string;

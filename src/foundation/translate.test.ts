@@ -21,6 +21,8 @@ test.each<[what: string, key: string, params: Record<string, string | number | n
   ['no parameters at all', 'chats.unreadCount', undefined, '{n} unread'],
   ['a missing parameter', 'chats.unreadCount', {}, ' unread'],
   ['an inherited parameter', 'chats.unreadCount', Object.create({ n: 5 }), ' unread'],
+  ['one of them', 'thread.members', { n: 1 }, '1 member'],
+  ['several', 'thread.members', { n: 21 }, '21 members'],
   ['a name that looks like an instruction', 'chats.recalledNamed', { name: '$& {name}' }, '$& {name} unsent a message'],
 ])('%s: %s', (_what, key, params, text) => {
   expect(translate(key as TextKey, params, 'en')).toBe(text);

@@ -27,12 +27,13 @@ export function lookupCatalogText(catalog: Catalog, key: string): string | undef
   return typeof value === 'string' ? value : undefined;
 }
 
-/** Fills every word in braces with the parameter of that name, a missing one with nothing. */
+/** Fills every word in braces with the parameter of that name, a missing one with nothing. "{n|day|days}" says "day" where n is 1. */
 export function translate(key: TextKey, params?: TextParams, locale = getLocale()): string {
   const text = lookupCatalogText(catalogs[locale], key) ?? key;
   if (!params) return text;
   // A function, because a plain replacement would read "$&" in someone's name as an instruction.
-  return text.replace(/\{(\w+)\}/g, (_, name: string) =>
-    Object.hasOwn(params, name) ? String(params[name] ?? '') : '',
-  );
+  return text.replace(/\{(\w+)(?:\|([^|}]*)\|([^}]*))?\}/g, (_, name: string, one?: string, more?: string) => {
+    const value = Object.hasOwn(params, name) ? String(params[name] ?? '') : '';
+    return one === undefined ? value : value === '1' ? one : more!;
+  });
 }

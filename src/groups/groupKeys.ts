@@ -7,7 +7,7 @@ import { createPostman } from '../messaging/sending/postman';
 import { invitePayload, linkPayload, missedPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
 import { createGroupFanouts } from './keys/groupFanouts';
-import { createGroupTimers } from './keys/groupTimers';
+import { createGroupTimers, timerToTell } from './keys/groupTimers';
 import { createHearsay } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
@@ -52,7 +52,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     // Whoever adds somebody and leaves at once still invites them.
     const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
-    const { inviteLink, timer } = group;
+    const { inviteLink } = group;
+    const timer = timerToTell(group, store.get().myIdentity?.did ?? '');
     if (change.kind === 'create' || change.kind === 'add') {
       const invited = sharing.othersIn(group).filter((did) => change.dids.includes(did));
       await payloads.tell(invited, invitePayload(group, { seq, inviteLink, timer, at }), { notify: true, groupId });

@@ -5,6 +5,7 @@ import type { GroupCommit } from '../gateway/wire';
 import type { TestUser } from '../messaging/testing/testUser';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
+import { GROUPS_KEY } from './logs/groupEntries';
 import { didsOf, eventually, found, goOffline, goOnline, groupOf, peopleInGroups, seesGroup } from './testing/people';
 
 const people = peopleInGroups();
@@ -61,6 +62,27 @@ test('rows tell of nothing that did not happen', async () => {
   goOnline(bob);
   await seesGroup(bob, lab, { members: [] });
   await eventually(() => expect(removals(bob)).toEqual([ann.did, ann.did]));
+});
+
+test('nobody is told that they removed somebody when they had lost their say in the same moment', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
+  await seesGroup(bob, lab, { admins: [bob.did] });
+  const seq = ann.services.groupLogs.seqOf(lab);
+  // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
+  const line = bob.services.session!.gateway['callbacks'];
+  const { onGroupCommit } = line;
+  const held: GroupCommit[] = [];
+  line.onGroupCommit = (commit) => void held.push(commit);
+  await ann.services.groupActions.handleSetGroupAdmins(lab, []);
+  await eventually(() => expect(held).toHaveLength(1));
+  await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await eventually(() => expect(held).toHaveLength(2));
+  for (const commit of held) onGroupCommit?.(commit);
+  await eventually(() => expect(bob.toasts.at(-1)).toBe(translate('groupErr.notAdmin')));
+  expect(ann.services.groupLogs.seqOf(lab)).toBe(seq + 2);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
 });
 
 test('a removal that waited for a connection brings no revoked link back, and lets none stay that they know', async () => {
@@ -133,4 +155,17 @@ test('a change that comes before its predecessor takes its place behind it', asy
   onGroupCommit?.(held[1]!);
   onGroupCommit?.(held[0]!);
   await seesGroup(bob, lab, { name: 'Ferns' });
+});
+
+test('what proves who made a change is not loaded with the group, and goes when the user leaves', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  await ann.services.groupActions.handleRenameGroup(lab, 'Mosses');
+  await seesGroup(bob, lab, { name: 'Mosses' });
+  const stored = (): Promise<ReadonlyMap<string, unknown>> => bob.disk.app.getMany({ prefix: GROUPS_KEY });
+  const proofs = async () => [...(await stored()).keys()].filter((key) => key.includes(':signed:')).length;
+  await eventually(async () => expect(await proofs()).toBe(2));
+  expect(JSON.stringify((await stored()).get(`${GROUPS_KEY}:${lab}`)).length).toBeLessThan(5_000);
+  await bob.services.groupActions.leaveGroup(lab);
+  await eventually(async () => expect(await proofs()).toBe(0));
 });

@@ -1,9 +1,10 @@
 /** The groups as their logs make them, with the user's own changes on top. See `GroupLogs`. */
+import { createTabChannel } from '../device/tabChannel';
 import { randomHex } from '../foundation/bytes';
 import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
 import type { GroupId, GroupRecord } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
-import { isBlocked } from '../messaging/contacts/blocklist';
+import { blockedSince } from '../messaging/contacts/blocklist';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
 import { wasMuted } from '../protocol/groups/applyCommit';
@@ -31,16 +32,14 @@ type Told = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { ask
 
 export function createGroupLogs(deps: GroupDeps): GroupLogs {
   const { store, services, now, nextMessageId } = deps;
-  const entries = createGroupEntries(deps);
-  let channel: BroadcastChannel | undefined;
+  const { post: say, join } = createTabChannel<Told>(() => `halvex-groups-v1:${services.session!.identity.did}`);
   const leads = () => store.get().isCryptoLeader;
-  const say = (told: Told) => channel?.postMessage(told);
+  const entries = createGroupEntries({ ...deps, written: (id) => say({ changed: id }) });
 
   const reader = createLogReader({
     ...deps,
     entries,
-    changed(id) {
-      say({ changed: id });
+    taken(id) {
       if (reader.hasRead(id)) say({ read: [id] });
     },
   });
@@ -83,7 +82,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const judged = verdict as Verdict;
     if (typeof judged === 'string') return judged;
     if (judged.row) placeRows(store, [{ threadDid: id, message: systemRow(id, rowId, judged.row, true) }]);
-    say({ changed: id });
     reader.commitDue(id);
     return judged;
   }
@@ -107,7 +105,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     entries.note(entry);
     const stored = entries.update(id, (stored) => beginEntry(stored, id, known, isHidden));
     stored.then(() => {
-      say({ changed: id });
       reader.ask(id);
     }, console.error);
   }
@@ -122,19 +119,16 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     load: entries.load,
 
     start() {
-      const { gateway, identity } = services.session!;
+      const { gateway } = services.session!;
       gateway.onGroupCommit(reader.takeCommit);
       gateway.onGroupSync(reader.takeSync);
       gateway.onGroupRefused((refusal) => void reader.takeRefusal(refusal));
-      const current = new BroadcastChannel(`halvex-groups-v1:${identity.did}`);
-      channel = current;
-      current.onmessage = ({ data }: MessageEvent<Told>) => void hear(data).catch(console.error);
+      const leave = join((told) => void hear(told).catch(console.error));
       if (!leads()) say({ asks: true });
       const undo = [reader.onCommitted(muteAgain), onWindowEvent('halvex:people:arrived', beginKnown)];
       return () => {
         for (const stop of undo) stop();
-        current.close();
-        if (channel === current) channel = undefined;
+        leave();
         reader.forgetConnection();
       };
     },
@@ -173,12 +167,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     async reveal(groupId) {
       const id = normalizeDid(groupId);
       if (!entries.get(id)?.isHidden) return;
-      await entries.update(id, (entry) => {
-        if (!entry) return entry;
-        const isUnwelcome = (entry.broughtBy && isBlocked(store.get().blockedPeers, entry.broughtBy)) || undefined;
-        return { ...entry, isHidden: undefined, isUnwelcome };
-      });
-      say({ changed: id });
+      await entries.update(id, (entry) => entry && { ...entry, isHidden: undefined });
     },
 
     async arrive(known) {
@@ -196,7 +185,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         if (told.timer) next = withTimer(next, told.timer, now());
         return 'standing' in told && told.standing !== next.standing ? { ...next, standing: told.standing } : next;
       });
-      say({ changed: id });
     },
 
     async closeSplit(groupId) {
@@ -206,7 +194,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         const { split: _, ...rest } = entry;
         return rest;
       });
-      say({ changed: id });
     },
 
     hasRead,
@@ -235,8 +222,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     isUnwelcome(groupId, did) {
-      const { isUnwelcome = false, broughtBy } = entries.get(groupId) ?? {};
-      return isUnwelcome && sameDid(broughtBy, did) && isBlocked(store.get().blockedPeers, did);
+      const { broughtBy, broughtAt = 0 } = entries.get(groupId) ?? {};
+      return sameDid(broughtBy, did) && broughtAt > blockedSince(store.get().blockedPeers, did);
     },
     onCommitted: reader.onCommitted,
 
@@ -245,7 +232,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       await entries.update(id, (entry) => entry && forgetEntry(entry));
       // Nobody need wait for its log.
       reader.isRead(id);
-      say({ changed: id });
     },
   };
 }

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/gatewayRequest';
 import { countUnread } from '../messaging/conversations';
-import { encodeReceiptControl } from '../protocol/controlMessage';
+import { encodeReactionControl, encodeReceiptControl } from '../protocol/controlMessage';
 import { kickPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
@@ -241,20 +241,24 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   bob.store.set('activeContactDid', lab);
   bob.store.set('inThread', true);
   await write(ann, lab, 'two');
-  await drop('three');
-  await write(ann, lab, 'four');
-  await eventually(() => expect(readByBob()).toEqual([true, true, true, true]));
-  expect(seen.some(([one, two]) => two && !one)).toBe(true);
-  expect(seen).toContainEqual([true, true, false, true]);
-  expect(texts(bob, lab)).toEqual(['one', 'two', 'three', 'four']);
+  await eventually(() => expect(readByBob()).toEqual([true, true]));
+  expect(seen).toContainEqual([false, true]);
+  for (const text of ['three', 'four']) await drop(text);
+  // What somebody thinks of it comes before it.
+  await ann.services.sendControl(lab, encodeReactionControl(ann.thread(lab).at(-1)!.id, '👍', ann.did));
+  await write(ann, lab, 'five');
+  await eventually(() => expect(readByBob()).toEqual([true, true, true, true, true]));
+  expect(seen).toContainEqual([true, true, false, false, true]);
+  expect(texts(bob, lab)).toEqual(['one', 'two', 'three', 'four', 'five']);
+  await eventually(() => expect(bob.thread(lab).at(-2)).toMatchObject({ reactions: [{ emoji: '👍' }] }));
 
   await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
   await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
-  const missing = ann.thread(lab).flatMap(({ id, isSystem }) => (isSystem ? [] : id));
-  await cal.services.sendControl(ann.did, encodeReceiptControl(missing.at(-1)!, lab, { missing }));
-  await write(ann, lab, 'five');
-  await eventually(() => expect(texts(cal, lab)).toContain('five'));
-  expect(texts(cal, lab)).toEqual(['five']);
+  const { id } = ann.thread(lab).at(-1)!;
+  await cal.services.sendControl(ann.did, encodeReceiptControl(id, lab, { missing: [[0, id]] }));
+  await write(ann, lab, 'six');
+  await eventually(() => expect(texts(cal, lab)).toContain('six'));
+  expect(texts(cal, lab)).toEqual(['six']);
 });
 
 test('a text whose receipt was lost goes to the group as the same one, and stands where its readers have it', async () => {
@@ -303,4 +307,15 @@ test('the timer of a group outlives its deleted chat, and whoever is new keeps i
   await write(cal, lab, 'Not for me to say');
   await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
+
+  // Nor can they tell whoever is new of a timer that there is not.
+  const open = await found(bob, 'Open', [cal]);
+  await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
+  const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;
+  await cal.services.groupLogs.learn(open, { timer: { seconds: 30, setAt: Date.now() } });
+  goOffline(bob);
+  await cal.services.groupActions.handleAddMembers(open, [dan.did]);
+  await eventually(() => expect(openTimer()).toBe(30));
+  goOnline(bob);
+  await eventually(() => expect(openTimer() ?? 0).toBe(0));
 });

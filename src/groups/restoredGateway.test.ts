@@ -4,6 +4,7 @@ import { asIfKilled, runGateway, temporaryFolder } from '../../server/testing/ru
 import { stubPage } from '../device/testing/stubPage';
 import { person } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
+import { commitCopy, encodeCommitBody } from '../protocol/groups/groupCommit';
 import {
   didsOf,
   eventually,
@@ -20,18 +21,29 @@ import {
 const people = peopleInGroups();
 const MEMBERS = Number(process.env.MEMBERS ?? 6);
 
-test('what was changed comes back, though those who did it never do, and one notice says so', async () => {
-  const dataDir = temporaryFolder();
-  const first = await runGateway({ dataDir, lookupsPerMinute: 100_000 });
-  stubPage(first.origin);
-  const names = ['Ann', 'Bob', 'Cal', ...Array.from({ length: MEMBERS - 3 }, (_, i) => `Member ${i}`)];
-  const users: TestUser[] = await Promise.all(names.map((name) => people.start(name, { origin: first.origin })));
+/** With a gateway whose data lies in `dataDir`. All are in one another's contact list. */
+async function meet(dataDir: string, names: readonly string[]) {
+  const gateway = await runGateway({ dataDir, lookupsPerMinute: 100_000 });
+  stubPage(gateway.origin);
+  const users = await Promise.all(names.map((name) => people.start(name, { origin: gateway.origin })));
   for (const user of users)
     user.store.set(
       'contacts',
       users.flatMap((other) => (other === user ? [] : [person(other.did, other.name)])),
     );
   await Promise.all(users.map((user) => user.connect()));
+  /** Goes on at the same address, with what stood in the copy. */
+  async function restart(copy: string) {
+    await gateway.stop();
+    await runGateway({ dataDir: copy, port: Number(new URL(gateway.origin).port), lookupsPerMinute: 100_000 });
+  }
+  return { users, restart };
+}
+
+test('what was changed comes back, though those who did it never do, and one notice says so', async () => {
+  const dataDir = temporaryFolder();
+  const names = ['Ann', 'Bob', 'Cal', ...Array.from({ length: MEMBERS - 3 }, (_, i) => `Member ${i}`)];
+  const { users, restart } = await meet(dataDir, names);
   const [ann, bob, cal, ...others] = users as [TestUser, TestUser, TestUser, ...TestUser[]];
   const [dan, ...more] = others as [TestUser, ...TestUser[]];
   const late = more.slice(0, MEMBERS >> 1);
@@ -54,9 +66,7 @@ test('what was changed comes back, though those who did it never do, and one not
 
   ann.close();
   bob.close();
-  const { port } = new URL(first.origin);
-  await first.stop();
-  await runGateway({ dataDir: copy, port: Number(port), lookupsPerMinute: 100_000 });
+  await restart(copy);
   for (const user of late) goOnline(user);
   for (const user of others) await eventually(() => expect(viewOf(user, lab), user.name).toEqual(before));
   await eventually(() => expect(dan.services.groupLogs.seqOf(lab)).toBe(11));
@@ -74,4 +84,45 @@ test('what was changed comes back, though those who did it never do, and one not
   expect(viewOf(speaker, lab)?.members).toEqual(didsOf(ann, bob, ...others));
   await dan.services.groupLogs.closeSplit(lab);
   expect(groupOf(dan, lab)?.split).toBeUndefined();
+});
+
+test('whoever was removed since puts nobody out by the power that they had in the copy', async () => {
+  const dataDir = temporaryFolder();
+  const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal', 'Eve']);
+  const [ann, bob, cal, eve] = users as [TestUser, TestUser, TestUser, TestUser];
+  const lab = await found(ann, 'Lab', [bob, cal, eve]);
+  await ann.services.groupActions.handleSetGroupAdmins(lab, [eve.did]);
+  for (const user of users) await eventually(() => expect(groupOf(user, lab)?.admins).toEqual([eve.did]));
+  const copy = asIfKilled(dataDir);
+  await ann.services.groupActions.handleKickMember(lab, eve.did, 'Eve');
+  const others = [ann, bob, cal];
+  for (const user of others) await eventually(() => expect(groupOf(user, lab)?.bannedDids).toEqual([eve.did]));
+  const record = groupOf(ann, lab)!;
+
+  for (const user of others) goOffline(user);
+  // Her app tells the gateway nothing of what it has read.
+  const { gateway, crypto } = eve.services.session!;
+  gateway.onGroupSync(() => {});
+  let filed = 0;
+  gateway.onGroupCommit(() => void filed++);
+  await restart(copy);
+  await eventually(() => expect(gateway.isReady()).toBe(true));
+  for (const [i, { did }] of [bob, cal].entries()) {
+    const proof = { id: `late ${i}`, number: i + 1, identityKey: crypto.ed25519Hex };
+    const change = { kind: 'kick', did, name: '' } as const;
+    const payload = await encodeCommitBody({ ...commitCopy(record), change, proof }, crypto.signCommit);
+    gateway.submitGroupCommit(lab, 1, payload);
+  }
+  await eventually(() => expect(filed).toBe(2));
+
+  // Both know better, and nobody else has to be there.
+  for (const user of [bob, cal]) goOnline(user);
+  const isRight = { members: didsOf(ann, bob, cal), banned: [eve.did] };
+  for (const user of [bob, cal]) await eventually(() => expect(viewOf(user, lab), user.name).toMatchObject(isRight));
+  await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(5));
+  goOnline(ann);
+  await write(cal, lab, 'Still here');
+  for (const user of [ann, bob]) await eventually(() => expect(texts(user, lab)).toContain('Still here'));
+  expect(texts(eve, lab)).toEqual([]);
+  expect(groupOf(bob, lab)?.split).toMatchObject({ held: 0, missing: 1 });
 });

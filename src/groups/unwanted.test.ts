@@ -1,8 +1,10 @@
 /** People who are blocked, former members and strangers write to groups of every kind: nobody else's mail waits for theirs. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
 import type { TestUser } from '../messaging/testing/testUser';
+import { skRequestPayload } from '../protocol/groups/groupPayloads';
+import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
   didsOf,
   eventually,
@@ -61,6 +63,19 @@ test('a friend’s text waits for none that name groups which the user left, was
   await eventually(() => expect(saved().size).toBeGreaterThan(3 * MANY));
 });
 
+test('whoever was removed and asks for the key again hears that, and not what the other one calls them', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  ann.store.set('contacts', (all) => all.map((one) => (one.did === bob.did ? { ...one, remark: 'the miser' } : one)));
+  await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
+  const encrypt = vi.spyOn(ann.services.session!.crypto, 'encrypt');
+  await bob.services.groupKeys.tell(ann.did, skRequestPayload(lab, {}));
+  const said = () => encrypt.mock.calls.map(([, text]) => parsePayload(text));
+  await eventually(() => expect(said()).toContainEqual(expect.objectContaining({ kind: 'group_kick' })));
+  expect(JSON.stringify(said())).not.toContain('the miser');
+});
+
 test('whoever is blocked reaches the user only in groups that both were in before, or to which others have brought them', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const shared = await found(cal, 'Shared', [ann, bob]);
@@ -82,6 +97,21 @@ test('whoever is blocked reaches the user only in groups that both were in befor
   await write(bob, shared, 'I will');
   await eventually(() => expect(texts(ann, shared)).toContain('I will'));
   expect(texts(ann, trap)).toEqual(['Ann, are you here?']);
+
+  // Nor is a new phone a way around it: it knows whom the user has blocked, and since when.
+  const { contacts, blockedPeers } = ann.store.get();
+  const seedHex = await ann.services.session!.crypto.exportPrivateKey();
+  ann.close();
+  localStorage.clear();
+  const phone = await people.start('Ann', { seedHex, contacts });
+  phone.store.set('blockedPeers', blockedPeers);
+  await phone.connect();
+  await phone.touch();
+  for (const lab of [trap, shared, older]) await write(bob, lab, 'and now?');
+  for (const lab of [shared, older]) await eventually(() => expect(texts(phone, lab)).toContain('and now?'));
+  await write(cal, trap, 'Ann?');
+  await eventually(() => expect(texts(phone, trap)).toContain('Ann?'));
+  expect(texts(phone, trap)).not.toContain('and now?');
 });
 
 test('what somebody blocked writes where others have brought the user in may come before the invitation', async () => {

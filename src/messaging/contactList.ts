@@ -61,6 +61,10 @@ export function updateContact(
   return next && next !== contacts[index] ? contacts.with(index, next) : contacts;
 }
 
+/** Whom the user answers, the user knows: a stranger who wrote first, or a group of strangers. */
+export const withAnswered = (contacts: readonly Contact[], did: Did): readonly Contact[] =>
+  updateContact(contacts, did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact));
+
 /** What the user decides about somebody. Where copies of the list meet, the later decision holds, whatever the others do since. */
 export const decideOnContact = (
   contacts: readonly Contact[],

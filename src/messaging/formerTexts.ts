@@ -5,11 +5,19 @@
  * Local storage, since a page that is closed has time for nothing else. What is kept of a person who writes is written by the tab
  * that receives, and what is kept of one who reads by the tab that sends. `from` is who writes: a person, or a member of a group.
  */
-import { readLocalJson, writeLocalJson } from '../device/localStore';
+import {
+  type LocalName,
+  localNames,
+  readLocal,
+  readLocalJson,
+  removeLocal,
+  writeLocalJson,
+} from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { isGroupDid, normalizeDid } from '../foundation/did';
 import { readFields, readList, readWhole } from '../foundation/readers';
 import type { Did, MessageId } from '../foundation/records';
+import type { Gap } from '../protocol/controls/messageControls';
 
 const KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** Of one person. Nobody waits for more. */
@@ -17,6 +25,8 @@ const [MOST_KNOWN, MOST_MISSING] = [100, 30];
 /** Of one member: there are many of them. */
 const MOST_KNOWN_IN_GROUP = 10;
 const MOST_LEFT = 30;
+/** Of so many people, and of as many groups or members, something is kept. The blocklist and the app lock need room as well. */
+const [MOST_KEPT, LEFT_OF_THESE] = [400, 300];
 
 /**
  * The last texts that left, and those of them that may leave once more. Older versions of the app would take a text that names another
@@ -25,19 +35,34 @@ const MOST_LEFT = 30;
 type Left = { canHear?: boolean; ids: readonly MessageId[]; again: readonly MessageId[] };
 type Came = { known: readonly MessageId[]; missing: readonly MessageId[] };
 
-const leftKey = (did: Did) => `${KEY}:left:${normalizeDid(did)}` as const;
-const cameKey = (from: string) => `${KEY}:came:${from}` as const;
-const unseenKey = (from: string) => `${KEY}:unseen:${from}` as const;
+type Kind = 'left' | 'came' | 'unseen';
+const nameOf = (kind: Kind, did: string) => `${KEY}:${kind}:${did}` as const;
+
+/** The newest id that is kept there: ids are times. */
+const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
+
+function keep(kind: Kind, did: string, value: Left | Came | readonly MessageId[]): void {
+  const isNew = readLocal(nameOf(kind, did)) === null;
+  writeLocalJson(nameOf(kind, did), value);
+  if (!isNew) return;
+  const start = nameOf(kind, '');
+  const alike = localNames(start).filter((name) => isGroupDid(name.slice(start.length)) === isGroupDid(did));
+  if (alike.length <= MOST_KEPT) return;
+  const newest = alike.map((name) => ({ name, id: newestIn(name) })).sort((a, b) => b.id - a.id);
+  for (const { name } of newest.slice(LEFT_OF_THESE)) removeLocal(name);
+}
+
+const keepLeft = (did: Did, left: Left) => keep('left', normalizeDid(did), left);
 
 const readIds = (value: unknown, most: number) => readList(value, most, readWhole) ?? [];
 
 function readLeft(did: Did): Left {
-  const { canHear, ids, again } = readFields(readLocalJson(leftKey(did))) ?? {};
+  const { canHear, ids, again } = readFields(readLocalJson(nameOf('left', normalizeDid(did)))) ?? {};
   return { canHear: canHear === true, ids: readIds(ids, MOST_LEFT), again: readIds(again, MOST_LEFT) };
 }
 
 function readCame(from: string): Came {
-  const { known, missing } = readFields(readLocalJson(cameKey(from))) ?? {};
+  const { known, missing } = readFields(readLocalJson(nameOf('came', from))) ?? {};
   return { known: readIds(known, MOST_KNOWN), missing: readIds(missing, MOST_MISSING) };
 }
 
@@ -46,8 +71,8 @@ export function formerOfLeaving(did: Did, id: MessageId): MessageId | undefined 
   const left = readLeft(did);
   const place = left.ids.indexOf(id);
   if (place < 0) {
-    const [ids, again] = [left.ids, left.again].map((all) => [...all, id].slice(-MOST_LEFT));
-    writeLocalJson(leftKey(did), { ...left, ids, again });
+    const andThis = (all: readonly MessageId[]) => [...all, id].slice(-MOST_LEFT);
+    keepLeft(did, { ...left, ids: andThis(left.ids), again: isGroupDid(did) ? andThis(left.again) : [] });
   }
   // Encrypted once more, it still follows the same one.
   const former = left.ids.at(place < 0 ? -1 : place - 1);
@@ -55,47 +80,61 @@ export function formerOfLeaving(did: Did, id: MessageId): MessageId | undefined 
 }
 
 /** Nothing that left before is missed in the next session. */
-export const beginTexts = (did: Did): void => void writeLocalJson(leftKey(did), { canHear: readLeft(did).canHear });
+export const beginTexts = (did: Did): void => keepLeft(did, { canHear: readLeft(did).canHear, ids: [], again: [] });
 
 /** Somebody new is in the group. What left before is not for them, whoever asks for it. */
 export function keepToMembers(groupId: Did): void {
   const left = readLeft(groupId);
-  if (left.again.length) writeLocalJson(leftKey(groupId), { ...left, again: [] });
+  if (left.again.length) keepLeft(groupId, { ...left, again: [] });
 }
 export const mayLeaveAgain = (groupId: Did, id: MessageId): boolean => readLeft(groupId).again.includes(id);
 
 /** Their device says what is missing. */
 export function noteHearing(did: Did): void {
   const left = readLeft(did);
-  if (!left.canHear) writeLocalJson(leftKey(did), { ...left, canHear: true });
+  if (!left.canHear) keepLeft(did, { ...left, canHear: true });
 }
 
-/** A text has come that names another one. True when it came for the first time. */
-export function noteArrived(from: string, id: MessageId, former: MessageId | undefined): boolean {
+/** A text has come that names another one, which the reader may have or not. True when it came for the first time. */
+export function noteArrived(
+  from: string,
+  id: MessageId,
+  former: MessageId | undefined,
+  canLack: (former: MessageId) => boolean,
+): boolean {
   const { known, missing } = readCame(from);
-  const isInGroup = isGroupDid(from);
-  // What is older than all that is known may have come long ago.
-  const isOld = known.length > 0 && former !== undefined && former < Math.min(...known);
-  const isGap = former !== undefined && !isOld && !known.includes(former);
-  const others = missing.filter((one) => one !== id && one !== former);
-  writeLocalJson(cameKey(from), {
-    known: [...known.filter((one) => one !== id), id].slice(isInGroup ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
-    missing: (isGap ? [...others, former] : others).slice(-MOST_MISSING),
+  if (known.includes(id)) return false;
+  const isGap = former !== undefined && ![...known, ...missing].includes(former) && canLack(former);
+  keep('came', from, {
+    known: [...known, id].slice(isGroupDid(from) ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
+    missing: (isGap ? [...missing, former] : missing).slice(-MOST_MISSING),
   });
-  return !known.includes(id);
+  return true;
+}
+
+/** Until then it may be lost with this device. True when it was missing. */
+export function noteStored(from: string, id: MessageId): boolean {
+  const came = readCame(from);
+  const missing = came.missing.filter((one) => one !== id);
+  if (missing.length < came.missing.length) keep('came', from, { ...came, missing });
+  return missing.length < came.missing.length;
 }
 
 /** Texts that came after later ones had been read: those have been, and these have not. */
-export const unseenFrom = (from: string): readonly MessageId[] => readIds(readLocalJson(unseenKey(from)), MOST_KNOWN);
+export const unseenFrom = (from: string): readonly MessageId[] =>
+  readIds(readLocalJson(nameOf('unseen', from)), MOST_KNOWN);
 export const noteUnseen = (from: string, id: MessageId): void =>
-  void writeLocalJson(unseenKey(from), [...unseenFrom(from), id].slice(-MOST_KNOWN));
+  keep('unseen', from, [...unseenFrom(from), id].slice(-MOST_KNOWN));
 /** The user has read up to there. True when that is news of some of them. */
 export function forgetUnseen(from: string, upTo: MessageId): boolean {
   const unseen = unseenFrom(from);
   const left = unseen.filter((id) => id > upTo);
-  if (left.length < unseen.length) writeLocalJson(unseenKey(from), left);
+  if (!left.length) removeLocal(nameOf('unseen', from));
+  else if (left.length < unseen.length) keep('unseen', from, left);
   return left.length < unseen.length;
 }
 
-export const missingFrom = (from: string, upTo: MessageId): readonly MessageId[] =>
-  readCame(from).missing.filter((id) => id < upTo);
+export function missingFrom(from: string, upTo: MessageId): readonly Gap[] {
+  const { known, missing } = readCame(from);
+  return missing.filter((id) => id < upTo).map((last) => [Math.max(0, ...known.filter((id) => id < last)), last]);
+}

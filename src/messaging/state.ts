@@ -58,7 +58,7 @@ export interface MessagingState {
   pendingOutboundCount: number;
   /** The earliest first. */
   scheduledMessages: readonly ScheduledMessageRecord[];
-  /** Of the files that this tab is uploading, by the id of their message. */
+  /** How far the files are that this tab uploads, or will once there is a connection, by the id of their message. */
   uploadPercent: Readonly<Record<MessageId, number>>;
   /** Who is online or was lately, by normalised DID, as far as the gateway may say it. */
   presenceByDid: Readonly<Record<Did, PresenceState>>;

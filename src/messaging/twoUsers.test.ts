@@ -209,16 +209,25 @@ test('what a gateway drops keeps its one tick while the rest is read, and comes 
   const seen: unknown[] = [];
   ann.store.subscribe(() => void seen.push(shown()));
   const { gateway } = bob.services.session!;
-  const dropped = new Promise<void>((drop) =>
-    gateway.onIncomingMessage(async ({ envelope }) => void (envelope.notify === false || drop())),
-  );
-  await send('one');
-  await dropped;
-  gateway.onIncomingMessage(bob.services.inboundDispatcher);
+  async function drop(...texts: string[]) {
+    for (const text of texts) {
+      const dropped = new Promise<void>((drop) =>
+        gateway.onIncomingMessage(async ({ envelope }) => void (envelope.notify === false || drop())),
+      );
+      await send(text);
+      await dropped;
+    }
+    gateway.onIncomingMessage(bob.services.inboundDispatcher);
+  }
+  await drop('one');
   bob.store.set('activeContactDid', ann.did);
   bob.store.set('inThread', true);
   await send('two');
   await eventually(() => expect(shown()).toEqual(['read', 'read']));
   expect(seen).toContainEqual(['sent', 'read']);
-  expect(bodies(bob, ann)).toEqual(['one', 'two']);
+  await drop('three', 'four');
+  await send('five');
+  await eventually(() => expect(shown()).toEqual(['read', 'read', 'read', 'read', 'read']));
+  expect(seen).toContainEqual(['read', 'read', 'sent', 'sent', 'read']);
+  expect(bodies(bob, ann)).toEqual(['one', 'two', 'three', 'four', 'five']);
 });

@@ -200,7 +200,21 @@ test('the own album goes to another device, before and after its account runs th
   phone.moments.updateProfile({ signature: 'newer' });
   phone.moments.takeIn(JSON.parse(packed), ME);
   expect([phone.texts(), phone.feed().profile.signature]).toEqual([['four', 'one', 'three'], 'newer']);
+  // A damaged file must not keep the feed from being drawn.
+  phone.moments.takeIn({ posts: [post('wild', { authorDid: ME, createdAt: 1e300 })] }, ME);
+  expect(new Date(phone.feed().posts[0]!.createdAt).getTime()).not.toBeNaN();
+  phone.moments.deletePost({ id: 'wild', authorDid: ME });
   // Another account of the same person.
   phone.moments.takeIn(JSON.parse(packed), CAL);
   expect(phone.texts()).toHaveLength(3);
+});
+
+test('posts for which there is no room do not come halfway, and say so', () => {
+  const old = openTab();
+  for (const text of ['one', 'two', 'three']) old.moments.createPost(draft(text.repeat(200)));
+  const packed = JSON.parse(JSON.stringify(old.moments.pack()));
+  const phone = openTab(createSharedRecords(1_000));
+  phone.moments.createPost(draft('here'));
+  expect(() => phone.moments.takeIn(packed, ME)).toThrow();
+  expect(phone.texts()).toEqual(['here']);
 });

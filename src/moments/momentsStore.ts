@@ -5,6 +5,7 @@
 import type { Store } from '../foundation/app';
 import { randomHex } from '../foundation/bytes';
 import { sameDid } from '../foundation/did';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readFields, readList } from '../foundation/readers';
 import type { Did, MediaDescriptor } from '../foundation/records';
 import { type MomentComment, type MomentPost, parseStoredMoment } from '../protocol/moments';
@@ -129,23 +130,29 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       profile: getState().profile,
     }),
 
-    /** Adds the own posts that are not here. Before the first start of their account they are only stored. */
+    /**
+     * Adds the own posts that are not here. Before the first start of their account they are only stored. Fails where there is no room
+     * for them, and adds none then.
+     */
     takeIn(packed: unknown, owner: Did): void {
       const { posts, profile } = readFields(packed) ?? {};
       const [known, theirs] = [stored.loadProfile(), readProfile(profile)];
       const deleted = [...new Set([...(theirs.deleted ?? []), ...(known.deleted ?? [])])].slice(-MOST_DELETED);
       const next = { ...(stored.hasProfile() ? known : theirs), deleted };
       const own = readList(posts, Number.POSITIVE_INFINITY, parseStoredMoment) ?? [];
-      const add = all(
-        ...own.filter(({ id, authorDid }) => sameDid(authorDid, owner) && !deleted.includes(id)).map(addPost),
-      );
+      const isHere = (post: MomentPost) => findPost(getState().posts, post) !== undefined;
+      const news = own.filter((post) => sameDid(post.authorDid, owner) && !deleted.includes(post.id) && !isHere(post));
+      const add = all(...news.map(addPost));
+      let hasRoom = true;
       if (me()) {
         updateProfile(next);
-        apply(add);
+        hasRoom = !begin(add) || save();
+        if (!hasRoom) apply(all(...news.map(removePost)));
       } else {
         stored.saveProfile(next);
-        stored.save(add(stored.load(owner)), owner, []);
+        hasRoom = stored.save(add(stored.load(owner)), owner, []) !== null;
       }
+      if (!hasRoom) throw new ErrorForUser('common.storageFull');
     },
 
     /** Null when the device has no room for it. */

@@ -65,6 +65,7 @@ export function OutboxSheet({ onClose }: { onClose(): void }) {
             <Waiting
               key={`${one.did} ${one.message.id}`}
               waiting={one}
+              isReady={isReady}
               onRetry={isReady && !isRetrying ? () => void retry([one]) : undefined}
               onDelete={() => void actions.discard([one])}
             />
@@ -82,12 +83,13 @@ function iconFor(mime: string | undefined) {
   return mime.startsWith('image/') ? Image : mime.startsWith('audio/') ? Mic : File;
 }
 
-type WaitingProps = { waiting: WaitingMessage; onRetry?: () => void; onDelete(): void };
+type WaitingProps = { waiting: WaitingMessage; isReady: boolean; onRetry?: () => void; onDelete(): void };
 
-function Waiting({ waiting: { did, message }, onRetry, onDelete }: WaitingProps) {
+function Waiting({ waiting: { did, message }, isReady, onRetry, onDelete }: WaitingProps) {
   const t = useT();
   const name = useApp((state) => displayNameForDid(state.contacts, did));
   const percent = useApp((state) => state.uploadPercent[message.id]);
+  const isUploading = isReady && percent !== undefined;
   const { media, pendingMedia } = messageContent(message);
   const file = media ?? pendingMedia;
   const Icon = iconFor(file?.mime);
@@ -107,16 +109,11 @@ function Waiting({ waiting: { did, message }, onRetry, onDelete }: WaitingProps)
           {searchSnippetText(message)}
           {file && ` (${StorageQuota.formatBytes(file.size)})`}
         </p>
-        {percent === undefined ? (
-          <Tag>{t('outbox.queuedStatus')}</Tag>
-        ) : (
-          <>
-            <Tag tone="accent">
-              {t('outbox.uploadingStatus')} {percent}%
-            </Tag>
-            <ProgressBar value={percent / 100} label={t('outbox.uploadingStatus')} />
-          </>
-        )}
+        <Tag tone={isUploading ? 'accent' : undefined}>
+          {t(isUploading ? 'outbox.uploadingStatus' : 'outbox.queuedStatus')}
+          {percent !== undefined && ` ${percent}%`}
+        </Tag>
+        {percent !== undefined && <ProgressBar value={percent / 100} label={t('outbox.uploadingStatus')} />}
       </div>
       <IconButton label={t('outbox.retryOne')} disabled={!onRetry} onClick={withTap(onRetry)}>
         <RotateCw size={18} />

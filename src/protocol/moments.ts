@@ -1,5 +1,6 @@
 /** Posts of the Moments feed with their likes and comments, as they are kept and as they arrive from friends. */
 import {
+  LAST_DATE,
   readFields,
   readFilledText,
   readLine,
@@ -53,7 +54,8 @@ export const MAX_INTERACTIONS = 100;
 const readAuthorName = (value: unknown) => readLine(value, MAX_LENGTH.name) ?? 'QuorUser';
 const readDid = (value: unknown) => readText(value, MAX_LENGTH.did);
 /** Never before 1970: no date can be made of the lowest numbers, and a feed that has one cannot be drawn. */
-export const readMomentTime = (value: unknown): number => Math.max(0, readWhole(value) ?? Date.now());
+export const readMomentTime = (value: unknown): number =>
+  Math.min(LAST_DATE, Math.max(0, readWhole(value) ?? Date.now()));
 
 export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
   readList(value, MAX_IMAGES, readMediaDescriptor) ?? [];

@@ -67,10 +67,15 @@ function Screen(): ReactNode {
 
 function Waiting() {
   const t = useT();
+  const store = useStore();
   const isUnlocked = useApp((state) => state.vaultUnlocked);
   const bootError = useApp((state) => state.bootError);
   const status = t(isUnlocked ? 'splash.syncing' : 'common.loading');
-  return <BootSplash statusText={status} error={bootError} onRetry={() => location.reload()} />;
+  const openGate = () => {
+    store.set('bootError', null);
+    store.set('vaultUnlocked', false);
+  };
+  return <BootSplash statusText={status} error={bootError} onRetry={() => location.reload()} onRestore={openGate} />;
 }
 
 const MovingIn = lazyScreen(() => import('../accounts/facetoface/MovingIn').then((module) => module.MovingIn));

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { FromWorker, PushPayload } from '../device/workerMessages';
+import { callTag, type FromWorker, messageTag, type PushPayload } from '../device/workerMessages';
 import { createNotifications, type NotificationsDeps } from './notifications';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
@@ -164,6 +164,26 @@ test('reading a chat clears its notification alone, and no call', async () => {
   expect(tags()).toEqual([`halvex-call-${ANN}`]);
 });
 
+test('a call that comes while a message is being shown takes nothing away', async () => {
+  const shown: string[] = [];
+  let isShowing = false;
+  const { push } = start({
+    async show(_, { tag = '' }) {
+      isShowing = true;
+      await new Promise((resolve) => setTimeout(resolve));
+      if (isShowing) shown.push(tag);
+      isShowing = false;
+    },
+    // What Chromium does.
+    async shown() {
+      isShowing = false;
+      return [];
+    },
+  });
+  await Promise.all([push({ w: 'message' }), push({ w: 'call', c: true })]);
+  expect(shown).toEqual([messageTag(ANN), callTag(ANN)]);
+});
+
 test('a tap reaches a page of the app, though the browser refuses to bring it to the front, or opens one', async () => {
   const told: FromWorker[] = [];
   const windows = [appWindow(told, { url: 'https://halvex.example/security.html' }), appWindow(told)];
@@ -185,4 +205,16 @@ test('a call is declined while it can ring, and an old notification declines not
   for (const age of [50_000, 20_000])
     await worker.tap({ data: { isCall: true, dateOfArrival: Date.now() - age }, close: () => {} }, 'decline');
   expect(told).toEqual([{ type: 'DECLINE_CALL', chatWith: '' }]);
+});
+
+test('of several pages the tap on a call brings up the one that has it', async () => {
+  const brought: string[] = [];
+  const page = (name: string, answers: boolean) => ({
+    ...appWindow([], { answers }),
+    focus: async () => void brought.push(name),
+  });
+  const { worker } = start({ windows: async () => [page('another', false), page('that rings', true)] });
+  await worker.tap({ data: { isCall: true, chatWith: ANN }, close: () => {} }, '');
+  await worker.tap({ data: { chatWith: ANN }, close: () => {} }, '');
+  expect(brought).toEqual(['that rings', 'another']);
 });

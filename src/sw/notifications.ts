@@ -10,6 +10,7 @@ import {
   type PushPayload,
 } from '../device/workerMessages';
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
+import { createQueues } from '../foundation/queues';
 import { readFields, readNumber, readText } from '../foundation/readers';
 import { notif } from '../foundation/texts/notif';
 import { buildNotificationCopy, type CopyInput, column, type NotificationCopy } from './buildNotificationCopy';
@@ -57,7 +58,11 @@ const isCallPayload = ({ c, call, is_call }: PushPayload) => [c, call, is_call].
 const isAppPage = ({ url }: AppWindow) => ['/', '/index.html'].includes(new URL(url).pathname);
 
 export function createNotifications(deps: NotificationsDeps) {
-  const { show, shown, windows, fetch, contacts, inbox } = deps;
+  const { windows, fetch, contacts, inbox } = deps;
+  /** Chromium forgets a notification when somebody asks for all of them in the moment in which it is shown. */
+  const inTurn = createQueues();
+  const show: typeof deps.show = (...notification) => inTurn('all', () => deps.show(...notification));
+  const shown = () => inTurn('all', deps.shown);
   const seen = new Set<string>();
 
   function safeBuildCopy(input: CopyInput): NotificationCopy {
@@ -98,6 +103,20 @@ export function createNotifications(deps: NotificationsDeps) {
       }
     });
   }
+
+  /** Of several pages one has the call. */
+  const findRinging = (pages: readonly AppWindow[], chatWith: string) =>
+    new Promise<AppWindow | undefined>((resolve) => {
+      setTimeout(resolve, ANSWER_MS);
+      for (const page of pages) {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => {
+          port1.close();
+          resolve(page);
+        };
+        page.postMessage({ type: 'OPEN_CALL', chatWith }, [port2]);
+      }
+    });
 
   /** False for one that was here before. A call that rings on counts anew each time. */
   function isNews({ w, p }: PushPayload): boolean {
@@ -202,7 +221,8 @@ export function createNotifications(deps: NotificationsDeps) {
         if (Date.now() - (readNumber(dateOfArrival) ?? Date.now()) > CALL_RINGS_MS) return;
         return tellAll({ type: 'DECLINE_CALL', chatWith });
       }
-      const open = (await windows()).find(isAppPage);
+      const pages = (await windows()).filter(isAppPage);
+      const open = (isCall === true && pages.length > 1 && (await findRinging(pages, chatWith))) || pages[0];
       if (!open) {
         const about = new URLSearchParams({
           source: 'pwa',
@@ -211,7 +231,7 @@ export function createNotifications(deps: NotificationsDeps) {
         });
         return void (await deps.openWindow(`/?${about}`));
       }
-      if (chatWith) open.postMessage({ type: isCall === true ? 'OPEN_CALL' : 'OPEN_CHAT', chatWith }, []);
+      if (chatWith && isCall !== true) open.postMessage({ type: 'OPEN_CHAT', chatWith }, []);
       // The browser may refuse; the conversation is open then when the user comes.
       await open.focus().catch(() => undefined);
     },

@@ -11,7 +11,7 @@ export function GroupForkNotice({ did }: { did: GroupId }) {
   const { groupLogs } = useServices();
   const split = useApp((state) => findGroup(state.groups, did)?.split);
   if (!split) return null;
-  const { missing, strange } = split;
+  const { missing, held, lost, strange } = split;
   return (
     <Banner
       wide
@@ -20,7 +20,12 @@ export function GroupForkNotice({ did }: { did: GroupId }) {
       title={t('groupFork.title')}
       onClose={() => void groupLogs.closeSplit(did)}
     >
-      {[missing && t('groupFork.missing', { n: missing }), strange && t('groupFork.strange', { n: strange })]
+      {[
+        missing && t('groupFork.missing', { n: missing }),
+        held && t('groupFork.held', { n: held }),
+        lost && t('groupFork.lost', { n: lost }),
+        strange && t('groupFork.strange', { n: strange }),
+      ]
         .filter(Boolean)
         .join(' ')}
     </Banner>

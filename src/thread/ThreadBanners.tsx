@@ -1,6 +1,6 @@
 /** What is to be known about the open thread, stacked under its header. */
 
-import { ChevronRight, Megaphone, Pin, ShieldAlert, X } from 'lucide-react';
+import { ChevronRight, Hourglass, Megaphone, Pin, ShieldAlert, X } from 'lucide-react';
 import { useMemo } from 'react';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { isPersonDid, normalizeDid } from '../foundation/did';
@@ -24,6 +24,7 @@ import styles from './ThreadBanners.module.css';
 const PIN_PREVIEW_LENGTH = 80;
 
 export function ThreadBanners({ contact }: { contact: Contact }) {
+  const t = useT();
   const { did } = contact;
   const Others = useServices().features.thread.Banners;
   const messages = useApp((state) => messagesOf(state.conversations, did));
@@ -37,6 +38,11 @@ export function ThreadBanners({ contact }: { contact: Contact }) {
       {contact.expireAfterSec ? <BurnActiveBanner did={did} /> : null}
       {contact.isGroup && <GroupForkNotice did={did} />}
       <ConnectionHint />
+      {contact.owesTexts && (
+        <Banner wide icon={<Hourglass size={20} />} title={t('thread.onTheirWay')}>
+          {t('thread.onTheirWayText', { name: contactDisplayName(contact) })}
+        </Banner>
+      )}
       {isPersonDid(did) && !contact.isAi && <NamesakeBanner contact={contact} />}
       {isDoubtful && !isVerified && isPersonDid(did) && !contact.isAi && <SessionResetBanner contact={contact} />}
       {contact.isGroup && <NoticeBanner contact={contact} />}

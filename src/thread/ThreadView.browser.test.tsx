@@ -355,7 +355,7 @@ test('the timer counts what went while the conversation was open, and a split gr
 
   services.threads.openThread(GROUP);
   await expect.element(page.getByText(/^Next in \ds$/)).toBeVisible();
-  await expect.element(page.getByText(/had seen already were missing: 3/)).toBeVisible();
+  await expect.element(page.getByText(/had seen were missing: 3/)).toBeVisible();
   await expect.element(field).toBeEnabled();
   await userEvent.click(button('Close'));
   await expect.element(fork).not.toBeInTheDocument();

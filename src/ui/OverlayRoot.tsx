@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import './base.css';
+import { goAboveLayers } from './AboveLayers';
 import { waitForBack } from './backButton';
 import { followViewport } from './followViewport';
 import { lazyScreen } from './lazyScreen';
@@ -37,18 +38,20 @@ function Questions({ questions }: { questions: Overlays['questions'] }) {
 export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProps) {
   const { layers } = overlays;
   const [container, setContainer] = useState<HTMLElement | null>(null);
+  const [aboveLayers, setAboveLayers] = useState<HTMLElement | null>(null);
   const locked = Boolean(lock);
-  const value = useMemo(() => ({ layers, container, locked }), [layers, container, locked]);
+  const value = useMemo(() => ({ layers, container, aboveLayers, locked }), [layers, container, aboveLayers, locked]);
 
   useEffect(() => {
     function onKeyDown(event: KeyboardEvent) {
+      if (event.key === 'F6' && aboveLayers && !locked && goAboveLayers(aboveLayers)) event.preventDefault();
       // While Chinese is being composed, Escape belongs to the input method. (Safari says so by code 229 only.)
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || event.keyCode === 229) return;
       if (layers.closeTop()) event.preventDefault();
     }
     addEventListener('keydown', onKeyDown);
     return () => removeEventListener('keydown', onKeyDown);
-  }, [layers]);
+  }, [layers, aboveLayers, locked]);
 
   useEffect(() => waitForBack(layers), [layers]);
   // Before anything is painted.
@@ -73,6 +76,8 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
           {children}
           <div ref={setContainer} />
           <Questions questions={overlays.questions} />
+          {/* Modal layers hide everything else from screen readers, but no live regions. */}
+          <div ref={setAboveLayers} className={styles.aboveLayers} aria-live="off" />
         </div>
         {locked && <div className={styles.lock}>{lock}</div>}
         {above}

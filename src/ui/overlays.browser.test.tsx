@@ -3,6 +3,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import {
+  AboveLayers,
   BottomSheet,
   Button,
   createOverlays,
@@ -207,6 +208,49 @@ test('a prompt gives what was typed, and null when it is left', async () => {
   const left = overlays.prompt({ title: 'Again' });
   await page.getByRole('button', { name: /取消|Cancel/ }).click();
   expect(await left).toBe(null);
+});
+
+test('what lies above the layers is read aloud and pressed while a sheet is open, and F6 leads there and back', async () => {
+  let presses = 0;
+  const call = (
+    <AboveLayers>
+      <section aria-label="Call" tabIndex={-1}>
+        <button
+          type="button"
+          style={{ position: 'fixed', inset: '0 0 auto', pointerEvents: 'auto' }}
+          onClick={() => presses++}
+        >
+          Mute
+        </button>
+      </section>
+    </AboveLayers>
+  );
+  const render = (hasCall: boolean) =>
+    root.render(
+      <App>
+        {(close) => (
+          <>
+            {sheet(close)}
+            {hasCall && call}
+          </>
+        )}
+      </App>,
+    );
+  render(true);
+  await button('Open').click();
+  await button('First').click();
+  await button('Mute').click();
+  expect(presses).toBe(1);
+  await button('First').click();
+
+  await userEvent.keyboard('{F6}');
+  await expect.element(page.getByRole('region', { name: 'Call' })).toHaveFocus();
+  await userEvent.keyboard('{F6}');
+  expect(focused()).toBe('First');
+  await userEvent.keyboard('{F6}{Tab}{Enter}');
+  expect(presses).toBe(2);
+  render(false);
+  await expect.poll(focused).toBe('First');
 });
 
 test('the lock puts all below it out of reach, and what it covered is there again afterwards', async () => {

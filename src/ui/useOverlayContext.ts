@@ -5,6 +5,8 @@ import type { LayerStack } from './layers';
 export const OverlayContext = createContext<{
   layers: LayerStack;
   container: HTMLElement | null;
+  /** See `AboveLayers`. */
+  aboveLayers: HTMLElement | null;
   locked: boolean;
 } | null>(null);
 

@@ -208,7 +208,9 @@ export function createAccountVault({
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
     lacksHistory,
-    /** The chats have come by another way, or the user knows that they are missing. */
+    /** Chats are about to be stored: a page that ends before they are says so at its next start. */
+    awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
+    /** They are stored, or the user knows that they are missing. */
     settleHistory: (): boolean => changeVault({ lacksHistory: undefined }),
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,

@@ -7,7 +7,7 @@ import { departure } from '../foundation/departure';
 import { normalizeQuorId, sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
-import type { Did, RestoredHistory } from '../foundation/records';
+import type { Conversations, Did, RestoredHistory } from '../foundation/records';
 import type { AccountVault } from './AccountVault';
 import type { AccountPort } from './accountPort';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
@@ -63,8 +63,8 @@ export type InstallAccountDeps = {
   mayReplace(here: string, arriving: string): Promise<boolean>;
 };
 
-/** About as much as its chats take. */
-const sizeOf = ({ conversations }: RestoredHistory): number =>
+/** About as much room as they take. */
+export const sizeOfChats = (conversations: Conversations): number =>
   Object.values(conversations)
     .flat()
     .reduce((sum, { text }) => sum + text.length + ROW_BYTES, 0);
@@ -109,6 +109,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const arriving = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
     const result: InstalledAccount = { did, sameDid: isSame, restoredContacts: arriving.contacts.length };
 
+    const hasHistory = Object.keys(history?.conversations ?? {}).length > 0;
     const found = keys.mnemonic || keepsVault ? '' : await phraseInVault(quorSeedHex, password);
     const phrase = keys.mnemonic || found;
     const isNewPassword = !account.isKnownPassword;
@@ -119,7 +120,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       if (!keepsVault && (phrase || !hasVault()))
         await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
           isNewPassword,
-          hasHistory: lacksHistory(),
+          hasHistory: hasHistory || lacksHistory(),
         });
       await port.restorePeople(arriving);
       const added = history && (await restoreHistory(history));
@@ -135,13 +136,13 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const isOther = here && (here.evmAddress ? here.evmAddress !== keys.evmAddress : here.quorId !== quorId);
     if (isOther && !account.isAgreed && !(await mayReplace(here.quorId, quorId))) return null;
 
-    if (history && !(await hasRoomFor(sizeOf(history)))) throw new ErrorForUser('common.storageFull');
+    if (history && !(await hasRoomFor(sizeOfChats(history.conversations))))
+      throw new ErrorForUser('common.storageFull');
 
     // Somebody who signed out here and now comes back by another way.
     const sealed = await readSealed(quorSeedHex);
     const people = sealed ? port.joinPeople(arriving, port.readPeople(sealed.people)) : arriving;
     const isDue = !account.isNew && (sealed?.isDue ?? true);
-    const hasHistory = Object.keys(history?.conversations ?? {}).length > 0;
     const resume = await stopSession();
     let isStored = false;
     try {

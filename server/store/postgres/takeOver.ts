@@ -106,13 +106,13 @@ export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver
   const path = join(folder, 'gateway.db');
   if (!existsSync(path)) throw new Error(`There is nothing to take over: ${path} is missing.`);
   // Refuses a folder that a gateway uses, or that is damaged.
-  const db = openDatabaseFile(path);
+  const { db, closeInOrder } = openDatabaseFile(path);
   const postgres = await openPostgres({ url, report });
   try {
     // No gateway starts on it meanwhile.
     return await postgres.alone('schema', (query) => copyAll(query, db, folder));
   } finally {
-    db.close();
+    closeInOrder();
     await postgres.close();
   }
 }

@@ -14,12 +14,13 @@ const JOURNAL_MS = 600_000;
 type Deps = DatabaseDeps & { durable: boolean; onLost(): void };
 
 export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
-  const { settings, chores, sockets, report } = deps;
+  const { settings, chores, sockets, say, report } = deps;
   const { dataDir } = settings;
   let forgetMail = () => {};
   const sqlite = openSqlite({
     path: join(dataDir, 'gateway.db'),
     durable,
+    say,
     onLost(error) {
       // Still starting: that fails, and says why.
       if (!sockets()) throw error;

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statfsSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -10,7 +10,7 @@ import { createDisk } from '../../disk';
 import { startGateway } from '../../gateway';
 import { createMailbox, deliveryId, type Letter, letterKey } from '../../mail/mailbox';
 import { defaultSettings } from '../../settings';
-import { runGateway, temporaryFolder } from '../../testing/runGateway';
+import { asIfKilled, runGateway, temporaryFolder } from '../../testing/runGateway';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
 import { schema } from './schema';
 import { openDatabase } from './sqlite';
@@ -283,17 +283,29 @@ test('an emptied database is no new gateway', async () => {
   await expect(startGateway({ dataDir })).rejects.toThrow('is empty');
 });
 
-test('a damaged database stops the start, which says so', async () => {
+/** As a failing disk does it, which changes neither size nor date. */
+function damage(path: string, table: string) {
+  const { atimeMs, mtimeMs } = statSync(path);
+  const db = openDatabase(path);
+  const { page } = db.prepare('SELECT rootpage AS page FROM sqlite_schema WHERE name = ?').get(table) as {
+    page: number;
+  };
+  db.close();
+  writeFileSync(path, readFileSync(path).fill(0xff, (page - 1) * 4_096, page * 4_096));
+  utimesSync(path, atimeMs / 1_000, Math.round(mtimeMs) / 1_000);
+}
+
+test('a damaged database stops the start, which says so; after an orderly end nobody waits until all of it is read', async () => {
   const dataDir = temporaryFolder();
-  await (await startGateway({ dataDir })).stop();
   const path = join(dataDir, 'gateway.db');
-  const sqlite = openSqlite({ path, onLost: () => {} });
-  const { page } = sqlite
-    .read<{ page: number }>("SELECT rootpage AS page FROM sqlite_schema WHERE name = 'mail'")
-    .one()!;
-  sqlite.close();
-  const bytes = readFileSync(path);
-  writeFileSync(path, bytes.fill(0xff, (page - 1) * 4_096, page * 4_096));
+  await (await startGateway({ dataDir })).stop();
+  damage(path, 'account_people');
+  const gateway = await startGateway({ dataDir });
+  const killed = asIfKilled(dataDir);
+  // Somebody comes upon it.
+  await expect(gateway.store.query('SELECT * FROM account_people')).rejects.toThrow('malformed');
+  await gateway.stop();
+  await expect(startGateway({ dataDir: killed })).rejects.toThrow('page');
   await expect(startGateway({ dataDir })).rejects.toThrow('page');
 });
 

@@ -35,14 +35,15 @@ type Deps = {
   /** False for data that goes with the process: then nothing waits for the disk. */
   durable?: boolean;
   onLost(error: unknown): void;
+  say?(line: string): void;
 };
 
 const PAUSE_MS = 20;
 /** Everybody waits while it is written. */
 const MOST_HELD_BYTES = 2 * 1024 * 1024;
 
-export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
-  const db = openDatabaseFile(path);
+export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite {
+  const { db, closeInOrder } = openDatabaseFile(path, say);
   // A pong tells a sender that the gateway has the mail, which must still hold after a power cut: NORMAL would not
   // wait for the disk. Commits are few, since each carries whatever came in the last milliseconds.
   db.exec(`PRAGMA synchronous = ${durable ? 'FULL' : 'OFF'}`);
@@ -58,6 +59,8 @@ export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
   let isClosed = false;
   let waiting: { done(): void; lost?(error: unknown): void }[] = [];
   let lastLoss: unknown;
+  /** Nothing says that the file is damaged. */
+  let isSound = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let pauseMs = PAUSE_MS;
   let heldBytes = 0;
@@ -99,6 +102,7 @@ export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
     // A held-back writer that failed has said so already.
     if (error === lastLoss) return;
     lastLoss = error;
+    isSound = false;
     if (isOpen) rollBack();
     const unheard = waiting;
     waiting = [];
@@ -137,6 +141,15 @@ export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
     throw error;
   }
 
+  function look<T>(ask: () => unknown): T {
+    try {
+      return ask() as T;
+    } catch (error) {
+      isSound &&= sqliteProblem(error) !== 'CORRUPT';
+      throw error;
+    }
+  }
+
   return {
     write(sql) {
       const statement = db.prepare(sql);
@@ -163,8 +176,8 @@ export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
     read(sql) {
       const statement = db.prepare(sql);
       return {
-        one: (...values) => statement.get(...values) as never,
-        all: (...values) => statement.all(...values) as never,
+        one: (...values) => look(() => statement.get(...values)),
+        all: (...values) => look(() => statement.all(...values)),
       };
     },
     async undoable(work) {
@@ -195,7 +208,8 @@ export function openSqlite({ path, durable = true, onLost }: Deps): Sqlite {
     close() {
       if (isClosed) return;
       commit();
-      db.close();
+      if (isSound) closeInOrder();
+      else db.close();
       isClosed = true;
     },
   };

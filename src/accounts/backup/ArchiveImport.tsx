@@ -120,10 +120,7 @@ function Cover({ found: { isQuorVault, stats, checksumValid } }: { found: VaultA
       {stats && (
         <>
           <dt>{t('vaultArchive.metaContains')}</dt>
-          <dd>
-            {stats.messagesCount} {t('vaultArchive.statMessages')}, {stats.contactsCount}{' '}
-            {t('vaultArchive.statContacts')}
-          </dd>
+          <dd>{t('vaultArchive.holds', { messages: stats.messagesCount, contacts: stats.contactsCount })}</dd>
         </>
       )}
       <dt>{t('vaultArchive.metaIntegrity')}</dt>

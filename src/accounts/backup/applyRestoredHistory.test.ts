@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
+import { translate } from '../../foundation/translate';
 import { appendMessages, messagesOf } from '../../messaging/conversations';
 import { buildBackupPayload, readBackupPayload } from '../../messaging/stored/backupStore';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
@@ -158,6 +159,26 @@ test('what has no room on the device is taken back, and later messages are store
   phone.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 61, 'new')));
   await phone.services.stateSaver.saveOrFail();
   expect((await phone.stores.loadConversations())[BEA]?.map(({ text }) => text)).toEqual(['here', 'new']);
+});
+
+test('a restore for which there is no room changes nothing, and one that ends with the page is known to be missing', async () => {
+  const before = await backupDevice([person(BEA, 'Bea')], numbered(T, 50));
+  const payload = read(await buildBackupPayload(before, ME, 'Me'));
+  const phone = await backupDevice();
+  vi.stubGlobal('navigator', { storage: { estimate: async () => ({ usage: 900, quota: 1_000 }) } });
+  await expect(applyRestoredHistory(phone, payload)).rejects.toThrow(translate('common.storageFull'));
+  expect([phone.store.get().contacts, phone.texts(BEA), phone.vault.lacksHistory]).toEqual([[], [], false]);
+
+  vi.stubGlobal('navigator', {});
+  let goOn = () => {};
+  const { updateMany } = phone.kv;
+  phone.kv.updateMany = (...given) => new Promise((resolve) => (goOn = () => resolve(updateMany(...given))));
+  const restoring = applyRestoredHistory(phone, payload);
+  await vi.waitFor(() => expect(phone.vault.lacksHistory).toBe(true));
+  phone.kv.updateMany = updateMany;
+  goOn();
+  expect(await restoring).toEqual({ messages: 50, contacts: 1 });
+  expect(phone.vault.lacksHistory).toBe(false);
 });
 
 test("the archive of a friend's account does not make the user a friend of their own, nor leaves the friend's cover here", async () => {

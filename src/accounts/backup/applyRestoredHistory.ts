@@ -3,9 +3,11 @@
  * what is here: newer messages, edits, friends made since. Whoever and whatever was deleted here stays away.
  */
 import { writeLocal } from '../../device/localStore';
+import { StorageQuota } from '../../device/storageQuota';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { dropExpiredMessages } from '../../foundation/expiry';
 import type { Contact, Conversations, Did, MessageId, RestoredHistory } from '../../foundation/records';
 import { addTexts } from '../../foundation/texts/catalogs';
@@ -16,6 +18,7 @@ import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { placeMessages } from '../../messaging/placeMessages';
 import { countMessages } from '../../messaging/stored/backupStore';
 import type { Drafts } from '../../messaging/stored/historyStore';
+import { sizeOfChats } from '../../vault/installAccount';
 import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
@@ -25,6 +28,7 @@ export type RestoreApp = {
   store: Store;
   services: Pick<
     Services,
+    | 'accountVault'
     | 'contactStore'
     | 'features'
     | 'groupLogs'
@@ -78,13 +82,13 @@ const withoutAdded = (conversations: Conversations, added: AddedRows): Conversat
 function split({ store, services }: RestoreApp, conversations: Conversations) {
   const kept: Record<Did, Conversations[Did]> = {};
   const deleted: Record<Did, Conversations[Did]> = {};
+  const isDeleted = services.historyStore.findDeleted();
   for (const [did, messages] of Object.entries(conversations)) {
-    const wasDeleted = services.historyStore.wasDeleted(did);
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
     const all = dropExpiredMessages(messages, sharedNow());
-    kept[did] = all.filter(({ id }) => !wasDeleted(id));
+    kept[did] = all.filter(({ id }) => !isDeleted(did, id));
     // Nobody misses what the app itself said.
-    const gone = all.filter(({ id, isSystem }) => wasDeleted(id) && !here.has(id) && !isSystem);
+    const gone = all.filter(({ id, isSystem }) => isDeleted(did, id) && !here.has(id) && !isSystem);
     if (gone.length) deleted[did] = gone;
   }
   return { kept, deleted };
@@ -169,8 +173,33 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
   }
 }
 
-/** Works while a session runs, and before the first one of an account that has just arrived. */
+/** Of what is not here yet. */
+function sizeOfNews({ store }: RestoreApp, conversations: Conversations): number {
+  const news = Object.entries(conversations).map(([did, messages]) => {
+    const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
+    return [did, messages.filter(({ id }) => !here.has(id))];
+  });
+  return sizeOfChats(Object.fromEntries(news));
+}
+
+/** Works while a session runs, and before the first one of an account that has just arrived, which has looked for room. */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
+  const { accountVault } = app.services;
+  const size = app.store.get().storedStateLoaded ? sizeOfNews(app, history.conversations) : 0;
+  if (!size) return addHistory(app, history);
+  if (!(await StorageQuota.hasRoomFor(size))) throw new ErrorForUser('common.storageFull');
+  const isKnownToLack = accountVault.lacksHistory();
+  accountVault.awaitHistory();
+  try {
+    return await addHistory(app, history);
+  } catch (error) {
+    // The user hears of it now.
+    if (!isKnownToLack) accountVault.settleHistory();
+    throw error;
+  }
+}
+
+async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { storedStateLoaded: isRunning, myIdentity } = app.store.get();
   // Whoever has just read a backup needs no word on making one.
   noteBackup();
@@ -186,7 +215,11 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   const isOwn = !me || !history.did || sameDid(history.did, me);
   for (const [name, carried] of Object.entries(app.services.features.backups))
     if (isOwn && name in history.features) carried.takeIn(history.features[name], me || history.did);
-  if (isRunning) messages += await addDeleted(app, deleted);
+  if (isRunning) {
+    // Nothing is missing while the user thinks about the next question.
+    app.services.accountVault.settleHistory();
+    messages += await addDeleted(app, deleted);
+  }
   if (!app.store.get().storedStateLoaded) {
     await app.services.groupLogs.arrive(history.groups);
     return { messages, contacts };

@@ -17,7 +17,7 @@ export const backupTexts = {
     '已生成随机备份密码，请立即保存，丢失后无法找回。',
     'Random backup password generated. Save it now — there is no recovery if lost.',
   ],
-  downloaded: ['聊天备份已下载（{n} 条消息）。', 'Chat backup downloaded ({n} messages).'],
+  downloaded: ['聊天备份已下载（{n} 条消息）。', 'Chat backup downloaded ({n} {n|message|messages}).'],
   fail: ['备份失败', 'Backup failed'],
   needPassword: ['请先输入备份密码', 'Enter the backup password first'],
   restored: [
@@ -30,7 +30,7 @@ export const backupTexts = {
     'You have a long chat history. If you lose this phone, whatever has no backup is gone.',
   ],
   nudgeSoft: ['建议备份一下最近的聊天记录。', 'It is a good time to back up your recent chats.'],
-  lastRun: ['上次聊天备份：{when} · {n} 条消息 · {kb} KB', 'Last chat backup: {when} · {n} msgs · {kb} KB'],
+  lastRun: ['上次聊天备份：{when} · {n} 条消息 · {kb} KB', 'Last chat backup: {when} · {n} {n|msg|msgs} · {kb} KB'],
   password: ['备份密码', 'Backup password'],
   passwordPh: ['至少 8 个字符，或点“生成”', 'At least 8 characters, or tap Generate'],
   generate: ['生成', 'Generate'],
@@ -87,13 +87,13 @@ export const backupTexts = {
   replaceTitle: ['替换网关上的备份？', 'Replace the backup at the gateway?'],
   replaceText: [
     '网关上已有这个账号的备份，而本设备还没有恢复过它。用现在的 {n} 条消息替换它？',
-    'The gateway holds a backup of this account that was never restored here. Replace it with the {n} messages of this device?',
+    'The gateway holds a backup of this account that was never restored here. Replace it with the {n} {n|message|messages} of this device?',
   ],
   replaceConfirm: ['替换', 'Replace'],
   notBackup: ['这不是聊天备份文件', 'This file is no chat backup'],
   wrongPassword: ['密码错误，或文件已损坏', 'Wrong password, or the file is damaged'],
   count: ['{n} 条', '{n}'],
-  deletedTitle: ['恢复你之后删除的 {n} 条消息？', 'Bring back {n} messages that you deleted?'],
+  deletedTitle: ['恢复你之后删除的 {n} 条消息？', 'Bring back {n} {n|message|messages} that you deleted?'],
   deletedText: [
     '它们在备份里，但你后来在本设备上删除了它们，所以没有恢复。',
     'The backup holds them. They stayed away because you deleted them on this device since.',
@@ -119,6 +119,10 @@ export const vaultArchiveTexts = {
   tabExport: ['导出', 'Export'],
   tabImport: ['导入', 'Import'],
   statsTitle: ['本地数据概览', 'Local Data Summary'],
+  holds: [
+    '{messages} 条消息，{contacts} 位联系人',
+    '{messages} {messages|message|messages}, {contacts} {contacts|contact|contacts}',
+  ],
   statMessages: ['条消息', 'messages'],
   statContacts: ['位联系人', 'contacts'],
   statChats: ['个聊天', 'chats'],
@@ -133,7 +137,7 @@ export const vaultArchiveTexts = {
   importSuccessTitle: ['归档已导入', 'Archive Imported'],
   importSuccessDesc: [
     '已恢复 {messages} 条消息和 {contacts} 位联系人',
-    'Restored {messages} messages and {contacts} contacts',
+    'Restored {messages} {messages|message|messages} and {contacts} {contacts|contact|contacts}',
   ],
   btnDone: ['完成', 'Done'],
   pickFileTitle: ['选择备份文件', 'Select Backup File'],
@@ -152,7 +156,7 @@ export const transferNudgeTexts = {
   title: ['完成换机备份', 'Finish a transfer backup'],
   body: [
     '你已有约 {n} 条消息。服务器从不保存明文，请在“换机与恢复”中保存换机二维码和好友快照（聊天记录可选）。',
-    'You have about {n} messages. The server never keeps plaintext — use Transfer & restore for a migrate QR and friends snapshot (chat history optional).',
+    'You have about {n} {n|message|messages}. The server never keeps plaintext — use Transfer & restore for a migrate QR and friends snapshot (chat history optional).',
   ],
   later: ['稍后提醒', 'Remind me later'],
   go: ['立即备份', 'Back up now'],

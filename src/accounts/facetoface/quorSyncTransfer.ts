@@ -11,6 +11,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { getIceServers } from '../../gateway/iceServers';
 import { createCertificate } from '../../gateway/peerConnection';
+import { selectWaiting } from '../../messaging/selectWaiting';
 import { isTooShort } from '../../vault/passwordBox';
 import { revealSecret } from '../transfer/movingAccount';
 import { whileLeaving } from './leaving';
@@ -214,12 +215,26 @@ function createQuorSyncTransfer(app: App) {
     }
   }
 
+  /** The files of what has not left yet lie on this device alone, and nothing is sent from it afterwards. */
+  async function mayLeaveWaiting(): Promise<boolean> {
+    const { myWaitingPhoto } = store.get();
+    const n = selectWaiting(store.get()) + (myWaitingPhoto ? 1 : 0);
+    if (!n) return true;
+    return services.overlays.confirm({
+      title: translate('quorSync.waiting', { n }),
+      text: translate('quorSync.waitingText'),
+      confirmLabel: translate('quorSync.goWithout'),
+      cancelLabel: translate('quorSync.waitForThem'),
+    });
+  }
+
   /** Only the device that shows the same digits gets anything. */
   async function answerCode(isSame: boolean): Promise<void> {
     const current = run;
     const { mode, code, isSending } = store.get().quorSync;
     if (!current?.session || !current.secret || mode !== 'sender' || !code || isSending) return;
     if (!isSame) return fail(current, say('quorSync.refused'));
+    if (!(await mayLeaveWaiting()) || run !== current) return;
     show({ isSending: true });
     try {
       const { session, secret } = current;

@@ -52,6 +52,13 @@ export const quorSyncTexts = {
   ],
   leftTitle: ['账号已转移到另一台设备', 'This account has moved to another device'],
   leftText: ['新消息会在那台设备上接收，不再发到这里。', 'New messages arrive there, and no longer here.'],
+  waiting: ['还有 {n} 条内容未发出', 'Not sent yet: {n}'],
+  waitingText: [
+    '其中的照片和文件只在这台设备上，换机后不会再发出。请等它们发出后再确认一次。',
+    'Photos and files among it lie on this device only, which sends nothing after the move. Wait until they have left, then confirm once more.',
+  ],
+  goWithout: ['不等了', 'Go on'],
+  waitForThem: ['等待', 'Wait'],
   askStay: ['新设备上有您的聊天记录吗？', 'Does the new device show your chats?'],
   askStayText: [
     '全部数据已经发给它了。新消息会留在网关，等您在其中一台设备上继续使用。',
@@ -80,10 +87,13 @@ export const quorSyncTexts = {
   exporting: ['正在发送概览…', 'Sending an overview…'],
   streaming: [
     '正在发送第 {i}/{n} 部分（{c} 位联系人，{m} 条消息）',
-    'Sending part {i} of {n} ({c} contacts, {m} messages)',
+    'Sending part {i} of {n} ({c} {c|contact|contacts}, {m} {m|message|messages})',
   ],
   sent: ['🎉 全部数据已发送！新设备正在保存…', '🎉 Everything was sent! The new device is storing it…'],
-  offered: ['即将收到 {c} 位联系人、{m} 条消息', '{c} contacts and {m} messages are on their way'],
+  offered: [
+    '即将收到 {c} 位联系人、{m} 条消息',
+    '{c} {c|contact|contacts} and {m} {m|message|messages} are on their way',
+  ],
   receiving: ['正在接收第 {i}/{total} 部分', 'Receiving part {i} of {total}'],
   checking: ['正在检查数据是否完整…', 'Checking that everything is complete…'],
 

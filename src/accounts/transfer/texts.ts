@@ -86,7 +86,7 @@ export const accountTexts = {
   ],
   privkeyRestored: ['账号已恢复（{code}），正在连接…', 'Account restored ({code}), connecting…'],
   faceToFaceTitle: ['面对面换机', 'Move by code'],
-  contactsCount: ['{n} 位联系人', '{n} contact(s)'],
+  contactsCount: ['{n} 位联系人', '{n} {n|contact|contacts}'],
   faceToFaceDesc: [
     '在旧手机上显示换机二维码，用新手机扫描，再输入配对密码，就能带走账号和好友。',
     'Show the code here, scan it with your new phone and enter the pairing password. Your account and friends move with you.',
@@ -104,7 +104,7 @@ export const accountTexts = {
     '把账号和好友导出为加密文件，再到新手机上导入。',
     'Export your account and friends as an encrypted file, then import it on the new phone.',
   ],
-  migrateDetectedExtra: ['，含 {count} 位联系人', ', with {count} contact(s)'],
+  migrateDetectedExtra: ['，含 {count} 位联系人', ', with {count} {count|contact|contacts}'],
   migrateDetected: ['已识别换机信息{extra}', 'Account recognised{extra}'],
   vaultPasswordMin6: ['请在下方设置至少 6 位的本地密码', 'Choose a local password of at least 6 characters below'],
   qrPassphraseMin6: [

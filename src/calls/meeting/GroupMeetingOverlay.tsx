@@ -1,7 +1,7 @@
 import { LayoutGrid, Lock, Minimize2, Presentation, Users } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useApp, useServices } from '../../foundation/app';
+import { useServices } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
@@ -28,17 +28,11 @@ export function GroupMeetingOverlay({ meeting }: { meeting: MeetingUi }) {
   const [isSpeakerView, setSpeakerView] = useState(false);
   const seats = useSeats(meeting, speaking);
   const { screenSharingDid } = meeting;
-  const isCallBesideChats = useApp((state) => state.callMinimized);
 
   // Whoever shows something is looked at.
   useEffect(() => {
     if (screenSharingDid) setSpeakerView(true);
   }, [screenSharingDid]);
-
-  // Or the meeting would hide a call that goes on.
-  useEffect(() => {
-    if (isCallBesideChats) setMinimized(true);
-  }, [isCallBesideChats]);
 
   const seatOf = (did: Did | null) => seats.find((seat) => sameDid(seat.did, did));
   const primary = seatOf(screenSharingDid) ?? seatOf(pinnedDid) ?? seatOf(lastSpeaker) ?? seats[0];

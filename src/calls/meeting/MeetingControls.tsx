@@ -15,6 +15,7 @@ import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
 import { Control } from '../CallControls';
+import { useHeardInCall } from '../MuteButton';
 import styles from './MeetingControls.module.css';
 import type { MeetingUi } from './meetingState';
 
@@ -26,11 +27,12 @@ export function MeetingControls({ meeting, onMembers, onEnd }: Props) {
   const store = useStore();
   const { meetings } = useServices();
   const { mode, muted, camOff, speakerOn, isScreenSharing, isHost, groupId, groupName, participants } = meeting;
+  const heard = useHeardInCall(muted);
   return (
     <div className={styles.controls}>
       <Control
-        label={t(muted ? 'meeting.btnUnmute' : 'meeting.btnMute')}
-        name={t(muted ? 'call.unmute' : 'call.mute')}
+        label={heard ?? t(muted ? 'meeting.btnUnmute' : 'meeting.btnMute')}
+        name={[t(muted ? 'call.unmute' : 'call.mute'), heard].filter(Boolean).join(' · ')}
         isOn={muted}
         onPress={meetings.toggleMute}
       >

@@ -3,7 +3,7 @@ import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { classes } from '../../ui';
-import { MuteButton } from '../MuteButton';
+import { MeetingMuteButton, useHeardInCall } from '../MuteButton';
 import { SmallWindow } from '../SmallWindow';
 import { MeetingAvatar } from './MeetingAvatar';
 import styles from './MeetingPip.module.css';
@@ -18,6 +18,7 @@ export function MeetingPip({ meeting, primary, speakingNow, onExpand }: Props) {
   const { toggleMute } = useServices().meetings;
   const isBesideCall = useApp((state) => state.callMinimized);
   const { groupName, muted, startedAt, participants } = meeting;
+  const heard = useHeardInCall(muted);
   return (
     <SmallWindow
       label={groupName}
@@ -37,9 +38,9 @@ export function MeetingPip({ meeting, primary, speakingNow, onExpand }: Props) {
           <MeetingTime since={startedAt} />
           <Maximize2 size={14} aria-hidden="true" />
         </span>
-        <span className={styles.count}>{t('meeting.joinedCountPill', { count: participants.length })}</span>
+        <span className={styles.count}>{heard ?? t('meeting.joinedCountPill', { count: participants.length })}</span>
       </span>
-      <MuteButton muted={muted} onToggle={toggleMute} />
+      <MeetingMuteButton muted={muted} onToggle={toggleMute} />
     </SmallWindow>
   );
 }

@@ -8,7 +8,7 @@ import { closeSheet, openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { isStunOnly } from '../../gateway/iceServers';
-import { findGroup, groupMemberCount } from '../../messaging/contactList';
+import { findGroup, groupMemberCount, withAnswered } from '../../messaging/contactList';
 import { readWhiteboardMessage } from '../whiteboard/whiteboardMessage';
 import { createGroupMeetingSession, MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import { createMeeting, type Meeting, newMeetingId } from './meeting';
@@ -17,6 +17,7 @@ import type { Meetings } from './meetingServices';
 import { createMeetingSignals } from './meetingSignals';
 import { type MeetingBanner, type MeetingParticipant, type MeetingUi, withoutScreenOf } from './meetingState';
 import { createMeetingSwitches } from './meetingSwitches';
+import { hearOfBanners, tellOfBanners } from './shareBanners';
 import { watchMeetings } from './watchMeetings';
 
 export const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
@@ -148,6 +149,8 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     });
     signal.addEventListener('abort', unregister);
     store.together(() => {
+      // A group of strangers hears nothing from somebody who has not answered it.
+      store.set('contacts', (all) => withAnswered(all, about.groupId));
       store.set('meetingUi', {
         ...aboutOf(about, myDid),
         participants: [{ did: myDid, name, stream: localStream, connectionState: 'connected' }],
@@ -227,9 +230,13 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       ?.participants.slice(1)
       .map(({ did }) => did);
     const told = others && meeting.tellGroup('leave', { participants: others });
-    const banner = banners.get(meeting.about.groupId);
-    if (others && banner?.meetingId === meeting.about.meetingId)
-      banners.put({ ...banner, participantCount: others.length, countsMe: false });
+    const { groupId, meetingId, hostDid } = meeting.about;
+    const banner = banners.get(groupId);
+    if (others && banner?.meetingId === meetingId) {
+      // Nobody answers for it: its host may have gone without a word.
+      if (!others.length && !sameDid(hostDid, me())) banners.removeWhere((one) => one === banner);
+      else banners.put({ ...banner, participantCount: others.length, countsMe: false });
+    }
     tearDown(meeting);
     Haptics.light();
     await Promise.race([told, new Promise((late) => setTimeout(late, TOLD_LIMIT_MS))]);
@@ -268,7 +275,15 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
 
     ...switches,
     takeSignal: createMeetingSignals(room),
-    start: () => watchMeetings({ ...room, tellScreen, toggleMute: switches.toggleMute, leaveMeeting }),
+    start() {
+      const stop = watchMeetings({ ...room, tellScreen, toggleMute: switches.toggleMute, leaveMeeting });
+      const stopHearing = hearOfBanners(store, banners);
+      return () => {
+        stop();
+        stopHearing();
+      };
+    },
+    lead: () => tellOfBanners(store, banners),
   };
 }
 

@@ -43,6 +43,7 @@ export const meetings = {
     async () =>
     ({ services }) => ({
       start: () => [services.meetings.start()],
+      lead: () => [services.meetings.lead()],
       leave: () => services.meetings.leaveMeeting(),
     }),
   sheets: { meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen) },

@@ -25,13 +25,18 @@ function readBanner(value: unknown): MeetingBanner | undefined {
 export type MeetingBanners = ReturnType<typeof createMeetingBanners>;
 
 export function createMeetingBanners(store: Store) {
+  const write = () => JSON.stringify({ banners: Object.values(store.get().activeBanners) });
+  const show = (banners: readonly MeetingBanner[]) =>
+    store.set('activeBanners', Object.fromEntries(banners.map((banner) => [banner.groupId, banner])));
+
   function change(next: (banners: readonly MeetingBanner[]) => readonly MeetingBanner[]) {
     const old = Object.values(store.get().activeBanners);
     const banners = next(old);
     if (banners.length === old.length && banners.every((banner, at) => banner === old[at])) return;
-    store.set('activeBanners', Object.fromEntries(banners.map((banner) => [banner.groupId, banner])));
-    writeSession(KEY, JSON.stringify({ banners }));
+    show(banners);
+    writeSession(KEY, write());
   }
+  const read = (text: string) => readList(parseFields(text)?.banners, MOST_KEPT, readBanner) ?? [];
 
   return {
     get: (groupId: GroupId): MeetingBanner | undefined => store.get().activeBanners[normalizeDid(groupId)],
@@ -42,10 +47,11 @@ export function createMeetingBanners(store: Store) {
     removeWhere: (isOver: (banner: MeetingBanner) => boolean): void =>
       change((all) => all.filter((banner) => !isOver(banner))),
 
-    load(): void {
-      const banners = readList(parseFields(readSession(KEY) ?? '')?.banners, MOST_KEPT, readBanner) ?? [];
-      store.set('activeBanners', Object.fromEntries(banners.map((banner) => [banner.groupId, banner])));
-    },
+    load: (): void => show(read(readSession(KEY) ?? '')),
+
+    /** All of them, for another tab, which takes them in the place of its own. */
+    write,
+    take: (text: string): void => change(() => read(text)),
 
     /** They belong to the account that leaves. What this tab keeps of them goes with everything else, or serves the next start. */
     hide: (): void => store.set('activeBanners', {}),

@@ -24,6 +24,8 @@ export type Meetings = {
   takeSignal(signal: MeetingSignal, arrival: MeetingArrival): void;
   /** Follows who belongs to the group and who is blocked, for as long as an account is open. Returns the undo, which leaves. */
   start(): () => void;
+  /** Tells the other tabs which meetings there are, for as long as this one has the connection. Returns the undo. */
+  lead(): () => void;
 };
 
 declare module '../../foundation/app' {

@@ -16,11 +16,23 @@ import type { Meeting } from './meeting';
 import type { MeetingArrival, Meetings } from './meetingServices';
 import { type MeetingBanner, withoutScreenOf } from './meetingState';
 
+const MOST_REMEMBERED = 1_000;
+/** The latest ones. */
+function remember(all: Map<string, unknown> | Set<string>) {
+  if (all.size > MOST_REMEMBERED) all.delete(all.keys().next().value!);
+}
+
 export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] {
   const { store, banners, current, change, tearDown, announce, moveTo, removeParticipant } = room;
   const me = () => store.get().myIdentity?.did ?? '';
 
   const crossing = createCrossingMeetings(room);
+
+  /** Who was the first to announce each meeting. */
+  const hosts = new Map<string, Did>();
+  /** Each with whoever said so. */
+  const ended = new Set<string>();
+  const endOf = (meetingId: string, hostDid: Did) => `${meetingId} ${normalizeDid(hostDid)}`;
 
   const nameOf = (did: Did, given?: string) => nameFromSignal(store.get(), did, given);
 
@@ -28,8 +40,11 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
     const groupId = normalizeDid(signal.groupId);
     const { meetingId, mode, participants = [senderDid] } = signal;
     const known = banners.get(groupId);
-    const isTaken = known?.meetingId === meetingId && !sameDid(known.hostDid, senderDid);
-    if (!sameDid(senderDid, signal.hostDid) || isTaken) return;
+    if (!sameDid(senderDid, signal.hostDid)) return;
+    const hostDid = hosts.get(meetingId) ?? (known?.meetingId === meetingId ? known.hostDid : senderDid);
+    remember(hosts.set(meetingId, hostDid));
+    // An end may overtake what was said before, which may have waited for a key.
+    if (!sameDid(hostDid, senderDid) || ended.has(endOf(meetingId, senderDid))) return;
     const banner: MeetingBanner = {
       ...{ meetingId, groupId, mode, hostDid: senderDid, hostName: nameOf(senderDid, signal.hostName) },
       ...{ groupName: groupDisplayName(findGroup(store.get().groups, groupId)?.name || signal.groupName) },
@@ -43,6 +58,7 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
   }
 
   function takeEnd({ meetingId }: MeetingSignal, senderDid: Did): void {
+    remember(ended.add(endOf(meetingId, senderDid)));
     const isOver = (banner: MeetingBanner) => banner.meetingId === meetingId && sameDid(banner.hostDid, senderDid);
     banners.removeWhere(isOver);
     crossing.forget(isOver);

@@ -1,9 +1,12 @@
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { deviceSettings } from '../../device/deviceSettings';
+import { createStore } from '../../foundation/app';
 import { addTexts } from '../../foundation/texts/catalogs';
 import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
 import type { CallUiState } from '../callState';
 import { callTexts } from '../texts';
+import { createMeetingBanners } from './meetingBanners';
+import { hearOfBanners } from './shareBanners';
 import { type Member, meetingPartners, OTHER_TEAM, TEAM } from './testing/meetingPartners';
 import { meetingTexts } from './texts';
 
@@ -82,7 +85,11 @@ test('two who join in the same instant see each other and the host; whoever load
   let { ben } = people;
   await ada.meetings.startMeeting(TEAM, 'video');
   await expect.poll(() => banner(ben) && banner(cal)).toMatchObject({ hostName: 'ada', participantCount: 1 });
+  // A group of strangers hears only from those who have answered it, and to come is an answer.
+  const team = { did: TEAM, name: 'Team', avatarEmoji: '', isGroup: true, unconfirmed: true };
+  ben.store.set('contacts', (all) => [...all, team]);
   await Promise.all([join(ben), join(cal)]);
+  expect(ben.store.get().contacts.at(-1)?.unconfirmed).toBe(false);
   for (const one of [ada, ben, cal]) await sees(one, 'av', ...[ada, ben, cal].filter((other) => other !== one));
   await expect.poll(() => banner(cal)?.participantCount).toBe(3);
 
@@ -222,6 +229,15 @@ test('no member ends the meeting of another, takes its place or its name, and a 
     say(one, 'leave', { senderDid: ada.did });
   }
   expect([banner(ben)?.hostDid, banner(ada)?.hostDid, ui(ada)?.meetingId]).toEqual([ada.did, ada.did, meetingId]);
+
+  const { activeBanners } = ben.store.get();
+  // Nor once another one was announced; and an end counts that overtakes the beginning.
+  for (const id of ['another', meetingId]) say(ben, 'start', { meetingId: id });
+  say(ben, 'end', { meetingId: 'late' });
+  say(ben, 'start', { meetingId: 'late' });
+  expect(banner(ben)?.meetingId).toBe('another');
+  ben.store.set('activeBanners', activeBanners);
+
   say(ada, 'join', { senderName: 'ben and whoever else is called something long' });
   await expect.poll(() => ui(ada)?.participants[1]?.name).toBe('~ben and whoever else is');
 
@@ -302,4 +318,18 @@ test('of a call and a meeting, the one whose microphone opens later is heard', a
   ada.store.set('callUi', call(await navigator.mediaDevices.getUserMedia({ audio: true })));
   expect([ada.store.get().callUi?.muted, ui(ada)?.muted]).toEqual([false, true]);
   expect(ui(ada)?.localStream?.getAudioTracks()[0]?.enabled).toBe(false);
+});
+
+test('whichever tab goes on knows the meetings that the one with the connection has heard of', async () => {
+  const { ada, ben } = start('ada', 'ben');
+  const another = createStore({ ...ben.store.get(), isCryptoLeader: false });
+  const ends = [ben.meetings.lead(), hearOfBanners(another, createMeetingBanners(another))];
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => another.get().activeBanners[TEAM]).toMatchObject({ hostDid: ada.did, participantCount: 1 });
+  const later = createStore({ ...another.get(), activeBanners: {} });
+  ends.push(hearOfBanners(later, createMeetingBanners(later)));
+  await expect.poll(() => later.get().activeBanners).toEqual(ben.store.get().activeBanners);
+  ada.meetings.endMeetingForEveryone();
+  await expect.poll(() => [another, later].map((store) => store.get().activeBanners)).toEqual([{}, {}]);
+  for (const end of ends) end();
 });

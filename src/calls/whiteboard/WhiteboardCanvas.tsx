@@ -1,5 +1,5 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
-import { drawStroke, SURFACE } from './drawStroke';
+import { drawStroke, needsEdge, SURFACE } from './drawStroke';
 import styles from './WhiteboardCanvas.module.css';
 import type { WhiteboardSync } from './WhiteboardSync';
 import type { WhiteboardPoint, WhiteboardStroke, WhiteboardTool } from './whiteboardMessage';
@@ -11,6 +11,8 @@ type Props = {
   strokeWidth: number;
   /** For screen readers. */
   label: string;
+  /** What was drawn found no room. */
+  onFull(): void;
 };
 
 /** The stroke that is being drawn, as the tools were when it began. */
@@ -25,7 +27,7 @@ type Live = {
 /**
  * Two pictures, one above the other: what stands on the board is drawn once, and a pointer that moves draws only its own stroke.
  */
-export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label }: Props) {
+export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFull }: Props) {
   const standing = useRef<HTMLCanvasElement>(null);
   const live = useRef<Live>(null);
 
@@ -67,8 +69,11 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label }: Pr
     const further = (moves.length ? moves : [nativeEvent]).map((move) => pointAt(move, canvas));
     points.push(...further);
     const isLine = sketch.tool === 'pen';
-    if (!isLine) clear(pen);
-    drawStroke(pen, { ...sketch, points: isLine ? [last, ...further] : [points[0]!, points.at(-1)!] });
+    // The edge of each part would lie on the one before.
+    const isAddedTo = isLine && !needsEdge(sketch.color);
+    if (!isAddedTo) clear(pen);
+    const shape = isLine ? points : [points[0]!, points.at(-1)!];
+    drawStroke(pen, { ...sketch, points: isAddedTo ? [last, ...further] : shape });
   }
 
   function end({ currentTarget: canvas, pointerId }: PointerEvent<HTMLCanvasElement>) {
@@ -76,7 +81,7 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label }: Pr
     const { stroke, points } = live.current;
     live.current = null;
     clear(canvas.getContext('2d')!);
-    engine.addElement({ ...stroke, points });
+    if (!engine.addElement({ ...stroke, points })) onFull();
   }
 
   return (

@@ -5,7 +5,7 @@ import { sharedNow } from '../../foundation/clock';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Sheets } from '../../foundation/sheets';
 import { FullScreenLayer, IconButton, useCloseLayer } from '../../ui';
-import { MuteButton } from '../MuteButton';
+import { MeetingMuteButton } from '../MuteButton';
 import { useWhiteboard } from './useWhiteboard';
 import { WhiteboardCanvas } from './WhiteboardCanvas';
 import styles from './WhiteboardModal.module.css';
@@ -33,9 +33,9 @@ function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
   const [tools, setTools] = useState<Tools>({ tool: 'pen', color: '#3b82f6', width: '4' });
   const [isSending, setSending] = useState(false);
 
-  async function clear() {
-    const [title, text] = [t('whiteboard.clear'), t('whiteboard.confirmClear')];
-    if (await overlays.confirm({ title, text, confirmLabel: title, danger: true })) engine.clearCanvas();
+  async function clear(title = t('whiteboard.clear')) {
+    const [text, confirmLabel] = [t('whiteboard.confirmClear'), t('whiteboard.clear')];
+    if (await overlays.confirm({ title, text, confirmLabel, danger: true })) engine.clearCanvas();
   }
 
   async function send() {
@@ -63,7 +63,7 @@ function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
           <p role="status">{whoDraws && t('whiteboard.drawing', { name: whoDraws })}</p>
         </div>
         {/* Whoever closed the board to be silent would lose the drawing. */}
-        {meeting && <MuteButton muted={meeting.muted} onToggle={meetings.toggleMute} />}
+        {meeting && <MeetingMuteButton muted={meeting.muted} onToggle={meetings.toggleMute} />}
         <IconButton label={t('common.close')} onClick={close}>
           <X size={24} />
         </IconButton>
@@ -80,6 +80,7 @@ function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
         color={tools.color}
         strokeWidth={Number(tools.width)}
         label={title}
+        onFull={() => void clear(t('whiteboard.full'))}
       />
     </>
   );

@@ -54,18 +54,20 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
       return () => void listeners.delete(listener);
     },
 
-    /** What a pointer drew from its press to its end. The board hears of it as all others do. */
-    addElement({ tool, color, size, points }: Pick<WhiteboardStroke, 'tool' | 'color' | 'size' | 'points'>): void {
+    /**
+     * What a pointer drew from its press to its end. The board hears of it as all others do. False when there is no room for it: then
+     * nobody hears of it.
+     */
+    addElement({ tool, color, size, points }: Pick<WhiteboardStroke, 'tool' | 'color' | 'size' | 'points'>): boolean {
       const me = getMe();
       for (const part of strokesFrom(tool, points)) {
         const id = `el-${now()}-${Math.random().toString(36).slice(2, 7)}`;
         const author = { authorDid: me.did, authorName: me.name, createdAt: now() };
-        hub.broadcastLocal({
-          chatId,
-          action: 'stroke_add',
-          stroke: { id, ...author, tool, color, size, points: part },
-        });
+        const stroke = { id, ...author, tool, color, size, points: part };
+        if (withStroke(stroke) === elements) return false;
+        hub.broadcastLocal({ chatId, action: 'stroke_add', stroke });
       }
+      return true;
     },
 
     /** For everybody. */

@@ -3,21 +3,22 @@ import { Button, SegmentedControl } from '../../ui';
 import styles from './WhiteboardToolbar.module.css';
 import { WHITEBOARD_TOOLS, type WhiteboardTool } from './whiteboardMessage';
 
-export const WHITEBOARD_PALETTE = [
-  '#111827',
-  '#ffffff',
-  '#3b82f6',
-  '#10b981',
-  '#f59e0b',
-  '#ef4444',
-  '#a855f7',
-] as const;
+export const WHITEBOARD_PALETTE = {
+  '#111827': 'black',
+  '#ffffff': 'white',
+  '#3b82f6': 'blue',
+  '#10b981': 'green',
+  '#f59e0b': 'orange',
+  '#ef4444': 'red',
+  '#a855f7': 'purple',
+} as const;
+type Color = keyof typeof WHITEBOARD_PALETTE;
 const WIDTHS = ['2', '4', '8'] as const;
 
 /** What is drawn from now on. */
 export type Tools = {
   tool: WhiteboardTool;
-  color: (typeof WHITEBOARD_PALETTE)[number];
+  color: Color;
   width: (typeof WIDTHS)[number];
 };
 
@@ -44,18 +45,14 @@ export function WhiteboardToolbar({ tools, onSelect, onClear, onExport }: Props)
       <div className={styles.colors}>
         <SegmentedControl
           label={t('whiteboard.color')}
-          options={WHITEBOARD_PALETTE.map((value) => ({
-            value,
-            label: (
-              <span
-                className={styles.swatch}
-                style={{ background: value }}
-                role="img"
-                aria-label={value}
-                title={value}
-              />
-            ),
-          }))}
+          options={(Object.keys(WHITEBOARD_PALETTE) as Color[]).map((value) => {
+            const name = t(`whiteboard.${WHITEBOARD_PALETTE[value]}`);
+            const style = { background: value };
+            return {
+              value,
+              label: <span className={styles.swatch} style={style} role="img" aria-label={name} title={name} />,
+            };
+          })}
           value={tools.color}
           onChange={(color) => onSelect({ color })}
         />

@@ -123,6 +123,13 @@ test('nobody changes what another one drew, or fills all the others’ memory', 
   expect(ben.getElements().length).toBeLessThan(60);
   ada.addElement({ ...look, tool: 'pen', points: way(2, (i) => [i, i]) });
   expect(ben.getElements().at(-1)?.authorDid).toBe(ADA);
+
+  // Whoever has filled their own share is told, and nobody sees what has no room here.
+  const scribble = { ...look, tool: 'pen', points: way(5_000, (i) => [i / 10, (i % 2) * 700]) } as const;
+  let drawnNow = 0;
+  while (drawnNow < 100 && ada.addElement(scribble)) drawnNow++;
+  expect(drawnNow).toBe(49);
+  expect(ends(ben)).toEqual(ends(ada));
 });
 
 test('what is no message at all does no harm', () => {

@@ -7,7 +7,7 @@ export const chats = {
   emptyOnlyAiHint: ['加个好友，开始加密聊天吧', 'Add a friend to start an encrypted chat'],
   shareLinkCta: ['分享我的链接', 'Share my link'],
   addFriendCta: ['添加好友', 'Add friend'],
-  pendingWantAdd: ['{n} 人想加你为好友，点这里处理', '{n} people want to add you — tap to accept'],
+  pendingWantAdd: ['{n} 人想加你为好友，点这里处理', '{n} {n|person wants|people want} to add you — tap to accept'],
   searchPlaceholder: ['搜索聊天和联系人', 'Search chats and contacts'],
   all: ['全部', 'All'],
   unread: ['未读', 'Unread'],
@@ -55,6 +55,6 @@ export const chats = {
     '输入关键词，查找聊天记录、联系人和文件。搜索只在本设备上进行。',
     'Type to find messages, contacts and files. Searching happens only on this device.',
   ],
-  searchHitsCount: ['找到 {n} 条结果', 'Found {n} record(s)'],
+  searchHitsCount: ['找到 {n} 条结果', 'Found {n} {n|record|records}'],
   searchRecalled: ['[已撤回消息]', '[Unsent message]'],
 } satisfies Rows;

@@ -15,6 +15,10 @@ export const common = {
   close: ['关闭', 'Close'],
   loading: ['正在加载…', 'Loading…'],
   bootFail: ['应用启动失败', 'Could not start the app'],
+  notStarted: [
+    '无法读取本设备上保存的内容，没有删除任何数据。请关闭其他 Halvex 标签页或重启浏览器，然后重试',
+    'What this device has stored could not be read. Nothing was deleted. Close other tabs of Halvex or restart the browser, then try again',
+  ],
   oldBrowser: [
     '这个浏览器太旧了。请更新，或使用 {browsers} 及更新的版本。',
     'This browser is too old. Please update it, or use {browsers} or newer.',

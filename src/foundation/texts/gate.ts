@@ -84,8 +84,8 @@ export const gate = {
   cloudDataInvalid: ['云端备份数据无效', 'The cloud copy is not valid'],
   lacksHistory: ['聊天记录还没有全部到达', 'Your chats have not all arrived'],
   lacksHistoryText: [
-    '账号和好友已在本设备上，聊天记录没有存下。请先确认有足够空间，再导入一次文件，或从旧设备再转移一次。',
-    'The account and its friends are here, but the chats could not be stored. Make sure that there is room, then import the file or move from the old device once more.',
+    '账号和好友已在本设备上，聊天记录没有存下。请先确认有足够空间，再导入一次文件、恢复一次备份，或从旧设备再转移一次。',
+    'The account and its friends are here, but the chats could not be stored. Make sure that there is room, then import the file, restore the backup or move from the old device once more.',
   ],
   lacksHistoryGet: ['换机与恢复', 'Transfer & restore'],
   handleUnknown: [

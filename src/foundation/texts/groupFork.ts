@@ -4,11 +4,16 @@ import type { Rows } from './rows';
 export const groupFork = {
   title: ['网关显示的群记录与之前不同', 'The gateway showed another history of this group'],
   missing: [
-    '其中缺少你已经看到过的改动：{n} 项。它们在这里仍然有效，并会重新交给网关。',
-    'Changes that you had seen already were missing: {n}. They still count here, and the gateway gets them again.',
+    '缺少你看到过的改动：{n} 项，正在恢复。',
+    'Changes that you had seen were missing: {n}. Your app gives them back.',
   ],
+  held: [
+    '仅在你的设备上有效：{n} 项，其他人看到的群可能不同。',
+    'Only on your device: {n}. Others may see the group differently.',
+  ],
+  lost: ['无法恢复：{n} 项。请检查群名称、公告和禁言。', 'Not restored: {n}. Check name, notice and mutes.'],
   strange: [
-    '其中多出了之前没有的改动：{n} 项。已被移出的人之后所做的改动一律无效。',
-    'Changes that had not been there before: {n}. Whatever somebody does after they were removed counts for nothing.',
+    '多出的改动：{n} 项。无权的人不能借此拉人或移出成员，但请检查群名称和公告。',
+    'New changes in it: {n}. Nobody without a say puts others in or out by them, but check name and notice.',
   ],
 } satisfies Rows;

@@ -21,7 +21,7 @@ export const toast = {
     'The request to unsend left after more than 2 minutes: they can still read the message',
   ],
   recallFailed: ['撤回失败，对方可能仍能看到', 'Unsend failed — they may still see it'],
-  sendingFiles: ['正在发送 {n} 个文件…', 'Sending {n} files…'],
+  sendingFiles: ['正在发送 {n} 个文件…', 'Sending {n} {n|file|files}…'],
   sendingDropImage: ['正在发送拖入的图片…', 'Sending dropped image…'],
   sendingDropFile: ['正在发送拖入的文件…', 'Sending dropped file…'],
   sendingPasteImage: ['正在发送粘贴的图片…', 'Sending pasted image…'],

@@ -11,6 +11,7 @@ export const voice = {
   releaseSend: ['松开发送 · 上滑取消', 'Release to send · slide up to cancel'],
   holdAria: ['按住说话', 'Hold to talk'],
   tapSend: ['录音中 {n} 秒，点击发送', '{n}s — tap to send'],
+  endedByCall: ['录音因通话中断', 'A call ended the recording'],
   label: ['语音', 'Voice'],
   stopSend: ['停止并发送', 'Stop and send'],
   recordTitle: ['录制语音', 'Record a voice message'],

@@ -1,8 +1,9 @@
 /** What owner and admins change in a group. The reducer decides; here stands what the user reads when it says no. */
 
+import { includesDid, normalizeDid } from '../../foundation/did';
 import { formatDisplayName } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
-import type { Did, GroupId, InviteLink } from '../../foundation/records';
+import type { Did, GroupId, GroupRecord, InviteLink } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { uploadAvatar } from '../../messaging/media/uploadPicture';
 import { isConnected } from '../../messaging/session';
@@ -88,7 +89,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const expiresAt = durationMs > 0 ? now() + durationMs : Math.sign(durationMs);
       const mute = { kind: 'mute', did, name: own.publicNameOf(did), expiresAt } as const;
       await own.change(groupId, mute, 'groupErr.groupMissing');
-      if (expiresAt >= 0) void own.say(groupId, translate('group.muteSuccess'));
+      const isSo = ({ mutedMembers }: GroupRecord) => mutedMembers?.[normalizeDid(did)] !== undefined;
+      if (expiresAt >= 0) void own.say(groupId, translate('group.muteSuccess'), { isSo, refusal: 'groupErr.notAdmin' });
     },
 
     async handleKickMember(groupId: GroupId, did: Did, shownName: string): Promise<void> {
@@ -104,7 +106,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       if (link) await services.groupLogs.learn(groupId, { inviteLink: link });
       const kick = { kind: 'kick', did, name: own.publicNameOf(did), link: link && committedLink(link) } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      void own.say(groupId, translate('toast.kickOut', { name }));
+      const isSo = ({ bannedDids }: GroupRecord) => includesDid(bannedDids, did);
+      void own.say(groupId, translate('toast.kickOut', { name }), { isSo, refusal: 'groupErr.notAdmin' });
     },
 
     async handleCreateGroupInviteLink(groupId: GroupId, expiresAt = 0): Promise<InviteLink> {
@@ -121,7 +124,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       if (!canManageInviteLink(role)) throw new ErrorForUser('groupErr.notAdmin');
       if (!group.link) return;
       await own.change(groupId, { kind: 'link' }, 'groupErr.notAdmin');
-      void own.say(groupId, translate('group.linkRevoked'));
+      const isSo = ({ link }: GroupRecord) => link?.hash !== group.link?.hash;
+      void own.say(groupId, translate('group.linkRevoked'), { isSo, refusal: 'groupErr.notAdmin' });
     },
   };
 }

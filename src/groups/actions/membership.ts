@@ -58,7 +58,10 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       if (!(await own.agrees(group, translate('confirm.dissolveGroup'), translate('group.dissolveGroup')))) return;
       Haptics.warning();
       await own.change(groupId, { kind: 'dissolve' }, 'groupErr.notOwner');
-      void own.say(groupId, translate('toast.dissolved'));
+      void own.say(groupId, translate('toast.dissolved'), {
+        isSo: ({ isClosed = false }) => isClosed,
+        refusal: 'groupErr.notOwner',
+      });
     },
   };
 }

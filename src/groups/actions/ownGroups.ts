@@ -48,11 +48,21 @@ export function createOwnGroups({ store, services }: ActionDeps) {
       if ((await services.groupLogs.change(groupId, change)) === 'refused') throw new ErrorForUser(refusal);
     },
 
-    /** What was done, once everybody can know it, or that it waits for that. */
-    async say(groupId: GroupId, what: string): Promise<void> {
-      const isTaken = () => !findGroup(store.get().groups, groupId)?.waiting?.length;
+    /**
+     * What was done, once everybody can know it, or that it waits for that. Whoever has lost their say meanwhile is told why it is not
+     * so.
+     */
+    async say(
+      groupId: GroupId,
+      what: string,
+      { isSo, refusal }: { isSo(group: GroupRecord): boolean; refusal: TextKey },
+    ): Promise<void> {
+      const group = () => findGroup(store.get().groups, groupId);
+      const isTaken = () => !group()?.waiting?.length;
       const isSoon = isTaken() || (isConnected(store.get(), services.session) && (await whenTrue(store, isTaken)));
-      services.toast(isSoon ? what : translate('group.changeWaits', { what }));
+      const present = group();
+      if (!isSoon) services.toast(translate('group.changeWaits', { what }));
+      else services.toast(!present || isSo(present) ? what : translate(refusal));
     },
 
     /** As they call themselves: everybody in the group reads it, so never the user's own remark. */

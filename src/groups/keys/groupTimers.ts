@@ -2,7 +2,7 @@
  * After how long messages of a group disappear. Whoever may choose that tells all, and it travels with every key, so that new members
  * know it. The chat's entry in the contact list shows it; the group's own keeps it when the chat is deleted.
  */
-import type { Did, GroupId, GroupTimer } from '../../foundation/records';
+import type { Did, GroupId, GroupRecord, GroupTimer } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { findContact, findGroup } from '../../messaging/contactList';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
@@ -10,6 +10,13 @@ import type { GroupDeps } from '../groupServices';
 
 /** Older than any choice. */
 const HEARSAY = 1;
+const NEVER_CHOSEN = 2;
+
+/** Whoever may choose it also says that there is none: what a plain member told somebody new ends by that. */
+export function timerToTell({ timer, createdBy, admins }: GroupRecord, me: Did): GroupTimer | undefined {
+  if (timer || !canEditGroupInfo(groupRoleOf(me, createdBy, admins))) return timer;
+  return { seconds: 0, setAt: NEVER_CHOSEN };
+}
 
 export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'store' | 'services' | 'now'>) {
   return {

@@ -182,7 +182,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
-      await inTurnOf(groupId, () => take(text, { ...arrival, threadDid: groupId }));
+      await inTurnOf(groupId, async () => {
+        await take(text, { ...arrival, threadDid: groupId });
+        await late.drain(groupId);
+      });
     },
 
     drain,

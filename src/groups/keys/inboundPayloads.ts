@@ -1,10 +1,11 @@
 /** What one member sends another: invitations, keys, requests for them, and requests to be let in. */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
+import { givenName } from '../../foundation/displayNames';
 import { parseFields, readFields, readText } from '../../foundation/readers';
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { Arrival } from '../../messaging/arrival';
-import { displayNameForDid, findGroup, updateContact } from '../../messaging/contactList';
+import { findGroup, withAnswered } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
@@ -75,10 +76,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     if (!isShown) return groupLogs.forget(groupId);
     if (!isFromMember) return;
     // A message of somebody else may have come first.
-    if (!standing)
-      store.set('contacts', (all) =>
-        updateContact(all, groupId, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact)),
-      );
+    if (!standing) store.set('contacts', (all) => withAnswered(all, groupId));
     const isInvitation = ({ text }: ChatMessage) => parsePayload(text).kind === 'group_invite';
     if (messagesOf(store.get().conversations, groupId).some(isInvitation)) return;
     // The first messages may have come before.
@@ -123,7 +121,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       return sharing.answerFormer(groupId, senderDid, chainId);
     if (includesDid(group?.bannedDids, senderDid)) {
       warn('rejecting sk_request from banned peer:', senderDid);
-      const name = displayNameForDid(store.get().contacts, senderDid);
+      const name = givenName(senderDid, store.get().contacts);
       await payloads.tell(senderDid, kickPayload(groupId, senderDid, name, me(), ''));
     } else if (group && isGroupMember(group, senderDid)) await sharing.answer(group, senderDid, chainId);
     else warn('rejecting sk_request from non-member:', senderDid);

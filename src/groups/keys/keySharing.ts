@@ -12,6 +12,7 @@ import type { Postman } from '../../messaging/sending/postman';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../groupServices';
+import { timerToTell } from './groupTimers';
 import {
   among,
   chainOf,
@@ -93,7 +94,8 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
     const all = await chains.update(groupId, (chains) =>
       group ? among(chains, toDidSet(group.members)) : closed(chains, now()),
     );
-    const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer: group?.timer };
+    const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
+    const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
     for (const chain of all) {
       const waiting = inCircle(
         waitingFor(chain).filter((did) => !logged || logged.has(did)),

@@ -150,14 +150,16 @@ export function createLateMessages(
     });
   }
 
-  /** A reaction or change whose message is not there, while some cannot be read yet. */
+  /** A reaction or change whose message is not there: it cannot be read yet, or a gateway has dropped it, and it comes once more. */
   function isAhead(text: string, senderDid: Did, groupId: GroupId): boolean {
     const control = parsePeerControl(text);
     if (!control || !('msgId' in control)) return false;
     services.inboundMessages.flush();
     const state = store.get();
     if (findTarget(control, { senderDid, threadDid: groupId }, state)) return false;
-    return messagesOf(state.conversations, groupId).some(({ canSyncGroup }) => canSyncGroup);
+    const thread = messagesOf(state.conversations, groupId);
+    const isOlder = control.msgId < (thread[0]?.id ?? Number.POSITIVE_INFINITY);
+    return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
   }
 
   async function openLate(entry: GroupRetryEntry): Promise<Opened | 'expired'> {
@@ -198,6 +200,7 @@ export function createLateMessages(
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
 
+    /** Answers how many messages waited for their key, and how many still do. */
     async drain(groupId: GroupId, senderDid?: Did): Promise<{ waiting: number; left: number }> {
       const isTried = (entry: GroupRetryEntry) =>
         !entry.isGivenUp &&
@@ -216,7 +219,8 @@ export function createLateMessages(
       }
       services.inboundMessages.flush();
       finish(groupId, settled);
-      return { waiting: entries.length, left: entries.length - settled.length };
+      const keyless = entries.filter(({ text }) => text === undefined);
+      return { waiting: keyless.length, left: keyless.filter((entry) => !settled.includes(entry)).length };
     },
 
     groupIds: waiting.listGroupIdsWithPending,

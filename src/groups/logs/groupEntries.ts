@@ -1,20 +1,37 @@
 /** The groups of this device: stored one by one, changed in one transaction each, and shown alike by all tabs. */
 import type { KvRecordKey } from '../../device/kv';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import { readFields } from '../../foundation/readers';
+import { readFields, readText } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { inTurn } from '../../messaging/inTurn';
 import { withNotedMutes } from '../../protocol/groups/applyCommit';
 import type { GroupDeps } from '../groupServices';
 import { type GroupEntry, isIn, newEntry, shownRecord } from './groupEntry';
+import type { ReadChange } from './missing';
 
 export const GROUPS_KEY = 'halvex_groups_v1';
 const keyOf = (id: GroupId): KvRecordKey => `${GROUPS_KEY}:${id}`;
+const EVERY_GROUP: KvRecordKey = `${GROUPS_KEY}:did:`;
 
+/** Where a signed payload lies: it is read only when the gateway has lost it. */
+const signedKey = (group: GroupId, { by, id }: Pick<ReadChange, 'by' | 'id'>): KvRecordKey =>
+  `${GROUPS_KEY}:signed:${group}:${by}:${id}`;
+const signedIn = (entry: GroupEntry | undefined): Set<KvRecordKey> => {
+  const all = entry ? [...entry.missing, ...entry.read] : [];
+  return new Set(all.flatMap((one) => (one.digits === undefined ? [] : signedKey(entry!.id, one))));
+};
+
+/** Whatever comes with a payload that has to be kept. */
+type Signed = { by: { did: Did }; id?: string; payload?: string };
 type Change = (entry: GroupEntry | undefined) => GroupEntry | undefined;
 
-export function createGroupEntries({ store, kv, now }: Pick<GroupDeps, 'store' | 'kv' | 'now'>) {
+type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
+  /** Something else is stored now, which the other tabs do not know yet. */
+  written(id: GroupId): void;
+};
+
+export function createGroupEntries({ store, kv, now, written }: Deps) {
   const entries = new Map<GroupId, GroupEntry>();
   const next = inTurn();
   let me: Did = '';
@@ -30,7 +47,8 @@ export function createGroupEntries({ store, kv, now }: Pick<GroupDeps, 'store' |
   function show(id: GroupId, entry: GroupEntry | undefined) {
     const old = findGroup(store.get().groups, id);
     const record = entry && shownRecord(entry, me);
-    if (!record && !old) return;
+    // Most changes of an entry are none of what is shown.
+    if (!record ? !old : old && JSON.stringify(record) === JSON.stringify(old)) return;
     const isNew = !old || (record && isIn(record, me) && !isIn(old, me));
     store.together(() => {
       store.set('groups', (all) => {
@@ -58,7 +76,7 @@ export function createGroupEntries({ store, kv, now }: Pick<GroupDeps, 'store' |
     /** Everything stored. What the contact list says of groups is stored with it. */
     async load(did: Did): Promise<void> {
       me = normalizeDid(did);
-      const stored = await kv.getMany({ prefix: `${GROUPS_KEY}:` });
+      const stored = await kv.getMany({ prefix: EVERY_GROUP });
       entries.clear();
       const records: GroupRecord[] = [];
       for (const value of stored.values()) {
@@ -85,18 +103,30 @@ export function createGroupEntries({ store, kv, now }: Pick<GroupDeps, 'store' |
       next(() => kv.update(keyOf(entry.id), (stored) => (readEntry(stored) ? undefined : entry))),
 
     /** Applies `change` to what is stored now. The same entry writes nothing, none deletes it. */
-    update: (groupId: GroupId, change: Change): Promise<GroupEntry | undefined> =>
+    update: (groupId: GroupId, change: Change, commits: readonly Signed[] = []): Promise<GroupEntry | undefined> =>
       next(async () => {
         const id = normalizeDid(groupId);
-        let entry: GroupEntry | undefined;
-        await kv.update(keyOf(id), (stored) => {
-          const old = readEntry(stored);
+        const key = keyOf(id);
+        let [old, entry]: (GroupEntry | undefined)[] = [];
+        await kv.updateMany([key], (stored) => {
+          old = readEntry(stored.get(key));
           entry = change(old);
-          return entry === old ? undefined : (entry ?? null);
+          if (entry === old) return [];
+          const [before, after] = [signedIn(old), signedIn(entry)];
+          const came = commits.flatMap(({ by, id: commit = '', payload }): [KvRecordKey, string][] => {
+            const key = signedKey(id, { by: by.did, id: commit });
+            return payload && after.has(key) && !before.has(key) ? [[key, payload]] : [];
+          });
+          const gone = [...before].flatMap((key): [KvRecordKey, null][] => (after.has(key) ? [] : [[key, null]]));
+          return [[key, entry ?? null], ...came, ...gone];
         });
         note(id, entry);
+        if (entry !== old) written(id);
         return entry;
       }),
+
+    payloadOf: async (groupId: GroupId, change: ReadChange): Promise<string | undefined> =>
+      readText(await kv.get(signedKey(normalizeDid(groupId), change))),
   };
 }
 

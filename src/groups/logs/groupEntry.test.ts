@@ -1,8 +1,10 @@
-import { expect, test } from 'vitest';
-import type { Did } from '../../foundation/records';
+import { describe, expect, test } from 'vitest';
+import type { Did, GroupRecord } from '../../foundation/records';
 import { applyCommit, emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { groupIdOf } from '../../protocol/groups/groupId';
+import { isLastWord } from '../../protocol/groups/lastWord';
+import { groupRoleOf } from '../../protocol/groups/roles';
 import {
   beginEntry,
   forgetEntry,
@@ -14,6 +16,7 @@ import {
   withOwnChange,
   withSaid,
 } from './groupEntry';
+import type { ReadChange } from './missing';
 import { type ReadCommit, readOn } from './readOn';
 
 const PEOPLE = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
@@ -38,7 +41,8 @@ function dice(seed: number) {
 
 /**
  * Five devices and a gateway that orders what they send, without anything between them. It may be brought back from a copy of any
- * age, and lets somebody who was removed add a guest before that removal. Whoever owns the group may go away for good.
+ * age, and lets somebody who was removed add a guest before that removal. Whoever was removed or owned the group before such a copy was
+ * lost may use what it lets them do. Whoever owns the group may go away for good.
  */
 function play(seed: number, steps: number) {
   const { chance, pick } = dice(seed);
@@ -53,6 +57,14 @@ function play(seed: number, steps: number) {
   /** Who has read the log since the gateway last began anew: nobody else commits anything. */
   const current = new Set<Did>();
   let isForged = false;
+  /** What somebody did who had no say in it any more. */
+  const stolen = new Set<string>();
+  /** Who was removed and let in a guest. */
+  const hosts = new Set<Did>();
+  /** Whom they put out, and who knows that they could not. */
+  const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
+  /** Whom anybody else has put out, or who left. */
+  const gone = new Set<Did>();
 
   function own(me: Did, change: GroupChange) {
     const entry = devices.get(me);
@@ -68,8 +80,12 @@ function play(seed: number, steps: number) {
       const answer = { commits: commits.slice(after, Math.min(latest, after + 3)), latest };
       const { entry: next, state, applied } = readOn(entry, answer, { me, takesAll: true }, ++time);
       devices.set(me, next);
-      for (const { commit, verdict } of applied)
-        if (commit.change?.kind === 'kick' && verdict !== 'refused') removed.get(me)!.add(commit.change.did);
+      for (const { commit, verdict } of applied) {
+        const { change, id = '' } = commit;
+        if (typeof verdict !== 'string' && change && isLastWord(change))
+          for (const did of verdict.record.members) removed.get(me)!.delete(did);
+        if (change?.kind === 'kick' && verdict !== 'refused' && !stolen.has(id)) removed.get(me)!.add(change.did);
+      }
       const back = (shownRecord(next, me)?.members ?? []).filter((did) => removed.get(me)!.has(did));
       expect(back, `seed ${seed}: who was removed stays out`).toEqual([]);
       if (state === 'read') return void current.add(me);
@@ -83,7 +99,7 @@ function play(seed: number, steps: number) {
     const said = due && withSaid(entry, due.id);
     if (said) devices.set(me, said);
     const log = truth();
-    if (!entry || !due || (log.seq && !log.record?.members.includes(me))) return;
+    if (!entry || !due) return;
     const { id, change } = due;
     const isOthers = 'by' in due && due.by !== me;
     const next: ReadCommit = {
@@ -98,8 +114,11 @@ function play(seed: number, steps: number) {
     };
     const { log: after, verdict } = applyCommit(LAB, log, next);
     if (!after.record || (isOthers && typeof verdict === 'string')) return;
+    if (log.seq && !isIn(log.record, me) && !isIn(after.record, me)) return;
     commits.push(next);
     copies.push(after);
+    if (next.change?.kind === 'kick') gone.add(next.change.did);
+    if (next.change?.kind === 'leave') gone.add(next.by.did);
   }
   /** Who was removed signs afterwards what the gateway files before, perhaps in the place of something that they did then. */
   function letInGuest(): boolean {
@@ -108,6 +127,7 @@ function play(seed: number, steps: number) {
     );
     const did = at > 0 && (commits[at]!.change as { did: Did }).did;
     if (!did || !copies[at]!.record?.members.includes(did)) return false;
+    hosts.add(did);
     const add: GroupChange = { kind: 'add', dids: [GUEST], names: [''] };
     const former = chance(0.5) ? commits.findLastIndex(({ by }, i) => i > 0 && i < at && by.did === did) : -1;
     const place = former < 0 ? at : former;
@@ -127,6 +147,49 @@ function play(seed: number, steps: number) {
       copies.push(applyCommit(LAB, truth(), next).log);
     }
     return true;
+  }
+  /** The gateway is brought back from an older copy, and somebody uses at once what they had lost since. */
+  function restore(lost: number) {
+    const before = truth().record;
+    [commits, copies] = [commits.slice(0, -lost), copies.slice(0, -lost)];
+    current.clear();
+    const now = truth().record;
+    if (!before || !now || chance(0.5)) return;
+    const roleIn = (record: GroupRecord, did: Did) =>
+      isIn(record, did) ? ['member', 'admin', 'owner'].indexOf(groupRoleOf(did, record.createdBy, record.admins)) : -1;
+    const former = PEOPLE.find((did) => roleIn(now, did) > Math.max(0, roleIn(before, did)));
+    if (!former) return;
+    // Their app does as they please from now on.
+    away.add(former);
+    const witnesses = PEOPLE.filter((did) => {
+      const seen = devices.get(did) && shownRecord(devices.get(did)!, did);
+      return seen?.members.length && roleIn(seen, former) <= Math.max(0, roleIn(before, former));
+    });
+    const wasOwner = now.createdBy === former;
+    for (let i = 0; i < pick([1, 2, 3]); i++) {
+      const did = pick(PEOPLE.filter((one) => one !== former));
+      const change = pick<GroupChange>([
+        { kind: 'kick', did, name: '', known: [] },
+        { kind: 'kick', did, name: '' },
+        { kind: 'rename', name: 'Mine' },
+        { kind: 'admins', dids: [did] },
+        ...(wasOwner && chance(0.2)
+          ? ([{ kind: 'transfer', did, name: '' }, { kind: 'dissolve' }] satisfies GroupChange[])
+          : []),
+      ]);
+      const id = `stolen ${++time}`;
+      const log = truth();
+      const next = { seq: log.seq + 1, by: { did: former }, at: time, change, id, top: id, payload: 'signed' };
+      const number = (log.numbers[former] ?? 0) + pick([1, 9]);
+      const { log: after, verdict } = applyCommit(LAB, log, { ...next, number });
+      commits.push({ ...next, number });
+      copies.push(after);
+      stolen.add(id);
+      if (change.kind === 'kick' && isIn(log.record, did) && typeof verdict !== 'string')
+        robbed.push({ did, witnesses });
+      // Nobody can tell which of two heirs an owner has named first.
+      if ((change.kind === 'transfer' || change.kind === 'dissolve') && typeof verdict !== 'string') isForged = true;
+    }
   }
   /** Somebody in the group tells them of it. */
   const invite = (me: Did) =>
@@ -158,10 +221,7 @@ function play(seed: number, steps: number) {
       const left = devices.has(me) && forgetEntry(devices.get(me)!);
       if (left) devices.set(me, left);
     } else if (chance(0.15) && commits.length > 2) {
-      // The gateway is brought back from an older copy.
-      const kept = commits.length - pick([1, 2, commits.length >> 1, commits.length]);
-      [commits, copies] = [commits.slice(0, kept), copies.slice(0, kept + 1)];
-      current.clear();
+      restore(pick([1, 2, commits.length >> 1, commits.length]));
     } else if (chance(0.02)) away.add(truth().record?.createdBy ?? me);
     else if (chance(0.1)) isForged = letInGuest() || isForged;
     else if (change.kind === 'kick' && chance(0.5)) continue;
@@ -183,6 +243,15 @@ function play(seed: number, steps: number) {
     record: truth().record,
     away,
     isForged,
+    /** Somebody who is still there has read of every such removal. */
+    isWitnessed: [...hosts].every((did) => PEOPLE.some((me) => !away.has(me) && removed.get(me)!.has(did))),
+    isBack: robbed.every(
+      ({ did, witnesses }) =>
+        isForged ||
+        gone.has(did) ||
+        !witnesses.some((one) => !away.has(one) && !gone.has(one)) ||
+        isIn(truth().record, did),
+    ),
     shown: PEOPLE.map((me) => devices.get(me) && shownRecord(devices.get(me)!, me)),
     devices,
   };
@@ -190,12 +259,13 @@ function play(seed: number, steps: number) {
 
 test('whatever people change, and whatever the gateway forgets, all see the same group in the end', () => {
   for (let seed = 1; seed <= (Number(process.env.SCHEDULES) || 400); seed++) {
-    const { record, shown, devices, away, isForged } = play(seed, 60);
+    const { record, shown, devices, away, isForged, isBack, isWitnessed } = play(seed, 60);
+    expect(isBack, `seed ${seed}: whoever was put out by somebody without a say is back`).toBe(true);
     for (const [i, me] of PEOPLE.entries()) {
       const group = shown[i];
       if (away.has(me)) continue;
       const named = `seed ${seed}, person ${i}`;
-      expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST);
+      if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST);
       if (isForged && group?.split) continue;
       // A leave of which the log knows nothing has nowhere to go.
       if (group || isIn(record, me)) expect(devices.get(me)?.due ?? [], named).toEqual([]);
@@ -288,4 +358,99 @@ test('nobody fills the devices of others with changes that change nothing', () =
   const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, { me: bea, takesAll: true }, 1);
   expect(entry.log.seq).toBe(100);
   expect(JSON.stringify(entry).length).toBeLessThan(10_000);
+});
+
+test('a group is shown under one line, whatever its owner signed', () => {
+  const [owner] = PEOPLE as [Did];
+  const founding: GroupChange = {
+    ...{ kind: 'create', random: 'r', name: 'Ann\u202e\n(owner)', dids: [] },
+    link: { hash: '', expiresAt: 0 },
+  };
+  const { entry } = withOwnChange(newEntry(LAB, { isWhole: true }), { change: founding, byName: '', at: 1 }, owner);
+  expect(shownRecord(entry, owner)?.name).toBe('Ann (owner)');
+});
+
+describe('the gateway is brought back from before somebody lost their say', () => {
+  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const known = [ada, bea, cal, dan];
+  type Made = [by: Did, number: number, change: GroupChange];
+  const logOf = (made: readonly Made[]): ReadCommit[] =>
+    made.map(([did, number, change], i) => {
+      const id = `${number} ${JSON.stringify(change)}`;
+      return { seq: i + 1, by: { did }, at: i + 1, number, id, top: id, change, payload: 'signed' };
+    });
+  const founded: Made = [ada, 1, { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal, dan], link }];
+  const appointed: Made = [ada, 2, { kind: 'admins', dids: [cal] }];
+  const out = (did: Did): GroupChange => ({ kind: 'kick', did, name: '', known });
+  const handedOn: Made = [ada, 3, { kind: 'transfer', did: bea, name: '', known }];
+
+  test.each<[string, { before: readonly Made[]; since: readonly Made[]; seen: object; held: number }]>([
+    [
+      'a removed admin puts nobody out',
+      {
+        before: [[ada, 3, out(cal)]],
+        since: [
+          [cal, 1, out(bea)],
+          [cal, 2, out(dan)],
+        ],
+        seen: { createdBy: ada, members: [ada, bea, dan], bannedDids: [cal] },
+        held: 0,
+      },
+    ],
+    [
+      'nor does one who is no admin any more',
+      {
+        before: [[ada, 3, { kind: 'admins', dids: [], known }]],
+        since: [[cal, 1, out(dan)]],
+        seen: { members: [ada, bea, cal, dan], admins: [], bannedDids: [] },
+        held: 0,
+      },
+    ],
+    [
+      'a former owner cannot use up the number of the handover, nor put their heir out',
+      {
+        before: [handedOn, [bea, 1, out(ada)]],
+        since: [
+          [ada, 9, { kind: 'rename', name: 'Mine' }],
+          [ada, 10, out(bea)],
+        ],
+        seen: { createdBy: bea, members: [cal, dan, bea], bannedDids: [ada] },
+        held: 0,
+      },
+    ],
+    [
+      'where they name another heir, whoever had read the first keeps to that, and is told',
+      {
+        before: [handedOn],
+        since: [
+          [ada, 9, { kind: 'transfer', did: cal, name: '' }],
+          [cal, 1, { kind: 'dissolve' }],
+        ],
+        seen: { createdBy: bea, members: [ada, bea, cal, dan], isClosed: undefined },
+        held: 1,
+      },
+    ],
+  ])('%s', (_, { before, since, seen, held }) => {
+    const handing = { me: dan, takesAll: true };
+    let entry = newEntry(LAB);
+    let log = logOf([founded, appointed, ...before]);
+    const read = () => {
+      for (let i = 0; i < 3; i++) entry = readOn(entry, { commits: log, latest: log.length }, handing, 9).entry;
+      return shownRecord(entry, dan);
+    };
+    read();
+    log = logOf([founded, appointed, ...since]);
+    expect(read()).toMatchObject(seen);
+    // Others hand in what the log lacks.
+    for (let next = nextToCommit(entry, handing); next; next = nextToCommit(entry, handing)) {
+      const { by, number, change } = next as ReadChange;
+      log = logOf([...log.map((one): Made => [one.by.did, one.number!, one.change!]), [by, number, change]]);
+      read();
+    }
+    expect(read()).toMatchObject({ ...seen, split: { held, missing: before.length } });
+    // Whoever has nothing but the log sees the same, unless it cannot be told.
+    const fresh = readOn(newEntry(LAB), { commits: log, latest: log.length }, { me: bea, takesAll: true }, 9).entry;
+    if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
+  });
 });

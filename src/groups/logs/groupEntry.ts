@@ -1,9 +1,22 @@
 /**
  * What this device keeps of one group: the log as far as it was read, the user's own changes that are not in it yet, and what was
- * told beside it. Pure functions; each answers with the next entry.
+ * told beside it. Pure functions; each answers with the next entry. An entry is in one of these states:
+ *
+ * | state          | isWhole | shown is             | what else stands in it                                            |
+ * | -------------- | ------- | -------------------- | ----------------------------------------------------------------- |
+ * | begun          | no      | `standIn`, as told   | `isHidden` while only somebody spoke of it                        |
+ * | founded        | yes     | `due` alone          | no log yet                                                        |
+ * | read           | yes     | log + `due`          | `read`: what the log said; `done`: own changes that are in it     |
+ * | read anew      | no      | `standIn`, as before | `missing`: all that was read, until the log shows it again        |
+ * | log lacks some | yes     | log + `missing`      | `split` says so; the next of `missing` goes ahead of any `due`    |
+ * | log is lost    | yes     | `standIn`, nobody in | `missing` begins with the founding                                |
+ * | leaving        | any     | nothing              | `goneAt` without an end, until `due` with the leave is in the log |
+ * | left           | no      | nothing              | `goneAt` and `epoch` alone                                        |
+ * | let in again   | as begun, then read | | `leftAt`: the former `goneAt`; `isBack` once a later commit names the user |
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
+import { readLine } from '../../foundation/readers';
 import type {
   Did,
   GroupId,
@@ -16,6 +29,8 @@ import type {
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
+import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
+import { withKnown } from '../../protocol/groups/lastWord';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
 import {
@@ -24,8 +39,8 @@ import {
   type ReadChange,
   sortMissing,
   wentBy,
-  withKnown,
   withMissing,
+  withoutVoided,
   withRead,
 } from './missing';
 
@@ -58,10 +73,9 @@ export type GroupEntry = {
   timer?: GroupTimer;
   /** Somebody spoke of it, and whether they belong to it is not known yet. */
   isHidden?: true;
-  /** Who brought the user in. Nobody, where they came by a link. */
+  /** Who brought the user in, and when. Nobody, where they came by a link. */
   broughtBy?: Did;
-  /** They were blocked by then: what they write there is not read. */
-  isUnwelcome?: true;
+  broughtAt?: number;
   /** The user has left: nothing up to this commit brings the group back. */
   goneAt?: number;
   /** The same from an earlier time, now that somebody lets them in again, and whether the log says so. */
@@ -136,10 +150,11 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   const { epoch, standing, links, log, isWhole, timer } = entry;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
   const members = record.bannedDids.includes(me) ? [] : record.members;
-  const split = isWhole ? entry.split : undefined;
+  const split = isWhole && entry.split ? { ...entry.split, held: entry.missing.length } : undefined;
   const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
   const told = { standing, timer, inviteLink, split, waiting };
-  return { ...record, ...told, members, epoch, lastCommitSeq: log.seq || undefined };
+  const name = readLine(record.name, GROUP_NAME_LENGTH) ?? '';
+  return { ...record, ...told, name, members, epoch, lastCommitSeq: log.seq || undefined };
 }
 
 /** Whoever drops out knows the present key. */
@@ -222,15 +237,17 @@ export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry 
     .filter(({ id }) => !known.has(id))
     .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log), by: me, number: 0 }));
   const all = [...read, ...own];
+  const shown = entry.isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
+  const older = olderDepartures(log, [...missing, ...all], shown?.members ?? []);
   return {
     ...entry,
     log: emptyLog,
     top: undefined,
     isWhole: false,
-    standIn: entry.isWhole ? (loggedRecord(entry) ?? standIn) : standIn,
+    standIn: shown,
     epoch: entry.epoch + 1,
     read: [],
-    missing: [...missing, ...[...all, ...olderDepartures(log, [...missing, ...all])].sort((a, b) => a.seq - b.seq)],
+    missing: [...missing, ...[...all, ...older].sort((a, b) => a.seq - b.seq)],
     split: { at: now, missing: 0, strange: 0, ...split, seq: log.seq },
     numbersBefore: entry.numbersBefore ?? log.numbers,
     leftAt: 0,
@@ -248,15 +265,16 @@ export type TakenCommit = {
   number?: number;
   change?: GroupChange;
   payload?: string;
+  isVoid: boolean;
 };
 
 /** What was read stays in mind, and a change that was missing is back. */
 function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
-  const { by, at, log, verdict, id, number = 0, change, payload } = commit;
+  const { by, at, log, verdict, id, number = 0, change, payload, isVoid } = commit;
   if (!id || !change) return entry;
   const { seq } = log;
   // Members could fill all devices with what changes nothing.
-  const isVain = verdict === 'repeat';
+  const isVain = verdict === 'repeat' || isVoid;
   const did = normalizeDid(by.did);
   const isSame = (one: ReadChange) => one.id === id && one.by === did;
   const old = entry.missing.find(isSame);
@@ -266,14 +284,14 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
   const { split, isWhole, standIn, numbersBefore = {} } = entry;
   // Taken at another time: it was lost, and somebody has handed it in again.
-  const isAgain = old?.payload !== undefined && old.at !== at;
-  const isNew = !old && !isVain && number > (numbersBefore[did] ?? 0);
+  const isAgain = old?.digits !== undefined && old.at !== at;
+  const isNew = !old && verdict !== 'repeat' && number > (numbersBefore[did] ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
   // What is shown until the end of a log that is read anew, follows.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
   const made = withKnown(change, entry.log);
-  const next = { id, by: did, byName: by.name, at, seq, number, change: made, payload };
+  const next = { id, by: did, byName: by.name, at, seq, number, change: made, digits: payload?.length };
   return {
     ...entry,
     split:
@@ -286,18 +304,19 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
           },
     standIn: typeof shown === 'string' ? standIn : shown.record,
     missing,
-    read: isVain ? entry.read : withRead(entry.read, next),
+    read: isVain ? entry.read : withRead(withoutVoided(entry.read, entry.log, change, did), next),
   };
 }
 
-function broughtBy(change: GroupChange | undefined, by: Actor, me: Did, before?: Did): Did | undefined {
-  if ((change?.kind !== 'add' && change?.kind !== 'create') || !change.dids.includes(me)) return before;
-  return change.kind === 'add' && change.byLink ? undefined : normalizeDid(by.did);
+function broughtBy({ change, by, at }: TakenCommit, me: Did): Pick<GroupEntry, 'broughtBy' | 'broughtAt'> {
+  if ((change?.kind !== 'add' && change?.kind !== 'create') || !change.dids.includes(me)) return {};
+  const isByLink = change.kind === 'add' && change.byLink;
+  return { broughtBy: isByLink ? undefined : normalizeDid(by.did), broughtAt: at };
 }
 
 /** Follows a commit that `applyCommit` took into the log. */
 export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { entry: GroupEntry; own?: OwnChange } {
-  const { log, verdict, top, id, change, by } = commit;
+  const { log, verdict, top, id, change } = commit;
   const own = entry.due.find((one) => one.id === id);
   const { seq } = log;
   const isLetIn = change?.kind === 'add' && verdict !== 'refused' && seq > entry.leftAt && change.dids.includes(me);
@@ -309,7 +328,7 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     done: own && typeof verdict !== 'string' ? [...entry.done, { ...own, seq, isUntold: true }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     isBack: isLetIn || entry.isBack,
-    broughtBy: typeof verdict === 'string' ? entry.broughtBy : broughtBy(change, by, me, entry.broughtBy),
+    ...(typeof verdict !== 'string' && broughtBy(commit, me)),
   };
   if (next.goneAt !== undefined && (own?.change.kind === 'leave' || (next.isWhole && !isIn(loggedRecord(next), me))))
     return { entry: goneEntry(next, seq), own };
@@ -336,18 +355,26 @@ export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
 export const isSettled = (entry: GroupEntry, me: Did): boolean =>
   entry.isWhole && entry.log.record !== undefined && !entry.missing.length && !hasLeftElsewhere(entry, me);
 
+/** What is still missing after the last commits, and how much of it cannot come back. */
+export function withSorted(entry: GroupEntry, handing: Handing): { entry: GroupEntry; next?: ReadChange } {
+  if (!entry.missing.length) return { entry };
+  const { missing, next, lost } = sortMissing(entry.log, entry.missing, handing);
+  const { split } = entry;
+  return { entry: { ...entry, missing, split: split && { ...split, lost: (split.lost ?? 0) + lost } }, next };
+}
+
 /** The log was read to its end. */
 export function completeEntry(entry: GroupEntry, handing: Handing, now: number): GroupEntry {
   const { me } = handing;
-  const { log, split, isWhole, standIn } = entry;
-  const { missing, next: handedIn } = sortMissing(log, entry.missing, handing);
+  const { log, isWhole, standIn } = entry;
+  const { entry: sorted, next: handedIn } = withSorted(entry, handing);
+  const { split } = sorted;
   const found = split && !isWhole ? { ...split, missing: split.missing + entry.missing.length } : split;
   const next = withoutVainChanges(
     {
-      ...entry,
+      ...sorted,
       isWhole: true,
       numbersBefore: undefined,
-      missing,
       // Nothing but the order has changed.
       split: found?.missing || found?.strange ? found : undefined,
       // Nobody has let the user in, or the gateway has lost the whole log: nobody can be written to before it is back.
@@ -372,7 +399,9 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
 /** Before an own change leaves for the first time. Whatever the gateway files before it meanwhile, it says the same when it comes again. */
 export const withSaid = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
-  due: entry.due.map((own) => (own.id === id ? { ...own, change: withKnown(own.change, entry.log) } : own)),
+  due: entry.due.map((own) =>
+    own.id === id ? { ...own, change: withKnown(own.change, { record: loggedRecord(entry) }) } : own,
+  ),
 });
 
 /** What has to be committed next: first what the log lacks. */

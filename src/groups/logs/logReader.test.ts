@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Did, GroupId } from '../../foundation/records';
+import type { GroupChange } from '../../protocol/groups/groupChange';
+import { commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
 import { groupIdOf } from '../../protocol/groups/groupId';
 import { type GroupEntry, newEntry } from './groupEntry';
 import { createLogReader } from './logReader';
@@ -28,8 +30,44 @@ test('what the gateway lost is not given up before it has said what it takes', a
   };
   const services = { session: { crypto: { checkCommits: async () => [false] }, gateway: { isReady: () => false } } };
   const store = { get: () => ({ isCryptoLeader: true }) };
-  const reader = createLogReader({ store, services, entries, now: () => 9, changed: () => {} } as never);
+  const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   reader.takeCommit({ group_id: LAB, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
   await vi.waitFor(() => expect(entry.log.seq).toBe(2));
   expect(entry.missing).toHaveLength(1);
+});
+
+test('the last change is no proof of all before it when somebody has handed it in once more', async () => {
+  const payload = async (number: number, change: GroupChange) => {
+    const group = { id: LAB, name: 'Lab', members: [ANN, BOB], createdBy: ANN, createdAt: 1, bannedDids: [] };
+    const proof = { id: `${number}`, number, identityKey: 'a'.repeat(64) };
+    const body = { ...commitCopy({ ...group, epoch: 1, protocolVersion: 1, muteAll: false }), change, proof };
+    return encodeCommitBody(body, async () => `${number}`.repeat(128));
+  };
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const founded = await payload(1, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB], link });
+  const renamed = await payload(2, { kind: 'rename', name: 'Mosses' });
+  let entry: GroupEntry = newEntry(LAB);
+  const entries = {
+    me: () => BOB,
+    get: () => entry,
+    update: async (_: GroupId, change: (old: GroupEntry) => GroupEntry) => (entry = change(entry)),
+  };
+  const crypto = { checkCommits: async (all: unknown[]) => all.map(() => true) };
+  const services = { session: { crypto, gateway: { isReady: () => false } } };
+  const store = { get: () => ({ isCryptoLeader: true, conversations: {} }), set: () => {} };
+  const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
+  const sync = (...commits: [seq: number, payload_hex: string, taken_at: number][]) =>
+    reader.takeSync({
+      ...{ group_id: LAB, latest_seq: 2, takes_all: true },
+      commits: commits.map(([seq, payload_hex, taken_at]) => ({
+        ...{ group_id: LAB, seq, term: 1, sender_did: ANN, payload_hex, taken_at },
+      })),
+    });
+  sync([1, founded, 1], [2, renamed, 2]);
+  await vi.waitFor(() => expect(entry).toMatchObject({ isWhole: true, log: { seq: 2 } }));
+  sync([2, renamed, 2]);
+  await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true));
+  expect(entry.isWhole).toBe(true);
+  sync([2, renamed, 7]);
+  await vi.waitFor(() => expect(entry.isWhole).toBe(false));
 });

@@ -13,6 +13,7 @@ import { systemRow } from '../../messaging/systemRow';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
+import { isLastWord } from '../../protocol/groups/lastWord';
 import type { Committed, GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
@@ -36,9 +37,9 @@ const MOST_EARLY = 100;
 const TURN_MS = 10;
 
 type Listener = (committed: Committed) => void | Promise<void>;
-type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; changed(id: GroupId): void };
+type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; taken(id: GroupId): void };
 
-export function createLogReader({ store, services, now, entries, changed }: Deps) {
+export function createLogReader({ store, services, now, entries, taken }: Deps) {
   /** Those whose log was read to its end on this connection. */
   const read = new Set<GroupId>();
   const waiting = new Map<GroupId, (() => void)[]>();
@@ -90,7 +91,8 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
         change: claim?.change,
         number: claim?.proof.number,
         id: claim?.proof.id,
-        top: signed[i]!.signature || payload_hex.slice(0, 256),
+        // What was handed in again was taken at another time.
+        top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
         payload: payload_hex,
       };
     });
@@ -105,8 +107,9 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
   /** What others did while this device knew the group, at the time at which the gateway took it. */
   function showRows(id: GroupId, applied: readonly Applied[]) {
     const rows = applied.flatMap(({ verdict, own, isNews, commit }) => {
-      const text = typeof verdict !== 'string' && isNews && !own ? verdict.row : undefined;
-      return text ? [{ threadDid: id, message: systemRow(id, commit.at, text) }] : [];
+      if (typeof verdict === 'string' || !isNews) return [];
+      const texts = [...((!own && verdict.row && [verdict.row]) || []), ...(verdict.more ?? [])];
+      return texts.map((text) => ({ threadDid: id, message: systemRow(id, commit.at, text) }));
     });
     if (rows.length) placeRows(store, rows);
   }
@@ -142,13 +145,17 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     let applied: Applied[] = [];
     let state = 'unknown';
     let before = known;
-    await entries.update(id, (entry) => {
-      if (!entry || !isActive(entry)) return entry;
-      const reading = readOn(entry, { commits: checked, latest }, handing(), now());
-      ({ applied, state } = reading);
-      before = entry;
-      return reading.entry;
-    });
+    await entries.update(
+      id,
+      (entry) => {
+        if (!entry || !isActive(entry)) return entry;
+        const reading = readOn(entry, { commits: checked, latest }, handing(), now());
+        ({ applied, state } = reading);
+        before = entry;
+        return reading.entry;
+      },
+      checked,
+    );
     showRows(id, applied);
     removeRows(id, before, applied);
     const entry = entries.get(id);
@@ -161,7 +168,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     if (left[0]?.seq === last + 1) void take(id, []).catch(report);
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
-    changed(id);
+    taken(id);
     commitDue(id);
     for (const { verdict, own, isNews, commit } of applied)
       if (isNews && !own && typeof verdict !== 'string')
@@ -195,7 +202,7 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     const last = sent.get(id);
     const record = entry && committedRecord(entry, entries.me());
     if (!next || !record || !session || !read.has(id) || last?.id === next.id) return;
-    if (next.change.kind === 'kick' && next.change.known === undefined) {
+    if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
       const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
       return void isSaid.then(() => commitDue(id)).catch(report);
     }
@@ -210,7 +217,11 @@ export function createLogReader({ store, services, now, entries, changed }: Deps
     if ('by' in next && next.by !== entries.me()) {
       const isStillNext = () => nextToCommit(entries.get(id) ?? entry, handing())?.id === next.id;
       const turn = Math.random() * record.members.length * TURN_MS;
-      return void setTimeout(() => connected() && isStillNext() && submit(next.payload!), turn);
+      const handIn = async () => {
+        const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
+        if (payload) submit(payload);
+      };
+      return void setTimeout(() => handIn().catch(report), turn);
     }
     const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
     const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };

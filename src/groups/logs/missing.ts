@@ -5,11 +5,19 @@
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
-import { type LoggedGroup, withoutAddedBy } from '../../protocol/groups/applyCommit';
+import { applyCommit, type Judgement, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { GroupChange } from '../../protocol/groups/groupChange';
-import { reduceGroup, withoutMember } from '../../protocol/groups/reduceGroup';
+import {
+  isLastWord,
+  isNew,
+  silencedBy,
+  withoutAddedBy,
+  withoutKnown,
+  withReturned,
+} from '../../protocol/groups/lastWord';
+import { ownedBy, reduceGroup, withoutMember } from '../../protocol/groups/reduceGroup';
 
-/** A change as the log had it. The payload proves to others who made it; of old ones only the change is kept. */
+/** A change as the log had it. */
 export type ReadChange = {
   id: string;
   by: Did;
@@ -18,11 +26,13 @@ export type ReadChange = {
   seq: number;
   number: number;
   change: GroupChange;
-  payload?: string;
+  /** How long the signed payload is that proves to others who made it. It lies beside the entry; of old changes it is not kept. */
+  digits?: number;
 };
 
 const MOST_CHANGES = 1_000;
 const MOST_HEX_DIGITS = 500_000;
+const MOST_KNOWN = 5_000;
 
 /** Who went by this change. */
 export const wentBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
@@ -39,11 +49,25 @@ export const isKnown = (
   return missing.some((one) => one.id === id || (gone !== undefined && wentBy(one) === gone));
 };
 
-/** A removal says of whom its maker had read that they belong to the group. */
-export const withKnown = (change: GroupChange, { record }: LoggedGroup): GroupChange =>
-  change.kind === 'kick' ? { known: record?.members ?? [], ...change } : change;
+/** Without `most` in all: the oldest lose theirs. */
+function slimmed(
+  all: readonly ReadChange[],
+  most: number,
+  sizeOf: (one: ReadChange) => number,
+  slim: (one: ReadChange) => ReadChange,
+): readonly ReadChange[] {
+  let surplus = all.reduce((sum, one) => sum + sizeOf(one), -most);
+  if (surplus <= 0) return all;
+  return all.map((one) => {
+    if (surplus <= 0 || !sizeOf(one)) return one;
+    surplus -= sizeOf(one);
+    return slim(one);
+  });
+}
 
-/** When there are too many, the oldest lose their payload, and the first that put nobody out goes. */
+const knownIn = ({ change }: ReadChange): number => (isLastWord(change) && change.known?.length) || 0;
+
+/** When there are too many, the first that put nobody out goes. */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const kept = [...all, next];
   if (kept.length > MOST_CHANGES)
@@ -54,20 +78,24 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
       ),
       1,
     );
-  let surplus = kept.reduce((sum, { payload = '' }) => sum + payload.length, -MOST_HEX_DIGITS);
-  for (let i = 0; surplus > 0; i++) {
-    const { payload = '', ...bare } = kept[i]!;
-    surplus -= payload.length;
-    kept[i] = bare;
-  }
-  return kept;
+  const signed = slimmed(
+    kept,
+    MOST_HEX_DIGITS,
+    ({ digits = 0 }) => digits,
+    ({ digits: _, ...bare }) => bare,
+  );
+  return slimmed(signed, MOST_KNOWN, knownIn, (one) => ({ ...one, change: withoutKnown(one.change) }));
 }
 
 /** A departure that was read before the changes themselves were kept. */
-export function olderDepartures({ record, went, numbers }: LoggedGroup, known: readonly ReadChange[]): ReadChange[] {
+export function olderDepartures(
+  { record, went, numbers }: LoggedGroup,
+  known: readonly ReadChange[],
+  members: readonly Did[],
+): ReadChange[] {
   const told = new Set(known.map(wentBy));
   return Object.entries(went).flatMap(([did, { at, seq }]) => {
-    if (!record || told.has(did)) return [];
+    if (!record || told.has(did) || members.includes(did)) return [];
     const number = numbers[did] ?? 0;
     const isBanned = record.bannedDids.includes(did);
     const change: GroupChange = isBanned
@@ -77,49 +105,94 @@ export function olderDepartures({ record, went, numbers }: LoggedGroup, known: r
   });
 }
 
-const judge = (record: GroupRecord, { change, by, byName, at }: ReadChange) =>
-  reduceGroup(record, change, { did: by, name: byName }, at);
+/** What it would make of the log, whatever its number. */
+const applied = (log: LoggedGroup, { change, by, byName, at }: ReadChange): { log: LoggedGroup; verdict: Judgement } =>
+  applyCommit(log.record?.id ?? '', log, {
+    ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (log.numbers[by] ?? 0) + 1 },
+  });
 
-/** The group as the log has it, with what it lacks. Whoever went has gone, whatever this log says of those who put them out. */
-export function withMissing({ record, added }: LoggedGroup, missing: readonly ReadChange[]): GroupRecord | undefined {
-  let group = record;
-  for (const one of group ? missing : []) {
-    const verdict = judge(group!, one);
-    if (typeof verdict !== 'string') group = verdict.record;
-    const gone = wentBy(one);
-    if (!gone) continue;
-    const { change } = one;
-    const isBanned = change.kind === 'kick' && !group!.bannedDids.includes(gone);
-    if (group!.members.includes(gone)) group = withoutMember(group!, gone);
-    if (isBanned) group = { ...group!, bannedDids: [...group!.bannedDids, gone] };
-    if (change.kind === 'kick' && change.known) group = withoutAddedBy(group!, added, gone, change.known);
+const heirOf = ({ change }: ReadChange): Did | undefined =>
+  change.kind === 'transfer' ? normalizeDid(change.did) : undefined;
+
+/** Whoever went has gone, and who was made the owner is, whatever this log says of those who did it. */
+function asDecided({ record: logged, ...log }: LoggedGroup, one: ReadChange): GroupRecord {
+  const { change, by } = one;
+  let { record } = withReturned({ ...log, record: logged! }, change, by);
+  const heir = heirOf(one);
+  if (heir && heir !== record.createdBy && record.members.includes(heir))
+    return { ...ownedBy(record, heir), isClosed: undefined };
+  const gone = wentBy(one);
+  if (!gone) return logged!;
+  if (record.members.includes(gone)) record = withoutMember(record, gone);
+  if (change.kind !== 'kick') return record;
+  if (!record.bannedDids.includes(gone)) record = { ...record, bannedDids: [...record.bannedDids, gone] };
+  return change.known ? withoutAddedBy(record, log.added, gone, change.known) : record;
+}
+
+/** The group as the log has it, with what it lacks. */
+export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): GroupRecord | undefined {
+  let next = log;
+  for (const one of log.record ? missing : []) {
+    const { verdict, log: after } = applied(next, one);
+    next = typeof verdict === 'string' ? { ...next, record: asDecided(next, one) } : after;
   }
-  return group;
+  return next.record;
+}
+
+/** Without what somebody did behind the back of whoever ends their say now. */
+export function withoutVoided(
+  all: readonly ReadChange[],
+  { record }: LoggedGroup,
+  change: GroupChange,
+  by: Did,
+): readonly ReadChange[] {
+  const known = isLastWord(change) && change.known;
+  if (!record || !known) return all;
+  const silenced = silencedBy(record, change, by);
+  const isVoided = (one: ReadChange) =>
+    one.change.kind === 'kick' && silenced.includes(one.by) && known.includes(normalizeDid(one.change.did));
+  return all.some(isVoided) ? all.filter((one) => !isVoided(one)) : all;
+}
+
+/** A change that is new here: void where its maker has no say in it any more, by what was read before and is missing. */
+export function weigh(
+  { log, missing }: { log: LoggedGroup; missing: readonly ReadChange[] },
+  { change, by }: { change?: GroupChange; by: { did: Did } },
+): { isVoid: boolean; missing: readonly ReadChange[] } {
+  if (!change || !log.record || !missing.length) return { isVoid: false, missing };
+  const did = normalizeDid(by.did);
+  const left = withoutVoided(missing, log, change, did);
+  const isVoid = reduceGroup(withMissing(log, left)!, change, { did }, 0) === 'refused';
+  return { isVoid, missing: isVoid ? missing : left };
 }
 
 /** `takesAll`: the gateway takes a change from every member, whoever signed it. */
 export type Handing = { me: Did; takesAll: boolean };
 
 /**
- * What is still missing, and which of it can be handed in next. What cannot come back is given up, but for departures: these hold
- * here, and whoever may removes the person once more.
+ * What is still missing, and which of it can be handed in next. What cannot come back is `lost`, but for departures: these hold
+ * here, and whoever may removes the person once more. So does a handover.
  */
 export function sortMissing(
-  { record, numbers }: LoggedGroup,
+  log: LoggedGroup,
   missing: readonly ReadChange[],
   { me, takesAll }: Handing,
-): { missing: readonly ReadChange[]; next?: ReadChange } {
-  if (!missing.length) return { missing };
-  const canHandIn = ({ by, payload, number }: ReadChange) =>
-    by === me || (takesAll && payload !== undefined && number > (numbers[by] ?? 0));
+): { missing: readonly ReadChange[]; next?: ReadChange; lost: number } {
+  let lost = 0;
+  if (!missing.length) return { missing, lost };
+  const { record } = log;
+  const canHandIn = ({ by, digits, number, change }: ReadChange) =>
+    by === me || (takesAll && digits !== undefined && isNew(log, change, by, number));
   if (!record) {
     const next = missing.find((one) => one.change.kind === 'create' && canHandIn(one));
-    return { missing, next };
+    return { missing, next, lost };
   }
+  const isIn = record.members.includes(me);
+  const owner = missing.map(heirOf).findLast(Boolean);
   let kept: ReadChange[] = [];
   for (const [i, one] of missing.entries()) {
     const { change, by, at } = one;
-    const verdict = judge(record, one);
+    const { verdict } = applied(log, one);
     if (verdict === 'repeat') {
       // They had left and come back.
       if (change.kind === 'add')
@@ -127,12 +200,23 @@ export function sortMissing(
       continue;
     }
     const rest = missing.slice(i + 1);
-    if (verdict !== 'refused' && canHandIn(one)) return { missing: [...kept, one, ...rest], next: one };
-    if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
-      const next = { ...one, by: me, byName: undefined };
-      return { missing: [...kept, next, ...rest], next };
+    if (verdict !== 'refused' && canHandIn(one)) {
+      // The gateway takes nothing else from somebody who is out by its log.
+      if (isIn || verdict.record.members.includes(me)) return { missing: [...kept, one, ...rest], next: one, lost };
+      kept.push(one);
+      continue;
     }
-    if (change.kind === 'kick' || (change.kind === 'leave' && record.members.includes(by))) kept.push(one);
+    if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
+      const next = { ...one, by: me, byName: undefined, digits: undefined };
+      return { missing: [...kept, next, ...rest], next, lost };
+    }
+    const holds = {
+      kick: true,
+      leave: record.members.includes(by),
+      transfer: owner !== record.createdBy,
+    };
+    if (holds[change.kind as keyof typeof holds]) kept.push(one);
+    else lost++;
   }
-  return { missing: kept };
+  return { missing: kept, lost };
 }

@@ -1,14 +1,21 @@
 /** A few more commits of a group's log. */
-import { applyCommit, type NextCommit } from '../../protocol/groups/applyCommit';
-import type { Verdict } from '../../protocol/groups/reduceGroup';
-import { completeEntry, type GroupEntry, isSettled, type OwnChange, startAgain, withCommit } from './groupEntry';
-import { type Handing, isKnown, sortMissing } from './missing';
+import { applyCommit, type Judgement, type NextCommit } from '../../protocol/groups/applyCommit';
+import {
+  completeEntry,
+  type GroupEntry,
+  isSettled,
+  type OwnChange,
+  startAgain,
+  withCommit,
+  withSorted,
+} from './groupEntry';
+import { type Handing, isKnown, weigh } from './missing';
 
 /** `top` recognises it when it comes again, `id` is known to whoever made it. */
 export type ReadCommit = NextCommit & { top: string; id?: string; payload?: string };
 export type Applied = {
   commit: ReadCommit;
-  verdict: Verdict;
+  verdict: Judgement;
   /** Made on this device. */
   own?: OwnChange;
   /** Nothing that happened before this device knew the group. */
@@ -36,20 +43,22 @@ export function readOn(
   let next = entry;
   for (const commit of commits) {
     const { seq } = next.log;
-    if (commit.seq === seq && commit.top !== next.top) return again();
+    // Older versions noted no time.
+    if (commit.seq === seq && !commit.top.startsWith(next.top ?? '?')) return again();
     if (commit.seq <= seq) continue;
     if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
     const { log, verdict } = applyCommit(next.id, next.log, asRead(next, commit));
-    const isNews = next.isWhole && next.log.record !== undefined && !isKnown(next.missing, commit);
-    const after = withCommit(next, { ...commit, log, verdict }, me);
+    const isOld = isKnown(next.missing, commit);
+    const { isVoid, missing } = isOld ? { isVoid: false, missing: next.missing } : weigh(next, commit);
+    const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVoid;
+    const after = withCommit({ ...next, missing }, { ...commit, log, verdict, isVoid }, me);
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;
     // The user has left: the rest is none of theirs.
     if (next.goneAt !== undefined && !next.due.length) return { entry: next, applied, state: 'read' };
   }
   if (latest === undefined) {
-    const { missing } = next.isWhole ? sortMissing(next.log, next.missing, handing) : next;
-    return { entry: missing === next.missing ? next : { ...next, missing }, applied, state: 'unknown' };
+    return { entry: next.isWhole ? withSorted(next, handing).entry : next, applied, state: 'unknown' };
   }
   if (next.log.seq < latest) return { entry: next, applied, state: 'more' };
   // As at nearly every login.

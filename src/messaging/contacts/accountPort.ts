@@ -33,8 +33,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
   /** Of two names without a time the own one holds, but not where the account has yet to arrive: that one was only a guess. */
   function takeProfile({ self: [profile = {}] }: People, isArriving = false) {
     const known = services.profileStore.load();
-    const isGuess = isArriving && !known.updatedAt;
-    const next = { ...known, ...(isGuess ? profile : joinOwnProfile(profile, known)) };
+    const next = { ...known, ...(isArriving ? joinOwnProfile(known, profile) : joinOwnProfile(profile, known)) };
     if (JSON.stringify(next) === JSON.stringify(known)) return;
     services.profileStore.save(next);
     const { nickname, avatarRef } = next;
@@ -48,12 +47,14 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     registerQuorId: (quorId, did, nickname) => services.quorIdService.registerQuorId(quorId, did, nickname),
     saveProfile({ nickname, avatarEmoji, avatarRef }) {
       const known = services.profileStore.load();
-      // It came with the people, and says when it was chosen.
-      if (known.updatedAt) return;
+      // What came with the people says when it was chosen.
       services.profileStore.save({
-        nickname,
-        avatarEmoji: avatarEmoji ?? known.avatarEmoji,
-        avatarRef: avatarRef ?? known.avatarRef,
+        ...known,
+        ...(!known.namedAt && { nickname }),
+        ...(!known.picturedAt && {
+          avatarEmoji: avatarEmoji ?? known.avatarEmoji,
+          avatarRef: avatarRef ?? known.avatarRef,
+        }),
       });
     },
 

@@ -14,9 +14,13 @@ export const isBlocked = (list: Blocklist, did: Did): boolean => {
   return list.some((peer) => peer.did === wanted);
 };
 
+/** Never, for whoever is not; nor for those of whom older versions did not note when. */
+export const blockedSince = (list: Blocklist, did: Did): number =>
+  list.find((peer) => peer.did === normalizeDid(did))?.updatedAt ?? Number.POSITIVE_INFINITY;
+
 /** Only people can be blocked. A new name replaces the old one, a blank one does not. */
-export function blockPeer(list: Blocklist, did: Did, name: string): Blocklist {
-  const peer = { did: normalizeDid(did), name: name.trim() };
+export function blockPeer(list: Blocklist, did: Did, name: string, updatedAt?: number): Blocklist {
+  const peer = { did: normalizeDid(did), name: name.trim(), ...(updatedAt && { updatedAt }) };
   if (!isUserDid(peer.did)) return list;
   if (!isBlocked(list, peer.did)) return [...list, peer];
   return list.map((entry) => (entry.did === peer.did ? { ...entry, name: peer.name || entry.name } : entry));

@@ -31,6 +31,29 @@ describe('blocklist', () => {
     expect(loadBlocklist()).toMatchObject(blocked);
   });
 
+  test('tabs that change it at the same moment keep what the others did', () => {
+    const tabs: ((event: object) => void)[] = [];
+    vi.stubGlobal('addEventListener', (_: string, hear: (event: object) => void) => tabs.push(hear));
+    const before = blockPeer([], BEA, 'Bea');
+    saveBlocklist(before);
+    // Neither has heard of the other's change.
+    saveBlocklist(blockPeer(before, CAL, 'Cal'), before);
+    saveBlocklist(unblockPeer(before, BEA), before);
+    expect(loadBlocklist()).toMatchObject([{ did: CAL }]);
+
+    const dee = { did: 'did:quor:dee', name: 'Dee', updatedAt: 1 };
+    const writtenOver = (value: unknown) => {
+      writeLocalJson(BLOCKLIST_KEY, value);
+      for (const hear of tabs) hear({ key: BLOCKLIST_KEY, newValue: '' });
+      return loadBlocklist().map(({ did }) => did);
+    };
+    expect(writtenOver([{ ...before[0], updatedAt: 1 }, dee])).toEqual([dee.did, CAL]);
+    // What was said later holds.
+    expect(writtenOver([{ did: CAL, name: '', isDeleted: true, updatedAt: Date.now() + 9_000 }, dee])).toEqual([
+      dee.did,
+    ]);
+  });
+
   test('whatever else is stored is left out', () => {
     writeLocalJson(BLOCKLIST_KEY, [
       null,

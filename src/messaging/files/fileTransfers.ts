@@ -4,10 +4,10 @@
  * which it was chosen.
  */
 import type { StorageQuota } from '../../device/storageQuota';
+import { createTabChannel } from '../../device/tabChannel';
 import type { Store } from '../../foundation/app';
 import { randomHex } from '../../foundation/bytes';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
-import { readFields } from '../../foundation/readers';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import { translate } from '../../foundation/translate';
@@ -79,8 +79,7 @@ const othersOfferOf = (fileId: string) => (message: ChatMessage) =>
   !message.isSelf && offerIn(message)?.fileId === fileId;
 
 export function createFileTransfers({ store, services, fileStore, worker, hasRoomFor, now }: Deps) {
-  let channel: BroadcastChannel | null = null;
-  const post = (message: Post) => channel?.postMessage(message);
+  const { post, join } = createTabChannel<Post>(CHANNEL_NAME);
   const leads = () => store.get().isCryptoLeader;
 
   const sender = createPacketSender({ services, now });
@@ -288,12 +287,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
     /** Joins the other tabs. Returns the undo. */
     start(): () => void {
-      const current = new BroadcastChannel(CHANNEL_NAME);
-      channel = current;
-      current.onmessage = ({ data }: MessageEvent) => {
-        const message = readFields(data) as Post | null;
-        if (message) hear(message);
-      };
+      const leave = join(hear);
       post({ type: 'opened' });
       const stopWatching = services.p2pDirectMesh.onLinkChange((did, isOpen) => {
         if (isOpen) return;
@@ -307,8 +301,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
         for (const timer of fetchEnds.values()) clearTimeout(timer);
         store.set('fileTransfers', {});
         store.set('offeredFiles', {});
-        current.close();
-        if (channel === current) channel = null;
+        leave();
       };
     },
   };

@@ -19,14 +19,17 @@ type Deps = {
 
 export function createAttachments({ services, offerLarge }: Deps) {
   /** Its row is there at once, and what lies behind it follows. */
-  function sendOne(did: Did, file: File): Promise<void> | null {
+  function sendOne(did: Did, file: File, whyNot?: string): Promise<void> | null {
     checkFile(file);
     const { size, type, name } = file;
     const about = { mime: type || 'application/octet-stream', name: name || 'attachment' };
+    const isGivenUp = whyNot === undefined ? undefined : true;
+    const state = isGivenUp ? 'failed' : 'queued';
     const row = services.messageSender.begin(did, (id) =>
-      serializePendingMedia({ type: 'pending_media_v1', id, size, ...about, state: 'queued' }),
+      serializePendingMedia({ type: 'pending_media_v1', id, size, ...about, state, error: whyNot }),
     );
-    return row && services.mediaOutbox.add(row, did, { ...about, content: file.slice(), isRaw: isPicture(file) });
+    const content = file.slice();
+    return row && services.mediaOutbox.add(row, did, { ...about, content, isRaw: isPicture(file), isGivenUp });
   }
 
   return {
@@ -53,6 +56,11 @@ export function createAttachments({ services, offerLarge }: Deps) {
       });
       await Promise.all(adding);
       return areThere && !adding.includes(null);
+    },
+
+    /** Stands in the thread with the reason, until the user sends or deletes it. */
+    async keep(did: Did, file: File, whyNot: string): Promise<void> {
+      if (services.messageSender.mayAttach(did)) await sendOne(did, file, whyNot);
     },
   };
 }

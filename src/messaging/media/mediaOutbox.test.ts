@@ -6,7 +6,7 @@ import { keepQuiet } from '../../gateway/testing/quiet';
 import { MEDIA_CHUNK_BYTES, parseMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { BEA, messagingStore, T } from '../testing/fixtures';
 import { createMediaCache } from './mediaCache';
-import { createMediaOutbox } from './mediaOutbox';
+import { createMediaOutbox, percentsOf } from './mediaOutbox';
 import { openChunk } from './sealedChunks';
 
 keepQuiet();
@@ -156,4 +156,33 @@ test('a photo waits as it was chosen until it is made smaller, also by the next 
   expect(sent).toHaveLength(1);
   await next.takeBack(T);
   expect((await kv.getMany({ prefix: `halvex_media_outbox_v1:` })).size).toBe(0);
+});
+
+test('how far a file came is known while there is no line, and by the next page', async () => {
+  const store = messagingStore({ isCryptoLeader: true, gatewayStatus: 'ok' });
+  const world = { isOnline: true };
+  const outbox = createMediaOutbox({
+    store,
+    kv: createMemoryKv(),
+    now: () => T,
+    prepare,
+    services: {
+      session: {
+        gateway: {
+          isReady: () => world.isOnline,
+          async putBlob() {
+            if (store.get().uploadPercent[T] === 0) return 'first';
+            world.isOnline = false;
+            throw new Error('the line is gone');
+          },
+        },
+      },
+      stateSaver: { save: async () => {} },
+    } as never,
+  });
+  const content = new Blob(['a'.repeat(2 * MEDIA_CHUNK_BYTES)]);
+  await outbox.add({ id: T, text: 'a file' }, BEA, { content, mime: 'text/plain', name: 'a.txt' });
+  await outbox.flush();
+  expect(store.get().uploadPercent).toEqual({ [T]: 50 });
+  expect(percentsOf(await outbox.getAll())).toEqual({ [T]: 50 });
 });

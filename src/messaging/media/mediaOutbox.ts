@@ -64,6 +64,12 @@ const without = (id: MessageId): [KvRecordKey, null][] => [
 /** Asking again would bring the same answer. */
 export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
 
+const percentOf = ({ cids, ivs }: UploadJob) => Math.round((100 * cids.length) / ivs.length);
+
+/** How far those came that were begun. */
+export const percentsOf = (jobs: readonly UploadJob[]): Record<MessageId, number> =>
+  Object.fromEntries(jobs.filter((job) => job.cids.length).map((job) => [job.id, percentOf(job)]));
+
 export function createMediaOutbox({ store, services, prepare, ...queueDeps }: Deps) {
   const { kv } = queueDeps;
   const queue = createPersistentQueue<UploadJob>(MEDIA_OUTBOX_KEY, queueDeps);
@@ -156,7 +162,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   async function uploadChunks(job: UploadJob, content: Blob): Promise<UploadJob | undefined> {
     let current: UploadJob | undefined = job;
     while (current && !current.isGivenUp && current.cids.length < current.ivs.length) {
-      showPercent(job.id, Math.round((100 * current.cids.length) / current.ivs.length));
+      showPercent(job.id, percentOf(current));
       const { session } = services;
       if (!session) throw new Error('Not connected');
       const place = current.cids.length;
@@ -201,7 +207,10 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       job.attempts = isRefused(error) ? MOST_ATTEMPTS : job.attempts + 1;
       if (job.attempts >= MOST_ATTEMPTS) job.isGivenUp = true;
     });
-    if (job?.isGivenUp) return showState(conversationId, id, 'failed', errorMessageFor(error, 'media.uploadFailed'));
+    if (job?.isGivenUp) {
+      showPercent(id);
+      return showState(conversationId, id, 'failed', errorMessageFor(error, 'media.uploadFailed'));
+    }
     clearTimeout(timer);
     timer = setTimeout(flush, RETRY_MS);
   }
@@ -210,9 +219,10 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     for await (const job of queue.inTurn()) {
       if (!isReady()) return;
       if (job.isGivenUp) continue;
-      await send(job)
-        .catch((error) => settleFailed(job, error))
-        .finally(() => showPercent(job.id));
+      await send(job).then(
+        () => showPercent(job.id),
+        (error) => settleFailed(job, error),
+      );
     }
   }
 
@@ -223,12 +233,13 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     contentOf,
     getAll: queue.getAll,
 
-    /** Nothing is lost from here on. */
+    /** Nothing is lost from here on. What is given up from the start waits for the user's word. */
     async add(
       { id, text }: { id: MessageId; text: string },
       did: Did,
-      { content, ...file }: PreparedFile & Pick<UploadJob, 'isRaw'>,
+      { content, ...file }: PreparedFile & Pick<UploadJob, 'isRaw' | 'isGivenUp'>,
     ): Promise<void> {
+      if (file.isGivenUp) store.set('conversations', (all) => setOutgoingStatus(all, did, id, 'failed'));
       const { size } = content;
       const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
       try {

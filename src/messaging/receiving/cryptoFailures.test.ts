@@ -125,8 +125,8 @@ const rows: Row[] = [
       await world.until(bob.isLeader, 'the second tab leads');
       return envelope;
     },
-    undefined,
-    'decryption failure or authentication tag mismatch',
+    'locked',
+    'CRYPTO_STORAGE_CORRUPTED',
     'tried again',
   ],
 ];

@@ -465,6 +465,20 @@ test.each([
   expect(sent).toEqual([[BEA, answer]]);
 });
 
+test.each([BEA, GROUP])('what a page showed but could not store is no news when it comes again', async (did) => {
+  const add = async ({ services, settle }: InboundHarness, id: number) => {
+    const arrival = { delivery: tabs.delivery(BEA, ''), senderDid: BEA, threadDid: did, relayedAt: T, fromMe: false };
+    services.inboundMessages.add(text(id, 'hi'), arrival);
+    await settle();
+  };
+  await add(open({ activeContactDid: did, inThread: true }), T);
+  tabs.stop();
+  const { store } = open();
+  for (const id of [T, T + 1]) await add(tabs, id);
+  expect(store.get().conversations[did]).toMatchObject([{ id: T }, { id: T + 1, isUnread: true }]);
+  expect(store.get().unreadByDid).toEqual({ [did]: 1 });
+});
+
 test('what is read in a tab that follows is answered by the one that leads', async () => {
   const { services, receive, delivery, settle, follower, sent } = open();
   follower.store.set('activeContactDid', BEA);
@@ -496,11 +510,17 @@ describe('an unreadable message', () => {
     expect(store.get().conversations[BEA]?.[0]?.needsSafetyCheck).toBeUndefined();
     expect(store.get().verifiedPeers).toHaveProperty(BEA);
     expect(confirmed).toEqual(expect.arrayContaining(['d1', 'd2']));
+    const owes = () => store.get().contacts.find(({ did }) => did === BEA)?.owesTexts;
+    expect(owes()).toBe(true);
 
     await vi.advanceTimersByTimeAsync(60_000);
     await receive(delivery(BEA, broken));
     await settle();
     expect(relayed).toHaveLength(2);
+    // Here it is.
+    await receive(delivery(BEA, text(T, 'again')));
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(owes()).toBeUndefined();
   });
 
   test('sounds the alarm when the safety number is another one than the user compared', async () => {
@@ -552,6 +572,12 @@ describe('an unreadable message', () => {
       await receive(delivery(BEA, broken, Date.now()));
       expect(await resets()).toBe(expected);
     }
+
+    // One of several others has left: this one is in the hand in which it was.
+    otherDevice.heard(3);
+    otherDevice.touched();
+    otherDevice.heard(2);
+    expect([otherDevice.isInHand(), otherDevice.isThere()]).toEqual([true, true]);
 
     // With the next login come those that were left, whose sender has heard of this device.
     otherDevice.loggedIn({ hasArrived: true });

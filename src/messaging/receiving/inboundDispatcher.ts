@@ -138,8 +138,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     // It has arrived, if not here.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isThere()) hasArrived();
-    const isLost =
-      isUnwanted(senderDid) || (!fromMe && (await services.sessionRecovery.recordFailure(senderDid, error, relayedAt)));
+    const { notify, call_id } = delivery.envelope as CipherEnvelope;
+    const isText = notify !== false && !call_id;
+    const comesAgain = () => services.sessionRecovery.recordFailure(senderDid, error, relayedAt, isText);
+    const isLost = isUnwanted(senderDid) || (!fromMe && (await comesAgain()));
     if (isLost && !services.otherDevice.isKnown()) return settle.add(arrival);
     ledger.forget(delivery);
     if (isLost) hasArrived();

@@ -28,11 +28,13 @@ type Deps = {
 };
 
 export function createInboundMessages({ store, services, now, clock }: Deps) {
-  const show = perFrame<ThreadRow>((rows) => {
+  const show = perFrame<ThreadRow & { follow?(): void }>((rows) => {
+    for (const { follow } of rows) follow?.();
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows)) {
         services.otherTabs.post(threadDid, message);
-        if (!message.isSelf && !services.receipts.wasRead(threadDid, sharedIdOf(message)))
+        const { isSelf, senderDid, groupId } = message;
+        if (!isSelf && !services.receipts.wasRead(senderDid, sharedIdOf(message), groupId))
           services.unread.bumpUnread(threadDid, unreadOptions(message));
       }
     });
@@ -46,11 +48,11 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   });
 
   /** Nobody lacks what stands there, or left before they came into the group. */
-  function canLack(groupId: Did, author: Did, former: MessageId | undefined): boolean {
-    const thread = messagesOf(store.get().conversations, groupId);
-    const [first] = thread;
-    return Boolean(former && first && former > first.id && !findMessage(thread, { msgId: former, author }));
-  }
+  const canLack = (threadDid: Did, author: Did) => (former: MessageId) => {
+    const thread = messagesOf(store.get().conversations, threadDid);
+    const isEarlier = isGroupDid(threadDid) && former <= (thread[0]?.id ?? former);
+    return !isEarlier && !findMessage(thread, { msgId: former, author });
+  };
 
   return {
     /** What was added stands in the state when this returns. */
@@ -75,13 +77,19 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const text = limitText(whole);
       const { id: claimedId, expireAt } = decodeEnvelope(text);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
-      const named = !groupId || canLack(groupId, senderDid, former) ? former : undefined;
-      if (claimedId !== undefined && !fromMe) services.receipts.follow(senderDid, claimedId, named, groupId);
-      if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) return;
+      const follow = () => {
+        if (claimedId !== undefined && !fromMe)
+          services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));
+      };
+      if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) {
+        follow();
+        return;
+      }
       const { contacts, myIdentity } = store.get();
       const id = clampMessageId(claimedId, relayedAt);
       show.add({
         threadDid,
+        follow,
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),

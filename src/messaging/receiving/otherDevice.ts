@@ -6,6 +6,7 @@
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
+import { createTabChannel } from '../../device/tabChannel';
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { normalizeDid } from '../../foundation/did';
@@ -116,8 +117,11 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     /** The gateway says on how many devices the account is connected. One that vanished has left `silentMs` ago. */
     heard(count: number, silentMs = 0): void {
       note();
+      const isOneOfSeveralGone = count > 1 && count < store.get().devicesOnline;
       isConnected = count > 1;
       store.set('devicesOnline', count);
+      // The user may have this one in hand all the same.
+      if (isOneOfSeveralGone) return;
       isInHand = false;
       if (isConnected) return;
       // The gateway notices later than the user that the other one is gone.
@@ -163,18 +167,18 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
     /** Until the undo is called: notices the user's keys and pointers, also in the tabs without a connection. */
     start(): () => void {
-      const channel = new BroadcastChannel(TOUCH_CHANNEL_NAME);
+      const tabs = createTabChannel<null>(TOUCH_CHANNEL_NAME);
       const isDue = atMostEvery(TOLD_EVERY_MS, now);
-      channel.onmessage = () => store.get().isCryptoLeader && touched();
+      const leave = tabs.join(() => store.get().isCryptoLeader && touched());
       const whenTouched = () => {
         touched();
-        if (!store.get().isCryptoLeader && isDue()) channel.postMessage(null);
+        if (!store.get().isCryptoLeader && isDue()) tabs.post(null);
       };
       const events = ['pointerdown', 'keydown'] as const;
       for (const event of events) globalThis.addEventListener?.(event, whenTouched, { passive: true, capture: true });
       return () => {
         for (const event of events) globalThis.removeEventListener?.(event, whenTouched, { capture: true });
-        channel.close();
+        leave();
         for (const did of waiting.keys()) decide(did, false);
         // Another account may come.
         stored = undefined;

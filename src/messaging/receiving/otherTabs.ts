@@ -3,6 +3,7 @@
  * stored reaches them later by itself.
  */
 
+import { createTabChannel } from '../../device/tabChannel';
 import type { Store } from '../../foundation/app';
 import { isGroupDid, isPersonDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
@@ -53,7 +54,7 @@ type Deps = {
 };
 
 export function createOtherTabs({ store, services, now }: Deps) {
-  let channel: BroadcastChannel | undefined;
+  const tabs = createTabChannel<Broadcast | null>(INBOX_CHANNEL_NAME);
   /** It may be about messages that are still being read from the disk. */
   const heard: Broadcast[] = [];
 
@@ -96,22 +97,20 @@ export function createOtherTabs({ store, services, now }: Deps) {
       const isFromPerson = !isSelf && !isSystem && !groupId && !isGroupDid(threadId) && isPersonDid(did);
       const name = findContact(store.get().contacts, did)?.name;
       const ensureContact = isFromPerson ? { did, name: name ?? didFallbackName(did) } : undefined;
-      channel?.postMessage({ type: 'inbox_msg', threadId, message, ensureContact } satisfies InboxBroadcast);
+      tabs.post({ type: 'inbox_msg', threadId, message, ensureContact });
     },
 
     postRead(threadId: Did, upTo: MessageId): void {
-      channel?.postMessage({ type: 'inbox_read', threadId, upTo } satisfies ReadBroadcast);
+      tabs.post({ type: 'inbox_read', threadId, upTo });
     },
 
     /** Begins to speak and to listen: before stored state is read, or what comes meanwhile would be missed. Returns the undo. */
     start(): () => void {
-      const current = new BroadcastChannel(INBOX_CHANNEL_NAME);
-      channel = current;
-      current.onmessage = ({ data }: MessageEvent<Broadcast | null>) => {
-        const isNews = data?.type === 'inbox_read' || (data?.type === 'inbox_msg' && !store.get().isCryptoLeader);
-        if (isNews) heard.push(data);
+      const leave = tabs.join((told) => {
+        const isNews = told?.type === 'inbox_read' || (told?.type === 'inbox_msg' && !store.get().isCryptoLeader);
+        if (isNews) heard.push(told);
         takeHeard();
-      };
+      });
       const stopWaiting = store.subscribe(takeHeard);
       // Small enough to be read whole whenever another tab changes them.
       const whenStored = ({ key }: StorageEvent) => {
@@ -130,8 +129,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
         globalThis.removeEventListener?.('storage', whenStored);
         stopWaiting();
         showRows.flush();
-        current.close();
-        if (channel === current) channel = undefined;
+        leave();
       };
     },
   };

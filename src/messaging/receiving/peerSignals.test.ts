@@ -8,6 +8,7 @@ import { createMessageClock } from '../messageClock';
 import { ProfileStore } from '../stored/profileStore';
 import { BEA, CAL, GROUP, ME, message, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
 import { createPeerSignals } from './peerSignals';
+import { forgetHeard } from './toldProfile';
 
 beforeEach(() => {
   stubPage();
@@ -105,7 +106,7 @@ test('typing is for people whom the user knows', async () => {
 });
 
 describe('the profile', () => {
-  test('goes to people whom the user knows, in answer at most every 8 s, to all at most every 10 min', async () => {
+  test('goes to people whom the user knows, in answer at most every 8 s, and then to nobody who has it', async () => {
     const { signals, sentKinds } = open({ blockedPeers: [] });
     signals.maybeExchangeProfile(BEA);
     signals.maybeExchangeProfile(BEA);
@@ -119,8 +120,37 @@ describe('the profile', () => {
     expect(sentKinds()).toEqual(['Bea profile', 'Bea profile']);
 
     await signals.broadcastProfile();
-    await signals.broadcastProfile();
-    expect(sentKinds()).toEqual(['Bea profile']);
+    expect(sentKinds()).toEqual([]);
+  });
+
+  const DAY_MS = 86_400_000;
+  const choose = (nickname: string) => ProfileStore.choose({ nickname });
+  test.each<[what: string, meanwhile: () => unknown, isTold: boolean]>([
+    ['nothing has happened', () => {}, false],
+    ['the user has another name', () => choose('Two'), true],
+    ['the user took back a name that another device had spread', () => [choose('Two'), choose('One')], true],
+    ['a friend has begun a new session, perhaps on a new phone', () => forgetHeard(BEA), true],
+    ['the account was away for longer than gateways keep mail', () => vi.setSystemTime(T + 31 * DAY_MS), true],
+    ['somebody new has nothing stored', () => localStorage.clear(), true],
+  ])('is told again at the next start when %s: %s', async (_what, meanwhile, isTold) => {
+    choose('One');
+    const evening = open({ blockedPeers: [] });
+    await evening.signals.broadcastProfile();
+    expect(evening.sentKinds()).toEqual(['Bea profile']);
+    meanwhile();
+    const morning = open({ blockedPeers: [] });
+    await morning.signals.broadcastProfile();
+    expect(morning.sentKinds()).toEqual(isTold ? ['Bea profile'] : []);
+  });
+
+  test('goes on at the next start with those whom a closed page has left out, and with whoever became a friend', async () => {
+    const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
+    const first = open({ contacts, blockedPeers: [{ did: CAL } as never] });
+    await first.signals.broadcastProfile();
+    expect(first.sentKinds()).toEqual(['Bea profile']);
+    const second = open({ contacts });
+    await second.signals.broadcastProfile();
+    expect(second.sentKinds()).toEqual(['Cal profile']);
   });
 
   test('that changes twice within ten minutes of a broadcast is sent once more, when they are over', async () => {

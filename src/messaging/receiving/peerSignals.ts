@@ -9,7 +9,7 @@ import { readNickname } from '../../foundation/nickname';
 import { arePeopleDue } from '../../foundation/pendingDeviceTransfer';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
-import type { Uncovered } from '../../protocol/controls/messageControls';
+import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
 import { messageContent } from '../../protocol/messageContent';
 import { decideOnContact, ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
@@ -24,6 +24,7 @@ import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import { systemRow } from '../systemRow';
 import type { OtherDevice } from './otherDevice';
+import { editionOf, hasHeard, noteHeard } from './toldProfile';
 
 const TYPING_REPEAT_MS = 2_500;
 const TYPING_PAUSE_MS = 3_000;
@@ -53,11 +54,11 @@ type Deps = {
  */
 function withReport(
   message: ChatMessage,
-  { upTo, missing = [] }: { upTo: MessageId; missing?: readonly MessageId[] },
+  { upTo, missing }: { upTo: MessageId; missing?: readonly Gap[] },
   status: 'delivered' | 'read',
 ): ChatMessage {
   const id = sharedIdOf(message);
-  if (!message.isSelf || id > upTo || missing.includes(id) || (message.status === 'failed' && id !== upTo))
+  if (!message.isSelf || id > upTo || isInGap(missing, id) || (message.status === 'failed' && id !== upTo))
     return message;
   if (message.status === 'sending' && id !== upTo)
     return message.reported === status || message.reported === 'read' ? message : { ...message, reported: status };
@@ -80,8 +81,7 @@ function changeEach(
 
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
   const isExchangeDue = atMostEvery(PROFILE_EXCHANGE_GAP_MS, now);
-  /** What all friends were told last, and when. Those whose keys could not be fetched were not told. */
-  let broadcast = { text: '', at: Number.NEGATIVE_INFINITY, untold: [] as Did[] };
+  let lastBroadcastAt = Number.NEGATIVE_INFINITY;
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = inTurn();
   let awaitedSince: number | undefined;
@@ -115,28 +115,35 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     store.set('peerTyping', ({ [did]: _, ...others }) => (typing ? { ...others, [did]: true } : others));
   }
 
-  function profileText(): string {
+  const mayKnowProfile = (did: Did) =>
+    isPerson(did) && !isBlocked(store.get().blockedPeers, did) && isConfirmedPeer(store.get(), did);
+
+  function profile(): { text: string; edition: string } {
     const { myIdentity, myAvatarPhoto } = store.get();
-    const { nickname, avatarRef } = ProfileStore.load();
-    return encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
+    const { nickname, avatarRef, namedAt = 0, picturedAt = 0 } = ProfileStore.load();
+    const text = encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
+    // Whoever takes back a choice that another device has spread has to say so.
+    return { text, edition: editionOf(`${namedAt} ${picturedAt} ${text}`, now()) };
   }
 
-  /** It fails without an error when there is no connection. Who is not to know it counts as told. */
+  /** It fails without an error when there is no connection. */
   async function sendProfileTo(peerDid: Did): Promise<Delivery> {
-    const { myIdentity, blockedPeers } = store.get();
-    if (!myIdentity || !isPerson(peerDid) || isBlocked(blockedPeers, peerDid)) return { outcome: 'sent' };
-    if (!isConfirmedPeer(store.get(), peerDid)) return { outcome: 'sent' };
+    if (!store.get().myIdentity || !mayKnowProfile(peerDid)) return { outcome: 'sent' };
     if (awaitsName()) return { outcome: 'failed' };
-    const text = profileText();
+    const { text, edition } = profile();
     for (const delayMs of [0, ...PROFILE_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
       const delivery = await services.sendControl(peerDid, text);
+      if (delivery.outcome === 'sent') noteHeard(peerDid, edition);
       if (delivery.outcome !== 'failed' || delivery.error) return delivery;
     }
     return { outcome: 'failed' };
   }
 
-  /** Not more than every ten minutes. What changes meanwhile is told when they are over, and what reached nobody by the next call. */
+  /**
+   * To whoever does not know it yet, and not more than every ten minutes: what changes meanwhile is told when they are over, and what
+   * reached nobody by the next call.
+   */
   const broadcastProfile = (): Promise<void> =>
     next(async () => {
       clearTimeout(nextBroadcast);
@@ -144,29 +151,30 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         nextBroadcast = setTimeout(broadcastDue, NAME_WAIT_MS);
         return;
       }
-      const text = profileText();
-      const waitMs = broadcast.at + PROFILE_BROADCAST_GAP_MS - now();
+      const { edition } = profile();
+      const untold = store.get().contacts.filter(({ did }) => mayKnowProfile(did) && !hasHeard(did, edition));
+      if (!untold.length) return;
+      const waitMs = lastBroadcastAt + PROFILE_BROADCAST_GAP_MS - now();
       // A longer wait than the gap itself: the clock was set back.
       if (waitMs > 0 && waitMs <= PROFILE_BROADCAST_GAP_MS) {
-        if (text !== broadcast.text || broadcast.untold.length) nextBroadcast = setTimeout(broadcastDue, waitMs);
+        nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;
       }
-      const isRest = text === broadcast.text && broadcast.untold.length > 0;
-      const dids = isRest ? broadcast.untold : store.get().contacts.map(({ did }) => did);
-      const untold: Did[] = [];
-      for (const did of dids) {
+      let isComplete = true;
+      for (const { did } of untold) {
         const { outcome, error } = await sendProfileTo(did);
         if (outcome !== 'failed') continue;
         if (!error) return;
-        untold.push(did);
+        // Their keys could not be fetched.
+        isComplete = false;
       }
-      if (dids.length) broadcast = { text, at: now(), untold };
-      if (untold.length) nextBroadcast = setTimeout(broadcastDue, PROFILE_BROADCAST_GAP_MS);
+      lastBroadcastAt = now();
+      if (!isComplete) nextBroadcast = setTimeout(broadcastDue, PROFILE_BROADCAST_GAP_MS);
     });
 
   /** The pause is over, whatever a clock says that was set right meanwhile. */
   function broadcastDue() {
-    broadcast.at = Number.NEGATIVE_INFINITY;
+    lastBroadcastAt = Number.NEGATIVE_INFINITY;
     void broadcastProfile();
   }
 
@@ -194,7 +202,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /** Whoever says what they lack also wants to know what they should have. */
-  function hearMissing(peerDid: Did, missing: readonly MessageId[] | undefined, groupId?: GroupId) {
+  function hearMissing(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
     if (!missing || !store.get().isCryptoLeader) return;
     noteHearing(peerDid);
     if (missing.length) void services.messageOutbox.sendMissing(peerDid, missing, groupId);
@@ -208,13 +216,14 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
     /** The peer has read the user's messages up to this one, in the group if one is named. */
     applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId, { missing, unseen }: Uncovered = {}): void {
-      // Members say only what they have read.
-      const uncovered = groupId ? [...(missing ?? []), ...(unseen ?? [])] : missing;
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
-        const read = withReport(message, { upTo, missing: uncovered }, unseen?.includes(id) ? 'delivered' : 'read');
+        const isUnseen = unseen?.includes(id) ?? false;
+        // Members say only what they have read.
+        if (groupId && isUnseen) return message;
+        const read = withReport(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
         const isRead = read.status === 'read' || read.reported === 'read';
-        if (!groupId || !isRead || id > upTo || uncovered?.includes(id)) return read;
+        if (!groupId || !isRead || id > upTo || isInGap(missing, id)) return read;
         if (includesDid(read.readByDids, peerDid)) return read;
         return { ...read, readByDids: [...(read.readByDids ?? []), normalizeDid(peerDid)] };
       };
@@ -224,7 +233,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       hearMissing(peerDid, missing, groupId);
     },
 
-    applyPeerDelivered(peerDid: Did, upTo: MessageId, missing?: readonly MessageId[]): void {
+    applyPeerDelivered(peerDid: Did, upTo: MessageId, missing?: readonly Gap[]): void {
       const markDelivered = (message: ChatMessage) => withReport(message, { upTo, missing }, 'delivered');
       store.set('conversations', (all) =>
         updateMessages(all, peerDid, (messages) => changeEach(messages, markDelivered)),

@@ -138,13 +138,18 @@ test('what came after later texts had been read is not called read with them', a
   receipts.follow(BEA, T + 2, T + 1);
   receipts.arrived(BEA, T + 2);
   receipts.read(BEA, T + 2);
-  expect(await said()).toEqual([read(T + 2, undefined, { missing: [T + 1] })]);
+  expect(await said()).toEqual([read(T + 2, undefined, { missing: [[T, T + 1]] })]);
   receipts.follow(BEA, T + 1, T + 2);
   expect(receipts.wasRead(BEA, T + 1)).toBe(false);
   receipts.arrived(BEA, T + 1);
   expect(await said()).toEqual([read(T + 2, undefined, { unseen: [T + 1] })]);
   receipts.read(BEA, T + 1);
   expect(await said()).toEqual([read(T + 2)]);
+
+  for (let time = 0; time < 2; time++) receipts.follow(CAL, T, T - 1, GROUP);
+  receipts.read(CAL, T, GROUP);
+  expect(await said()).toEqual([read(T, GROUP, { missing: [[0, T - 1]] })]);
+  receipts.follow(CAL, T - 1, undefined, GROUP);
 
   // A photo bears the time at which it was chosen, and leaves later.
   for (const group of [undefined, GROUP]) {
@@ -164,4 +169,22 @@ test('what came after later texts had been read is not called read with them', a
       expect(await said(), comes).toEqual(comes === 'first' ? [read(T + 2, group)] : []);
     }
   }
+});
+
+test('however many write, what is kept of them leaves room for everything else, and what is told stays told', async () => {
+  const receipts = start();
+  const groups = Array.from({ length: 40 }, (_, i) => `did:quor:group:${i.toString(16).padStart(16, '0')}`);
+  const members = Array.from({ length: 50 }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
+  for (const [i, group] of groups.entries()) {
+    for (const did of members) receipts.follow(did, T + i, undefined, group);
+    receipts.readAll(new Map(members.map((did) => [did, T + i])), group);
+  }
+  const kept = Array.from({ length: localStorage.length }, (_, i) => localStorage.getItem(localStorage.key(i)!)!);
+  expect(kept.join('').length).toBeLessThan(160_000);
+
+  await settle();
+  await receipts.send();
+  expect(gateway.got.splice(0).at(-1)).toEqual([members.at(-1), read(T + 39, groups.at(-1))]);
+  await start().send();
+  expect(gateway.got).toEqual([]);
 });

@@ -8,7 +8,7 @@ import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import type { Uncovered } from '../../protocol/controls/messageControls';
 import { takesSignals } from '../contactList';
-import { forgetUnseen, missingFrom, noteArrived, noteUnseen, unseenFrom } from '../formerTexts';
+import { forgetUnseen, missingFrom, noteArrived, noteStored, noteUnseen, unseenFrom } from '../formerTexts';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
@@ -65,13 +65,9 @@ export function createReceipts({ store, services, now }: Deps) {
     encode: (but: Required<Uncovered>) => string,
     sent: () => void,
   ): Receipt {
-    const look = () => ({ missing: missingFrom(from, upTo), unseen: unseenFrom(from) });
-    const before = look();
-    const isStillSo = () => {
-      const now = look();
-      return (['missing', 'unseen'] as const).every((name) => before[name].every((id) => now[name].includes(id)));
-    };
-    return { did, text: encode(before), sent: () => void (isStillSo() && sent()) };
+    const look = () => encode({ missing: missingFrom(from, upTo), unseen: unseenFrom(from) });
+    const text = look();
+    return { did, text, sent: () => void (look() === text && sent()) };
   }
 
   function* due(): Generator<Receipt> {
@@ -140,12 +136,19 @@ export function createReceipts({ store, services, now }: Deps) {
     timer = setTimeout(send, ms);
   }
 
+  /** What was said of somebody's messages holds no longer. */
+  function tellAnew(from: string) {
+    reported.delete(from);
+    stored.settle('told', from, Number.POSITIVE_INFINITY);
+    sendIn(pause(REPORT_PAUSE_MS));
+  }
+
   /** The user has read these people's messages, each up to the one named. */
   function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
     const due = read.map(([did, upTo]) => [receiptKey(did, groupId), upTo] as const);
-    for (const [from, upTo] of due) if (forgetUnseen(from, upTo)) stored.settle('told', from, Number.POSITIVE_INFINITY);
+    for (const [from, upTo] of due) if (forgetUnseen(from, upTo)) tellAnew(from);
     stored.raiseAll('read', Object.fromEntries(due));
     sendIn(pause(READ_PAUSE_MS));
   }
@@ -156,14 +159,25 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /** It was read in a page that was closed before it could store that, and comes once more. */
-    wasRead: (did: Did, id: MessageId): boolean =>
-      !missing.has(did) && id <= (stored.load('read')[did] ?? 0) && !unseenFrom(did).includes(id),
-
-    /** A person's text has come, which names the one that left before it. */
-    follow(peerDid: Did, id: MessageId, former: MessageId | undefined, groupId?: GroupId): void {
+    wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
       const from = receiptKey(peerDid, groupId);
-      if (!noteArrived(from, id, former)) return;
-      if (id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id);
+      return !missing.has(from) && id <= (stored.load('read')[from] ?? 0) && !unseenFrom(from).includes(id);
+    },
+
+    /** A person's text is about to be shown, which names the one that left before it. */
+    follow(
+      peerDid: Did,
+      id: MessageId,
+      former: MessageId | undefined,
+      groupId?: GroupId,
+      canLack: (former: MessageId) => boolean = () => true,
+    ): void {
+      const from = receiptKey(peerDid, groupId);
+      const isNew = noteArrived(from, id, former, canLack);
+      if (isNew && id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id);
+      services.stateSaver.onSaved(() => {
+        if (noteStored(from, id)) tellAnew(from);
+      });
     },
 
     /** A person's message stands in the conversation. */
@@ -171,10 +185,7 @@ export function createReceipts({ store, services, now }: Deps) {
       const did = normalizeDid(peerDid);
       if (!takesSignals(store.get().contacts, did)) return;
       // Its writer sent it again, or late, and takes no earlier word for it.
-      if (id <= knownOf(did)) {
-        reported.delete(did);
-        stored.settle('told', did, Number.POSITIVE_INFINITY);
-      }
+      if (id <= knownOf(did)) tellAnew(did);
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
       // What a full disk does not take may be lost with this device, and its writer sends it again only if it never arrived.
       services.stateSaver.onSaved(() => {

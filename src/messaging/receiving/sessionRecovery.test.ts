@@ -4,6 +4,7 @@ import { isDeviceTransferPending, markPendingDeviceTransfer } from '../../founda
 import type { Did } from '../../foundation/records';
 import { BEA, CAL, GROUP, messagingStore, person } from '../testing/fixtures';
 import { createSessionRecovery } from './sessionRecovery';
+import { hasHeard, noteHeard } from './toldProfile';
 
 const DAN = `did:quor:${'d'.repeat(32)}`;
 
@@ -25,6 +26,7 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
     services: {
       session: {
         crypto: {
+          evictBundle: async () => {},
           async resetSession(did: Did) {
             if (unknown.includes(did)) throw new Error('PEER_NO_KEYS');
             return { recipient_did: did };
@@ -36,11 +38,12 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
         },
       },
       historyStore: { clearAutoReset: async () => {} },
-      messageOutbox: { forgetEnvelopes: async () => {} },
+      messageOutbox: { forgetEnvelopes: async () => {}, sendAgain: async () => {} },
       otherDevice: { noteRenewed() {} },
     },
   } as never);
   return {
+    recovery,
     async login() {
       const done = recovery.finishDeviceTransfer();
       await vi.runAllTimersAsync();
@@ -59,4 +62,18 @@ test('every friend hears once that the account has moved, however often the page
   expect(await openPage().login()).toEqual([CAL]);
   expect(isDeviceTransferPending()).toBe(false);
   expect(await openPage().login()).toEqual([]);
+});
+
+type Recovery = ReturnType<typeof openPage>['recovery'];
+const bea = [person(BEA, 'Bea')];
+test.each<[why: string, renew: (recovery: Recovery) => Promise<unknown>, knows: boolean]>([
+  ['she uses another phone', (recovery) => recovery.peerRenewedSession(BEA, 'DEVICE_TRANSFER'), false],
+  ['she came out of a backup', (recovery) => recovery.resetAllPeerSessions(bea), false],
+  ['the account has moved', (recovery) => recovery.resetAllPeerSessions(bea, { soft: true }), true],
+])('whether a friend knows the profile after a new session because %s', async (_why, renew, knows) => {
+  noteHeard(BEA, 'newest');
+  const renewed = renew(openPage().recovery);
+  await vi.runAllTimersAsync();
+  await renewed;
+  expect(hasHeard(BEA, 'newest')).toBe(knows);
 });

@@ -9,6 +9,7 @@ import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { endDeviceTransfer, isDeviceTransferPending, noteTold, readTold } from '../../foundation/pendingDeviceTransfer';
 import type { Contact, Did, MessageId } from '../../foundation/records';
 import { encodeSessionNoticeControl, type SessionNotice } from '../../protocol/controlMessage';
+import { findContact, updateContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { inTurn } from '../inTurn';
 import { placeMessages } from '../placeMessages';
@@ -19,11 +20,14 @@ import type { HistoryStore } from '../stored/historyStore';
 import { unmarkVerified } from '../stored/verifiedMarks';
 import { systemRow } from '../systemRow';
 import type { OtherDevice } from './otherDevice';
+import { forgetHeard } from './toldProfile';
 
 export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
 /** The reason for a session when nothing is wrong: the account is in use on another device than before. */
 const OTHER_DEVICE = 'DEVICE_TRANSFER';
+/** From the first that comes again to the last. */
+const ALL_TEXTS_MS = 3_000;
 /** The gateway takes so many letters at a time. */
 const PAUSE_BETWEEN_RESETS_MS = 450;
 
@@ -57,6 +61,7 @@ const IS_UNREADABLE: Readonly<Record<CryptoCode, boolean>> = {
   'no keys': false,
   refused: false,
   broken: false,
+  locked: false,
 };
 export function isUnreadableError(error: unknown): boolean {
   const code = codeOf(error);
@@ -104,6 +109,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
     if (!isSent) throw new Error('The new session was not announced');
     services.otherDevice.noteRenewed(peerDid);
+    // Theirs is still the same, and this one begins with nobody told.
+    if (reason !== OTHER_DEVICE) forgetHeard(peerDid);
     await messageOutbox.forgetEnvelopes(peerDid);
   }
 
@@ -131,6 +138,11 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     if (!session?.gateway.isReady()) attempts.delete(peerDid);
     return false;
   }
+
+  const noteOwed = (peerDid: Did, owesTexts: true | undefined) =>
+    store.set('contacts', (all) =>
+      updateContact(all, peerDid, (contact) => (contact.owesTexts === owesTexts ? contact : { ...contact, owesTexts })),
+    );
 
   function attemptFor(peerDid: Did): Promise<boolean> {
     const last = attempts.get(peerDid);
@@ -217,14 +229,17 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
     recordSuccess(peerDid: Did): void {
       failuresInARow.delete(normalizeDid(peerDid));
+      // The rest follows at once.
+      if (findContact(store.get().contacts, peerDid)?.owesTexts)
+        setTimeout(() => noteOwed(peerDid, undefined), ALL_TEXTS_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 
     /**
      * Resolves with true when the message is lost here for good, because a new session has begun: its sender hears of that and
-     * sends it again. That may take until the user touches this device.
+     * sends it again. That may take until the user touches this device. Of a text they read that it is on its way.
      */
-    async recordFailure(peerDid: Did, error: unknown, relayedAt: number): Promise<boolean> {
+    async recordFailure(peerDid: Did, error: unknown, relayedAt: number, isText: boolean): Promise<boolean> {
       if (!isUnreadableError(error)) return false;
       const did = normalizeDid(peerDid);
       if (services.otherDevice.hasRenewedSince(did, relayedAt)) return true;
@@ -232,12 +247,15 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       failuresInARow.set(did, failures);
       console.warn('[SessionRecovery] unreadable message', did, failures, codeOf(error));
       announce(did, failures);
-      return attemptFor(did);
+      const isRenewed = await attemptFor(did);
+      if (isRenewed && isText) noteOwed(did, true);
+      return isRenewed;
     },
 
     /** The peer has begun a new session. That counts as known here once what they had not received waits to be sent again. */
     async peerRenewedSession(peerDid: Did, reason: string): Promise<void> {
       const { session, messageOutbox } = services;
+      forgetHeard(peerDid);
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
       await messageOutbox.sendAgain(peerDid);
       await appendSessionNotice(peerDid, 'peer', { isExpected: reason === OTHER_DEVICE });

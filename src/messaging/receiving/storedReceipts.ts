@@ -3,10 +3,10 @@
  * until the gateway has it, however often the app starts meanwhile. Local storage, since a page that is closed has time for
  * nothing else.
  */
-import { type LocalName, readLocalJson, writeLocalJson } from '../../device/localStore';
+import { type LocalName, readLocal, writeLocal } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { normalizeDid } from '../../foundation/did';
-import { readWhole } from '../../foundation/readers';
+import { parseFields, readWhole } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { byNormalDid } from '../stored/storedMap';
 
@@ -22,6 +22,12 @@ const NAMES = {
   /** That it was read, while its row does not say so yet. */
   seen: `${DUE_RECEIPTS_KEY}:seen`,
 } as const satisfies Record<string, LocalName>;
+
+/**
+ * Members of groups are many, and the blocklist and the app lock need the same room. Those go whose entry was changed longest ago; what
+ * was told stays longer than what was read, or it would be told again.
+ */
+const MOST_KEPT: Partial<Record<keyof typeof NAMES, number>> = { read: 1_000, told: 2_000 };
 
 export type ReceiptMap = Readonly<Record<string, MessageId>>;
 
@@ -42,18 +48,30 @@ const normalize = (map: unknown): ReceiptMap =>
 export function createStoredReceipts() {
   /** For which there was no room. */
   const unwritten: Partial<Record<keyof typeof NAMES, ReceiptMap>> = {};
+  /** As they were read last: every message that comes asks. */
+  const known: Partial<Record<keyof typeof NAMES, { text: string | null; map: ReceiptMap }>> = {};
 
-  const load = (name: keyof typeof NAMES): ReceiptMap => unwritten[name] ?? normalize(readLocalJson(NAMES[name]));
+  function load(name: keyof typeof NAMES): ReceiptMap {
+    const text = readLocal(NAMES[name]);
+    if (known[name]?.text !== text) known[name] = { text, map: normalize(parseFields(text ?? '')) };
+    return unwritten[name] ?? known[name]!.map;
+  }
 
   function save(name: keyof typeof NAMES, map: ReceiptMap) {
-    unwritten[name] = writeLocalJson(NAMES[name], map) ? undefined : map;
+    const text = JSON.stringify(map);
+    const isWritten = writeLocal(NAMES[name], text);
+    unwritten[name] = isWritten ? undefined : map;
+    if (isWritten) known[name] = { text, map };
   }
 
   /** Receipts cover everything before, so none goes back. */
   function raiseAll(name: keyof typeof NAMES, receipts: ReceiptMap): void {
     const map = load(name);
     const news = Object.entries(receipts).filter(([key, upTo]) => upTo > (map[key] ?? 0));
-    if (news.length) save(name, { ...map, ...Object.fromEntries(news) });
+    if (!news.length) return;
+    const changed = new Map(news);
+    const others = Object.entries(map).filter(([key]) => !changed.has(key));
+    save(name, Object.fromEntries([...others, ...news].slice(-(MOST_KEPT[name] ?? Number.POSITIVE_INFINITY))));
   }
 
   return {

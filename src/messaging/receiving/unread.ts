@@ -1,7 +1,7 @@
 /** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
-import type { Services, Store } from '../../foundation/app';
+import type { AppState, Services, Store } from '../../foundation/app';
 import { includesDid, isAgentDid, normalizeDid } from '../../foundation/did';
-import type { ChatMessage, Conversations, Did, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { isNews } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 import { findContact, updateContact } from '../contactList';
@@ -46,13 +46,14 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
   return {
     /** Keeps the counts up with the messages, which are all that is stored. Returns the undo. */
     start(): () => void {
-      let counted: Conversations | undefined;
+      let counted: Partial<Pick<AppState, 'conversations' | 'contacts'>> = {};
       const count = () => {
-        const { conversations, unreadByDid } = store.get();
-        if (conversations === counted) return;
-        counted = conversations;
+        const { conversations, contacts, unreadByDid } = store.get();
+        if (conversations === counted.conversations && contacts === counted.contacts) return;
+        counted = { conversations, contacts };
+        const marked = contacts.flatMap(({ did, isUnread }) => (isUnread ? [[normalizeDid(did), 1] as const] : []));
         const counts = Object.entries(conversations).map(([did, messages]) => [did, countUnread(messages)] as const);
-        const unread = counts.filter(([, number]) => number);
+        const unread = Object.entries(Object.fromEntries([...marked, ...counts.filter(([, number]) => number)]));
         const isSame =
           unread.length === Object.keys(unreadByDid).length && unread.every(([did, n]) => unreadByDid[did] === n);
         if (!isSame) store.set('unreadByDid', Object.fromEntries(unread));
@@ -79,7 +80,9 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
 
     /** Here and in the other tabs. */
     clear(did: Did): void {
-      const { conversations } = store.get();
+      const { conversations, contacts } = store.get();
+      if (findContact(contacts, did)?.isUnread)
+        store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, isUnread: undefined })));
       const newest = messagesOf(conversations, did).findLast(({ isUnread }) => isUnread);
       if (!newest) return;
       store.set('conversations', markRead(conversations, did));

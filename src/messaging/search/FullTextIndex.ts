@@ -1,31 +1,37 @@
 /**
- * The messages of this device as flat lists of lower-case texts, one for each conversation, made anew only when it has changed.
- * They lie in memory alone: on the disk they would be a second readable copy of everything that people erase.
+ * The messages of this device as lower-case texts, made when a search first comes to them, and anew only where a conversation has
+ * changed. They lie in memory alone: on the disk they would be a second readable copy of everything that people erase.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { holdsWords, searchWords } from '../../foundation/searchWords';
 import { getLocale, type Locale } from '../../foundation/translate';
-import { messageContent } from '../../protocol/messageContent';
 import { SEARCH_CATEGORIES, type SearchCategory, type SearchText, searchTextOf } from './searchText';
+
+/** Messages between two looks at the clock. */
+const BLOCK_LENGTH = 100;
 
 type Thread = Conversations[Did];
 
-/** Parallel lists: looking through one of texts alone is quickest. */
-type IndexedThread = {
-  locale: Locale;
-  lowerCase: readonly string[];
-  texts: readonly SearchText[];
-  messages: readonly ChatMessage[];
-};
+/** A piece of a conversation: messages are never changed, only replaced. */
+type Block = { locale: Locale; messages: Thread; texts: readonly (SearchText | null)[] };
 
-export type IndexHit = {
-  did: Did;
-  message: ChatMessage;
-  timestamp: number;
-  category: SearchCategory;
-  snippet: string;
-};
+/** By the first message of each. */
+const indexed = new WeakMap<ChatMessage, Block>();
+
+function readBlock(thread: Thread, start: number): Block {
+  const locale = getLocale();
+  const length = Math.min(BLOCK_LENGTH, thread.length - start);
+  const known = indexed.get(thread[start]!);
+  const isSame = known?.locale === locale && known.messages.length === length;
+  if (isSame && known.messages.every((message, i) => message === thread[start + i])) return known;
+  const messages = thread.slice(start, start + length);
+  const block = { locale, messages, texts: messages.map(searchTextOf) };
+  indexed.set(thread[start]!, block);
+  return block;
+}
+
+export type IndexHit = { did: Did; message: ChatMessage; timestamp: number; category: SearchCategory };
 
 export type IndexSearch = {
   category: SearchCategory;
@@ -35,58 +41,70 @@ export type IndexSearch = {
   now: number;
 };
 
-const indexed = new WeakMap<Thread, IndexedThread>();
-
-const isShown = (message: ChatMessage) => !message.isSystem && !messageContent(message).control;
-
-function indexOf(thread: Thread): IndexedThread {
-  const locale = getLocale();
-  const known = indexed.get(thread);
-  if (known?.locale === locale) return known;
-  const messages = thread.filter(isShown);
-  const texts = messages.map(searchTextOf);
-  const index = { locale, messages, texts, lowerCase: texts.map(({ lowerCase }) => lowerCase) };
-  indexed.set(thread, index);
-  return index;
-}
-
 /** Ids are times; small ones come from very old records. */
 export const searchTimestamp = ({ id }: Pick<ChatMessage, 'id'>, now = Date.now()): number => (id > 1e12 ? id : now);
 
+/** The newest hits, and not many more than are wanted. */
+function newestHits(limit: number) {
+  let hits: IndexHit[] = [];
+  let oldest = Number.NEGATIVE_INFINITY;
+  const sort = () => {
+    hits = hits.sort((a, b) => b.timestamp - a.timestamp).slice(0, limit);
+    if (hits.length === limit) oldest = hits.at(-1)!.timestamp;
+    return hits;
+  };
+  return {
+    sort,
+    add(hit: IndexHit): void {
+      if (hit.timestamp <= oldest) return;
+      hits.push(hit);
+      if (hits.length > 2 * limit) sort();
+    },
+  };
+}
+
 export const FullTextIndex = {
   /**
-   * Messages that hold every word of the query: first those in which it stands as it was typed, then the newest. Without a query
-   * all are hits. `counts` are those of every category, also beyond the limit.
+   * Looks for messages that hold every word of the query: first those in which it stands as it was typed, then the newest. Without
+   * a query all are hits. Each `step` goes a little further into the past, until it answers false.
    */
-  searchSync(conversations: Conversations, query: string, { category, since, limit, now }: IndexSearch) {
+  search(conversations: Conversations, query: string, { category, since, limit, now }: IndexSearch) {
     const whole = query.trim().toLowerCase();
     const words = searchWords(whole);
     const counts = Object.fromEntries(SEARCH_CATEGORIES.map((name) => [name, 0])) as Record<SearchCategory, number>;
-    const asTyped: IndexHit[] = [];
-    const scattered: IndexHit[] = [];
+    const [asTyped, scattered] = [newestHits(limit), newestHits(limit)];
 
-    for (const [key, thread] of Object.entries(conversations)) {
+    const places = Object.entries(conversations).flatMap(([key, thread]) => {
       const did = normalizeDid(key);
-      if (did.includes(':agent:')) continue;
-      const { lowerCase, texts, messages } = indexOf(thread);
-      // No conversation can bring in more than the limit, so the rest is only counted.
-      const room = new Map([asTyped, scattered].map((hits) => [hits, hits.length + limit]));
-      for (let i = lowerCase.length - 1; i >= 0; i--) {
-        const text = lowerCase[i]!;
-        const isAsTyped = text.includes(whole);
-        if (!isAsTyped && (words.length < 2 || !holdsWords(text, words))) continue;
-        const message = messages[i]!;
-        const timestamp = searchTimestamp(message, now);
-        if (timestamp < since) continue;
-        const { category: kind, snippet } = texts[i]!;
-        counts.all++;
-        if (kind !== 'all') counts[kind]++;
-        const hits = isAsTyped ? asTyped : scattered;
-        if (hits.length === room.get(hits) || (category !== 'all' && category !== kind)) continue;
-        hits.push({ did, message, timestamp, category: kind, snippet });
-      }
-    }
-    const byTime = (a: IndexHit, b: IndexHit) => b.timestamp - a.timestamp;
-    return { hits: [...asTyped.sort(byTime), ...scattered.sort(byTime)].slice(0, limit), counts };
+      if (did.includes(':agent:')) return [];
+      return Array.from({ length: Math.ceil(thread.length / BLOCK_LENGTH) }, (_, i) => {
+        const start = i * BLOCK_LENGTH;
+        return { did, thread, start, newest: thread[Math.min(start + BLOCK_LENGTH, thread.length) - 1]!.id };
+      });
+    });
+    const waiting = places.sort((a, b) => b.newest - a.newest).values();
+
+    return {
+      step(): boolean {
+        const { value: place } = waiting.next();
+        if (!place) return false;
+        const { messages, texts } = readBlock(place.thread, place.start);
+        for (const [i, text] of texts.entries()) {
+          if (!text) continue;
+          const isAsTyped = text.lowerCase.includes(whole);
+          if (!isAsTyped && (words.length < 2 || !holdsWords(text.lowerCase, words))) continue;
+          const message = messages[i]!;
+          const timestamp = searchTimestamp(message, now);
+          if (timestamp < since) continue;
+          counts.all++;
+          if (text.category !== 'all') counts[text.category]++;
+          if (category !== 'all' && category !== text.category) continue;
+          (isAsTyped ? asTyped : scattered).add({ did: place.did, message, timestamp, category: text.category });
+        }
+        return true;
+      },
+      /** What the steps have found. `counts` are those of every category, also beyond the limit. */
+      found: () => ({ hits: [...asTyped.sort(), ...scattered.sort()].slice(0, limit), counts: { ...counts } }),
+    };
   },
 };

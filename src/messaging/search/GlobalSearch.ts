@@ -4,11 +4,14 @@ import { didShortCode, normalizeDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import type { Contact, Conversations } from '../../foundation/records';
 import { FullTextIndex, type IndexHit } from './FullTextIndex';
-import type { SearchCategory } from './searchText';
+import { type SearchCategory, searchSnippetText } from './searchText';
 
 const DAY_MS = 86_400_000;
 const RANGE_MS = { all: Number.POSITIVE_INFINITY, today: DAY_MS, week: 7 * DAY_MS, month: 30 * DAY_MS } as const;
 export const SEARCH_TIME_RANGES = ['all', 'today', 'week', 'month'] as const;
+/** Searching goes on for so long before the page may draw and take a key. */
+const SLICE_MS = 8;
+const TOLD_EVERY_MS = 150;
 export type SearchTimeRange = (typeof SEARCH_TIME_RANGES)[number];
 
 export type SearchQuery = {
@@ -19,11 +22,16 @@ export type SearchQuery = {
 };
 
 export type MessageSearchHit = IndexHit & {
+  snippet: string;
   /** None for a conversation that has no entry in the contact list. */
   contact: Contact | undefined;
 };
 
 export type GlobalSearchResult = {
+  /** What was asked. */
+  query: SearchQuery;
+  /** False while there may be more. */
+  isWhole: boolean;
   contacts: readonly Contact[];
   /** The best first. */
   messages: readonly MessageSearchHit[];
@@ -47,21 +55,47 @@ export const GlobalSearch = {
     return hits;
   },
 
-  /** Without a query, everything of the chosen category and time. */
-  search(
+  /**
+   * Without a query, everything of the chosen category and time. The page goes on meanwhile. `onPart` hears now and then what was
+   * found so far. Answers nothing once it is aborted.
+   */
+  async search(
     conversations: Conversations,
     contacts: readonly Contact[],
-    { query, category = 'all', timeRange = 'all', limit = 80 }: SearchQuery,
-  ): GlobalSearchResult {
+    asked: SearchQuery,
+    { signal, onPart }: { signal?: AbortSignal; onPart?(result: GlobalSearchResult): void } = {},
+  ): Promise<GlobalSearchResult | undefined> {
+    const { query, category = 'all', timeRange = 'all', limit = 80 } = asked;
     const now = sharedNow();
     const since = now - RANGE_MS[timeRange];
-    const { hits, counts } = FullTextIndex.searchSync(conversations, query, { category, since, limit, now });
+    const search = FullTextIndex.search(conversations, query, { category, since, limit, now });
     const byDid = new Map(contacts.map((contact) => [normalizeDid(contact.did), contact]));
-    return {
-      contacts: GlobalSearch.searchContacts(contacts, query, 10),
-      messages: hits.map((hit) => ({ ...hit, contact: byDid.get(hit.did) })),
-      totalMessagesMatched: counts.all,
-      categoryCounts: counts,
+    const people = GlobalSearch.searchContacts(contacts, query, 10);
+    const result = (isWhole: boolean): GlobalSearchResult => {
+      const { hits, counts } = search.found();
+      return {
+        query: asked,
+        isWhole,
+        contacts: people,
+        messages: hits.map((hit) => ({ ...hit, snippet: searchSnippetText(hit.message), contact: byDid.get(hit.did) })),
+        totalMessagesMatched: counts.all,
+        categoryCounts: counts,
+      };
     };
+
+    let sliceBegan = performance.now();
+    let toldAt = sliceBegan;
+    while (search.step()) {
+      const time = performance.now();
+      if (time - sliceBegan < SLICE_MS) continue;
+      if (onPart && time - toldAt > TOLD_EVERY_MS) {
+        toldAt = time;
+        onPart(result(false));
+      }
+      await new Promise((goOn) => setTimeout(goOn));
+      if (signal?.aborted) return undefined;
+      sliceBegan = performance.now();
+    }
+    return result(true);
   },
 };

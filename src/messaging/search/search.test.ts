@@ -1,14 +1,17 @@
 import { beforeEach, expect, test } from 'vitest';
 import { highlightSegments } from '../../foundation/highlightSegments';
-import type { ChatMessage } from '../../foundation/records';
+import type { ChatMessage, Conversations } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { encodeTypingControl } from '../../protocol/controlMessage';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
-import { GlobalSearch } from './GlobalSearch';
+import { GlobalSearch, type GlobalSearchResult, type SearchQuery } from './GlobalSearch';
 import { searchCategoryOf } from './searchText';
 
 beforeEach(() => setLocale('en'));
+
+const find = async (conversations: Conversations, query: SearchQuery) =>
+  (await GlobalSearch.search(conversations, contacts, query))!;
 
 const media = (mime: string, name: string) =>
   JSON.stringify({ type: 'media_v1', cid: 'c', key: 'k', iv: 'i', mime, name });
@@ -41,25 +44,25 @@ test('people are found by what the user calls them, their name and their number'
   expect(names(' ')).toEqual([]);
 });
 
-test('messages are found wherever they are, the newest first, and all are counted', () => {
+test('messages are found wherever they are, the newest first, and all are counted', async () => {
   const old = Array.from({ length: 100 }, (_, i) => message(T + i, `tea ${i}`));
   const conversations = {
     [BEA]: [...old, message(T + 100, encodeTypingControl(true)), message(T + 101, 'tea', { isSystem: true })],
     [CAL]: [message(T + 50.5, 'Tea? https://tea.example'), message(T + 200, 'coffee')],
     'did:quor:agent:x': [message(T, 'tea')],
   };
-  const search = (more: object) => GlobalSearch.search(conversations, contacts, { query: 'tea', limit: 60, ...more });
-  const found = search({});
+  const search = (more: object) => find(conversations, { query: 'tea', limit: 60, ...more });
+  const found = await search({});
   expect(found.messages).toHaveLength(60);
   expect(found.messages.map(({ message }) => message.id).slice(48, 51)).toEqual([T + 51, T + 50.5, T + 50]);
   expect(found).toMatchObject({ totalMessagesMatched: 101, categoryCounts: { all: 101, link: 1, file: 0 } });
-  const links = search({ category: 'link' });
+  const links = await search({ category: 'link' });
   expect(links.messages).toMatchObject([{ did: CAL, contact: { name: 'Cal' }, category: 'link' }]);
   expect(links.categoryCounts.all).toBe(101);
-  expect(search({ timeRange: 'week' }).totalMessagesMatched).toBe(0);
+  expect((await search({ timeRange: 'week' })).totalMessagesMatched).toBe(0);
 });
 
-test('words are found in any order, first where they stand as they were typed', () => {
+test('words are found in any order, first where they stand as they were typed', async () => {
   const conversations = {
     [BEA]: [
       message(T, 'A table invoice'),
@@ -69,25 +72,48 @@ test('words are found in any order, first where they stand as they were typed', 
     ],
     [CAL]: [message(T + 4, 'No table, no INVOICE'), message(T + 5, 'invoice')],
   };
-  const found = (query: string, limit?: number) =>
-    GlobalSearch.search(conversations, contacts, { query, limit }).messages.map(({ message }) => message.id - T);
-  expect(found('table invoice')).toEqual([0, 4, 1]);
-  expect(found('table invoice', 2)).toEqual([0, 4]);
-  expect(found(' 厨房　发票 ')).toEqual([2]);
-  expect(found('票据')).toEqual([]);
+  const found = async (query: string, limit?: number) =>
+    (await find(conversations, { query, limit })).messages.map(({ message }) => message.id - T);
+  expect(await found('table invoice')).toEqual([0, 4, 1]);
+  expect(await found('table invoice', 2)).toEqual([0, 4]);
+  expect(await found(' 厨房　发票 ')).toEqual([2]);
+  expect(await found('票据')).toEqual([]);
   // Not wherever one of the characters stands.
-  expect(found('世界')).toEqual([]);
+  expect(await found('世界')).toEqual([]);
   const marked = highlightSegments('The invoice is on the kitchen table', 'table  Invoice').filter((s) => s.isMatch);
   expect(marked.map(({ text }) => text)).toEqual(['invoice', 'table']);
 });
 
-test('what was unsent or edited is not found by its former words', () => {
+test('what was unsent or edited is not found by its former words', async () => {
   const [before, other] = [message(T, 'a secret'), message(T + 1, 'hello')];
-  const search = (messages: ChatMessage[]) =>
-    GlobalSearch.search({ [BEA]: messages }, contacts, { query: 'secret' }).messages.length;
-  expect(search([before, other])).toBe(1);
-  expect(search([{ ...before, text: '', recalled: true }, other])).toBe(0);
-  expect(search([{ ...before, text: 'nothing' }, other])).toBe(0);
+  const search = async (messages: ChatMessage[]) =>
+    (await find({ [BEA]: messages }, { query: 'secret' })).messages.length;
+  expect(await search([before, other])).toBe(1);
+  expect(await search([{ ...before, text: '', recalled: true }, other])).toBe(0);
+  expect(await search([{ ...before, text: 'nothing' }, other])).toBe(0);
+});
+
+test('a long history is looked through from its end while the page goes on, and no further than somebody wants to know', async () => {
+  const thread = (from: number) => Array.from({ length: 60_000 }, (_, i) => message(from + i * 2, `tea ${i}`));
+  const conversations = { [BEA]: thread(T), [CAL]: thread(T + 1) };
+  const parts: GlobalSearchResult[] = [];
+  let turns = 0;
+  const timer = setInterval(() => turns++);
+  const whole = await GlobalSearch.search(
+    conversations,
+    contacts,
+    { query: 'tea' },
+    { onPart: (part) => parts.push(part) },
+  );
+  clearInterval(timer);
+  expect(turns).toBeGreaterThan(3);
+  expect(whole).toMatchObject({ isWhole: true, totalMessagesMatched: 120_000 });
+  expect(parts[0]).toMatchObject({ isWhole: false, messages: whole!.messages });
+
+  const ended = new AbortController();
+  const search = GlobalSearch.search(conversations, contacts, { query: 'a' }, { signal: ended.signal });
+  ended.abort();
+  expect(await search).toBeUndefined();
 });
 
 test('a long text is cut around the first hit', () => {

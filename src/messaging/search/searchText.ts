@@ -1,6 +1,6 @@
-/** What the search reads of a message: its kind, and one line of text. Worked out once per message and language. */
+/** What the search reads of a message: its kind, and one line of text. */
 import type { ChatMessage } from '../../foundation/records';
-import { getLocale, type Locale, translate } from '../../foundation/translate';
+import { translate } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
 import { messagePreviewText } from '../wording/messagePreviewText';
 
@@ -40,17 +40,12 @@ export function searchSnippetText(message: ChatMessage): string {
   return preview.includes(name) ? preview : `${preview} ${name}`;
 }
 
-export type SearchText = { locale: Locale; category: SearchCategory; snippet: string; lowerCase: string };
+export type SearchText = { category: SearchCategory; lowerCase: string };
 
-/** Messages are never changed, only replaced, so an entry holds as long as its message. */
-const known = new WeakMap<ChatMessage, SearchText>();
-
-export function searchTextOf(message: ChatMessage): SearchText {
-  const locale = getLocale();
-  const old = known.get(message);
-  if (old?.locale === locale) return old;
-  const snippet = searchSnippetText(message);
-  const entry = { locale, category: searchCategoryOf(message), snippet, lowerCase: snippet.toLowerCase() };
-  known.set(message, entry);
-  return entry;
+/** Null for what is no message of somebody's. */
+export function searchTextOf(message: ChatMessage): SearchText | null {
+  // A copy: what was parsed is kept for as long as its message, and nobody asks for all of them again.
+  const read = { ...message };
+  if (read.isSystem || messageContent(read).control) return null;
+  return { category: searchCategoryOf(read), lowerCase: searchSnippetText(read).toLowerCase() };
 }

@@ -11,6 +11,7 @@ import type { Rooms } from '../../foundation/features';
 import type { Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
+import type { Gap } from '../../protocol/controls/messageControls';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { applyControl, type SignalTarget } from '../controlKinds';
@@ -84,7 +85,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   }
 
   /** A text, with the one that left before it. */
-  function naming({ conversationId: did, text, notify }: MessageOutboxEntry): string {
+  function naming({
+    conversationId: did,
+    text,
+    notify,
+  }: Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify'>): string {
     const id = notify === false ? undefined : decodeEnvelope(text).id;
     return id === undefined ? text : withFormer(text, formerOfLeaving(did, id));
   }
@@ -401,11 +406,15 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     },
 
     /** What a gateway has dropped, as somebody has found who reads; in a group for them alone. */
-    async sendMissing(did: Did, ids: readonly MessageId[], groupId?: GroupId): Promise<void> {
+    async sendMissing(did: Did, gaps: readonly Gap[], groupId?: GroupId): Promise<void> {
       if (!groupId) {
-        await resending.sendMissing(did, ids);
+        await resending.sendMissing(did, gaps);
         await flush();
-      } else await services.features.outbound.groups?.sendAgain(groupId, did, resending.missedBy(did, ids, groupId));
+        return;
+      }
+      const rows = resending.missedBy(did, gaps, groupId);
+      const texts = rows.map(({ text }) => naming({ conversationId: groupId, text }));
+      await services.features.outbound.groups?.sendAgain(groupId, did, texts);
     },
 
     stop: (): void => clearTimeout(timer),

@@ -20,7 +20,7 @@ import {
   type RichMessage,
   withinEditWindow,
 } from '../../protocol/messageEnvelope';
-import { findContact, findGroup, updateContact } from '../contactList';
+import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import { ownRow } from '../ownRow';
@@ -162,11 +162,8 @@ export function createMessageSender(deps: Deps) {
     return delivery;
   }
 
-  /** Whom the user writes to, the user knows. */
   function show(thread: Contact, message: ChatMessage) {
-    store.set('contacts', (all) =>
-      updateContact(all, thread.did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact)),
-    );
+    store.set('contacts', (all) => withAnswered(all, thread.did));
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
   }
 

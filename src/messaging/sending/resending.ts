@@ -4,7 +4,8 @@
  */
 import type { Store } from '../../foundation/app';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
-import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did, GroupId } from '../../foundation/records';
+import { type Gap, isInGap } from '../../protocol/controls/messageControls';
 import { messagesOf } from '../conversations';
 import { beginTexts, mayLeaveAgain } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
@@ -15,6 +16,8 @@ import type { MessageOutboxEntry } from './renumbering';
 /** As long as gateways keep mail. */
 const MAIL_LIFETIME_MS = 30 * 86_400_000;
 const ON_ITS_WAY_MS = 10_000;
+/** Of what is missing. The next ones are asked for when these come. */
+const MOST_AT_ONCE = 30;
 
 type Entries = Jobs<MessageOutboxEntry>;
 type Deps = {
@@ -63,34 +66,34 @@ export function createResending({ store, services, now, update }: Deps) {
   }
 
   const sentAgainAt = new Map<string, number>();
+  const leavingKey = (row: ChatMessage, to = '') => `${sharedIdOf(row)} ${to}`;
+  const noteLeaving = (row: ChatMessage, to?: Did) => void sentAgainAt.set(leavingKey(row, to), now());
   /** Not twice in a moment: a receipt that was written before it came may name it again. */
-  function startsAnew(row: ChatMessage, to = ''): boolean {
-    const key = `${sharedIdOf(row)} ${to}`;
-    if (Math.abs(now() - (sentAgainAt.get(key) ?? 0)) < ON_ITS_WAY_MS) return false;
-    sentAgainAt.set(key, now());
-    return true;
-  }
+  const isOnItsWay = (row: ChatMessage, to?: Did) =>
+    Math.abs(now() - (sentAgainAt.get(leavingKey(row, to)) ?? 0)) < ON_ITS_WAY_MS;
 
   return {
     /** A gateway has dropped these, as their reader has found. They keep their tick, and leave once more. */
-    async sendMissing(peerDid: Did, ids: readonly MessageId[]): Promise<void> {
+    async sendMissing(peerDid: Did, gaps: readonly Gap[]): Promise<void> {
       const did = normalizeDid(peerDid);
-      const rows = rowsOf(did).filter((row) => ids.includes(sharedIdOf(row)) && isUnreported(row) && startsAnew(row));
+      const isMissed = (row: ChatMessage) => isInGap(gaps, sharedIdOf(row)) && isUnreported(row) && !isOnItsWay(row);
+      const rows = rowsOf(did).filter(isMissed).slice(0, MOST_AT_ONCE);
+      for (const row of rows) noteLeaving(row);
       if (rows.length) await update((entries) => putInFront(entries, did, rows));
     },
 
     /** The same in a group, for one of its members: the others have them. */
-    missedBy(peerDid: Did, ids: readonly MessageId[], groupId: GroupId): string[] {
+    missedBy(peerDid: Did, gaps: readonly Gap[], groupId: GroupId): ChatMessage[] {
       const isMissed = (row: ChatMessage) =>
-        ids.includes(sharedIdOf(row)) &&
+        isInGap(gaps, sharedIdOf(row)) &&
         (row.status === 'sent' || row.status === 'read') &&
         !row.recalled &&
         !includesDid(row.readByDids, peerDid) &&
         mayLeaveAgain(groupId, sharedIdOf(row)) &&
-        startsAnew(row, peerDid);
-      return rowsOf(groupId)
-        .filter(isMissed)
-        .map(({ text }) => text);
+        !isOnItsWay(row, peerDid);
+      const rows = rowsOf(groupId).filter(isMissed);
+      for (const row of rows) noteLeaving(row, peerDid);
+      return rows;
     },
 
     /** The user's own device began the new session: what had left before is read before that. */

@@ -17,6 +17,8 @@ type Carried = Omit<
   | 'starred'
   | 'blocked'
   | 'updatedAt'
+  | 'isUnread'
+  | 'owesTexts'
   | 'isDeleted'
   | 'expireSetAt'
   | 'isAi'

@@ -34,6 +34,7 @@ test('whatever is no contact, group or message is left out, and the rest is whol
     { ...good, text: 7 },
     { ...good, id: 'x' },
     { ...good, id: -1 },
+    { ...good, id: Number.MAX_SAFE_INTEGER },
     { ...good, id: T + 1, senderDid: undefined },
     { ...good, id: T + 2, reactions: 'many', editHistory: [7], status: 'lost', causalEntry: {}, expireAt: 'soon' },
     { ...good, id: T + 3, text: '{"type":"pending_media_v1","id":1,"name":"a.jpg"}' },

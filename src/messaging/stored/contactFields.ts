@@ -46,6 +46,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   removedFromGroup: { kept: 'account', tidy: whenTrue, meet: either },
   // A chat that either copy shows must not vanish.
   archived: { kept: 'account', tidy: whenTrue, meet: both },
+  isUnread: { kept: 'account', tidy: whenTrue, meet: latest },
   muteAll: { kept: 'account', tidy: whenTrue, meet: latest },
   tags: {
     kept: 'account',
@@ -56,6 +57,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   blocked: { kept: 'account', tidy: whenTrue, meet: latest },
   updatedAt: { kept: 'account', tidy: asIs, meet: greater },
   isDeleted: { kept: 'account', tidy: whenTrue, meet: latest },
+  owesTexts: { kept: 'account', tidy: whenTrue, meet: latest },
   // Who was confirmed once is confirmed.
   unconfirmed: { kept: 'account', tidy: whenTrue, meet: both },
   isAi: { kept: 'run', tidy: asIs, meet: latest },

@@ -17,6 +17,7 @@ const MOST_STRETCHES = 50;
 type Thread = Conversations[Did];
 type Stretch = readonly [from: MessageId, to: MessageId];
 type Deleted = { ids: ReadonlySet<MessageId>; stretches: readonly Stretch[] };
+const NONE: Deleted = { ids: new Set(), stretches: [] };
 
 /** Stored as numbers: first the stretches, whose end is negative. Older versions kept one, which began with the conversation. */
 function read(stored: unknown): Deleted {
@@ -82,18 +83,20 @@ export function createDeletedMessages() {
       return Object.fromEntries(Object.entries(conversations).map(([did, thread]) => [did, omit(did, thread)]));
     },
 
-    /** For messages from a backup: whether the user has deleted it since. */
-    wasDeleted(did: Did): (id: MessageId) => boolean {
+    /** For messages from a backup: whether the user has deleted it since. Reads once what all tabs know. */
+    findDeleted(): (did: Did, id: MessageId) => boolean {
       load();
-      const { ids, stretches } = byDid.get(normalizeDid(did)) ?? read(null);
-      return (id) => ids.has(id) || stretches.some(([from, to]) => from <= id && id <= to);
+      return (did, id) => {
+        const { ids, stretches } = byDid.get(normalizeDid(did)) ?? NONE;
+        return ids.has(id) || stretches.some(([from, to]) => from <= id && id <= to);
+      };
     },
 
     /** `left` is the conversation without them. */
     add(did: Did, deleted: readonly MessageId[], left: Thread = []): void {
       load();
       const key = normalizeDid(did);
-      const { ids, stretches } = byDid.get(key) ?? read(null);
+      const { ids, stretches } = byDid.get(key) ?? NONE;
       const all = [...new Set([...ids, ...deleted])];
       const forgotten = all.slice(0, -REMEMBERED).map((id): Stretch => [id, id]);
       const leftIds = left.map(({ id }) => id);
@@ -112,7 +115,7 @@ export function createDeletedMessages() {
     forgive(did: Did, wanted: readonly MessageId[]): void {
       load();
       const key = normalizeDid(did);
-      const { ids, stretches } = byDid.get(key) ?? read(null);
+      const { ids, stretches } = byDid.get(key) ?? NONE;
       byDid.set(key, {
         ids: new Set([...ids].filter((id) => !wanted.includes(id))),
         stretches: stretches.filter(([from, to]) => !wanted.some((id) => from <= id && id <= to)),

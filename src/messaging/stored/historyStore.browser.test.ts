@@ -51,6 +51,24 @@ test('an older single record is split into threads, and what is no message is dr
   expect(await openTab().loadConversations()).toEqual(loaded);
 });
 
+test('a full disk shows what an older version stored, and loses none of it once there is room', async () => {
+  await kv.put(HISTORY_KEY, { [BEA]: [message(T, 'a')], [CAL]: [message(T, 'b')] });
+  let isFull = true;
+  const tab = openTab({
+    ...kv,
+    updateMany: (...given) =>
+      isFull ? Promise.reject(new DOMException('', 'QuotaExceededError')) : kv.updateMany(...given),
+  });
+  const loaded = await tab.loadConversations();
+  expect([texts(loaded), texts(loaded, CAL)]).toEqual([['a'], ['b']]);
+  const next = appendMessages(loaded, BEA, [message(T + 1, 'c')]);
+  await expect(tab.saveConversations(next)).rejects.toThrow();
+  isFull = false;
+  await tab.saveConversations(next);
+  const stored = await openTab().loadConversations();
+  expect([texts(stored), texts(stored, CAL)]).toEqual([['a', 'c'], ['b']]);
+});
+
 test('nothing is written before loading succeeded, nor after signing out', async () => {
   const first = openTab();
   await first.loadConversations();

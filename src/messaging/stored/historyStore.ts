@@ -78,16 +78,32 @@ function readThreads(records: KvRecords, unread: unknown): Conversations {
   return { ...all, ...Object.fromEntries(counted.map(([did, count]) => [did, markCounted(all[did]!, count)])) };
 }
 
+const isNoRoom = (error: unknown) => (error as Error | null)?.name === 'QuotaExceededError';
+
 export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactStore: ContactStore; now(): number }) {
   let known: Conversations | null = null;
+  /** An older version's records, which had no room in the form of this one. */
+  let isOutdated = false;
   const next = inTurn();
   const listeners = new Set<(threads: Conversations) => void>();
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
   const deleted = createDeletedMessages();
   const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > AUTO_RESET_WINDOW_MS;
 
+  /** Each thread into a record of its own, and what is unread into its messages. */
+  async function renewForm(): Promise<void> {
+    const unread = await kv.get(UNREAD_KEY);
+    await kv.updateMany({ prefix: HISTORY_KEY }, (stored) => [
+      [HISTORY_KEY, null],
+      [UNREAD_KEY, null],
+      ...Object.entries(readThreads(stored, unread)).map(([did, messages]) => [threadKey(did), messages] as const),
+    ]);
+    isOutdated = false;
+  }
+
   const forget = () => {
     known = null;
+    isOutdated = false;
     deleted.clear();
     for (const store of [drafts, contactStore]) store.forget();
   };
@@ -102,11 +118,11 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     async loadConversations(): Promise<Conversations> {
       const [records, unread] = await Promise.all([kv.getMany({ prefix: HISTORY_KEY }), kv.get(UNREAD_KEY)]);
       if (records.has(HISTORY_KEY) || unread)
-        await kv.updateMany({ prefix: HISTORY_KEY }, (stored) => [
-          [HISTORY_KEY, null],
-          [UNREAD_KEY, null],
-          ...Object.entries(readThreads(stored, unread)).map(([did, messages]) => [threadKey(did), messages] as const),
-        ]);
+        await renewForm().catch((error) => {
+          if (!isNoRoom(error)) throw error;
+          // It can be read, and is all that a full device has.
+          isOutdated = true;
+        });
       const loaded = readThreads(records, unread);
       known ??= loaded;
       return deleted.omitAll(loaded);
@@ -120,6 +136,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
       next(async () => {
         const before = known;
         if (!before) throw new Error('The stored conversations are not loaded');
+        // Threads that are not there yet would count as deleted by another tab.
+        if (isOutdated) await renewForm();
         const mine = normalizeConversations(conversations);
         const changed = Object.keys({ ...before, ...mine }).filter((did) => mine[did] !== before[did]);
         const dids = [...new Set([...changed, ...alsoRead])];
@@ -146,7 +164,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /** With the next save. */
     deleteForGood: deleted.add,
-    wasDeleted: deleted.wasDeleted,
+    findDeleted: deleted.findDeleted,
     forgiveDeleted: deleted.forgive,
 
     /** After every save that wrote something: the threads as they are stored now. Returns the undo. */

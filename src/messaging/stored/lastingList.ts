@@ -1,4 +1,8 @@
-/** A short list of people in local storage, with the marks of those who have left it. All tabs read and write it whole. */
+/**
+ * A short list of people in local storage, with the marks of those who have left it. All tabs hold it, and each writes only what it
+ * has changed itself: another one may have changed the rest at that very moment.
+ */
+import { editLocalJson } from '../../device/editLocalJson';
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { sharedNow } from '../../foundation/clock';
@@ -14,6 +18,8 @@ type Options<T> = {
   most?: number;
 };
 
+const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
+
 export function lastingList<T extends Lasting>({
   key,
   read,
@@ -23,19 +29,43 @@ export function lastingList<T extends Lasting>({
 }: Options<T>) {
   const { withMarks, join } = lastingRecords(keyOf, bare);
   const loadAll = () => read(readLocalJson(key));
-  const write = (all: readonly T[]) => {
-    const [marks, list] = [true, false].map((gone) =>
-      all.filter((one) => Boolean(one.isDeleted) === gone).slice(-most),
-    );
-    writeLocalJson(key, [...list!, ...marks!]);
-  };
+  const newest = (all: readonly T[]) =>
+    [false, true].flatMap((gone) => all.filter((one) => Boolean(one.isDeleted) === gone).slice(-most));
+  const withoutMarks = (all: readonly T[]) => all.filter((record) => !record.isDeleted);
+  const load = (): readonly T[] => withoutMarks(loadAll());
+  const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));
+
   return {
     read,
     join,
     loadAll,
-    load: (): readonly T[] => loadAll().filter((record) => !record.isDeleted),
-    save: (list: readonly T[]): void => write(withMarks(loadAll(), list.slice(-most), sharedNow())),
+    load,
+
+    /** `before` is what this tab held until now. */
+    save(list: readonly T[], before: readonly T[] = load()): void {
+      if (isSame(list, load())) return;
+      const [old, own] = [byKey(before), byKey(list)];
+      const changed = [...new Set([...old.keys(), ...own.keys()])].filter((id) => !isSame(old.get(id), own.get(id)));
+      const now = sharedNow();
+      /** From when the own changes count: what another tab says later holds. */
+      const since = new Map<string, number | undefined>();
+      editLocalJson(key, (value) => {
+        const stored = read(value);
+        const [known, next] = [byKey(stored), byKey(withoutMarks(stored))];
+        for (const id of changed) {
+          const record = own.get(id);
+          if ((known.get(id)?.updatedAt ?? 0) > (since.get(id) ?? Number.POSITIVE_INFINITY)) continue;
+          if (record) next.set(id, record);
+          else next.delete(id);
+        }
+        const all = newest(withMarks(stored, [...next.values()].slice(-most), now));
+        const written = byKey(all);
+        for (const id of changed) since.set(id, since.get(id) ?? written.get(id)?.updatedAt);
+        return isSame(all, stored) ? value : all;
+      });
+    },
+
     /** Takes in a copy with its marks. */
-    restore: (copy: readonly T[]): void => write(join(copy, loadAll())),
+    restore: (copy: readonly T[]): void => void writeLocalJson(key, newest(join(copy, loadAll()))),
   };
 }

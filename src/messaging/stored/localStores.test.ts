@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
-import { needsProfileSetup, PROFILE_KEY, ProfileStore } from './profileStore';
+import { joinOwnProfile, needsProfileSetup, PROFILE_KEY, ProfileStore } from './profileStore';
 
 beforeEach(() => stubPage());
 afterEach(() => void vi.unstubAllGlobals());
@@ -23,4 +23,13 @@ test('the own profile is read field by field, and a default name asks for a bett
   expect(needsProfileSetup('Bea')).toBe(false);
   ProfileStore.clear();
   expect(localStorage.getItem(PROFILE_KEY)).toBeNull();
+});
+
+test('a new name on one device and a new photo on another both hold', () => {
+  const photo = (cid: string) =>
+    ({ type: 'media_v1', cid, mime: 'image/jpeg', size: 1, name: 'a', key: 'k', iv: 'i' }) as const;
+  const renamed = { nickname: 'Bea Miller', namedAt: 3, avatarRef: photo('old'), picturedAt: 1 };
+  const pictured = { nickname: 'Bea', namedAt: 1, avatarRef: photo('new'), picturedAt: 2 };
+  const both = { nickname: 'Bea Miller', namedAt: 3, avatarRef: photo('new'), picturedAt: 2 };
+  expect([joinOwnProfile(renamed, pictured), joinOwnProfile(pictured, renamed)]).toEqual([both, both]);
 });

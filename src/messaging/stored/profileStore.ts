@@ -18,19 +18,21 @@ export function readOwnProfile(value: unknown): OwnProfile {
   const emoji = readTrimmed(fields?.avatarEmoji, 32);
   const nickname = readTrimmed(fields?.nickname, 100);
   const avatarRef = readMediaDescriptor(fields?.avatarRef);
-  const updatedAt = readWhole(fields?.updatedAt);
+  const [namedAt, picturedAt] = [readWhole(fields?.namedAt), readWhole(fields?.picturedAt)];
   return {
     ...(nickname && { nickname }),
+    ...(namedAt && { namedAt }),
     ...(emoji && emoji !== DEFAULT_EMOJI && { avatarEmoji: emoji }),
     ...(avatarRef && { avatarRef }),
-    ...(updatedAt && { updatedAt }),
+    ...(picturedAt && { picturedAt }),
   };
 }
 
-/** What one of the two lacks, the other one has: the later choice holds. */
+/** What one of the two lacks, the other one has: of the name and of the picture the later choice holds. */
 export function joinOwnProfile(copy: OwnProfile, own: OwnProfile): OwnProfile {
-  const isLater = (copy.updatedAt ?? 0) > (own.updatedAt ?? 0);
-  return isLater ? { ...own, ...copy } : { ...copy, ...own };
+  const { nickname, namedAt } = (copy.namedAt ?? 0) > (own.namedAt ?? 0) ? { ...own, ...copy } : { ...copy, ...own };
+  const picture = (copy.picturedAt ?? 0) > (own.picturedAt ?? 0) ? { ...own, ...copy } : { ...copy, ...own };
+  return readOwnProfile({ ...picture, nickname, namedAt });
 }
 
 export const ProfileStore = {
@@ -40,8 +42,13 @@ export const ProfileStore = {
   /** The user does so now: that is later than what was known, even where the clock was ahead before. */
   choose(changes: Pick<OwnProfile, 'nickname' | 'avatarRef'>): void {
     const known = ProfileStore.load();
-    const updatedAt = Math.max(sharedNow(), (known.updatedAt ?? 0) + 1);
-    ProfileStore.save({ ...known, ...changes, updatedAt });
+    const after = (before = 0) => Math.max(sharedNow(), before + 1);
+    ProfileStore.save({
+      ...known,
+      ...changes,
+      ...(changes.nickname && { namedAt: after(known.namedAt) }),
+      ...(changes.avatarRef && { picturedAt: after(known.picturedAt) }),
+    });
   },
   clear: (): void => removeLocal(PROFILE_KEY),
 };

@@ -1,5 +1,13 @@
 /** Messages that come from a file or from another device. One row that is none could keep the app from starting. */
-import { type Fields, numberInRange, readFields, readList, readOneOf, readText } from '../../foundation/readers';
+import {
+  type Fields,
+  LAST_DATE,
+  numberInRange,
+  readFields,
+  readList,
+  readOneOf,
+  readText,
+} from '../../foundation/readers';
 import type { CausalEntry, ChatMessage, EditRecord, MessageReaction } from '../../foundation/records';
 import { parsePendingMedia } from '../../protocol/media';
 import { decodeEnvelope, envelopeExpiry, limitText } from '../../protocol/messageEnvelope';
@@ -9,7 +17,7 @@ const MOST_PEOPLE = 1_000;
 const MOST_VERSIONS = 5;
 
 const did = (value: unknown) => readText(value, LONGEST_NAME) || undefined;
-const time = (value: unknown) => numberInRange(value, 1, Number.MAX_SAFE_INTEGER) ?? undefined;
+const time = (value: unknown) => numberInRange(value, 1, LAST_DATE) ?? undefined;
 const id = (value: unknown) => (Number.isSafeInteger(value) ? time(value) : undefined);
 const flag = (value: unknown): true | undefined => (value === true ? true : undefined);
 const dids = (value: unknown) => readList(value, MOST_PEOPLE, did);

@@ -2,6 +2,7 @@
  * Keeps what is stored up with the state: a change is written at once, a stream of them a few times a second. A page that is
  * closed has no time left for it. Tabs tell each other what they wrote, so that all show the same.
  */
+import { createTabChannel } from '../../device/tabChannel';
 import type { AppState, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Conversations, Did, MessageId } from '../../foundation/records';
@@ -61,7 +62,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   let lastPassAt = Number.NEGATIVE_INFINITY;
   /** Why the last pass could not store everything. */
   let problem: unknown;
-  let channel: BroadcastChannel | undefined;
+  const { post: tell, join } = createTabChannel<Written>(CHANNEL_NAME);
 
   function schedule() {
     clearTimeout(timer);
@@ -136,8 +137,6 @@ export function createStateSaver({ store, historyStore }: Deps) {
     return queued;
   }
 
-  const tell = (written: Written) => channel?.postMessage(written);
-
   /** At once, here and in what is stored: the page may be closed next. */
   function remove({ did, ids }: Deleted): Promise<void> {
     const gone = new Set(ids);
@@ -199,9 +198,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
 
     /** Returns the undo, which leaves nothing unsaved. */
     start(): () => void {
-      const current = new BroadcastChannel(CHANNEL_NAME);
-      channel = current;
-      current.onmessage = ({ data }: MessageEvent<Written>) => {
+      const leave = join((data) => {
         if (data.deleted) void remove(data.deleted);
         if (data.wanted) historyStore.forgiveDeleted(data.wanted.did, data.wanted.ids);
         if (data.moved) move(data.moved);
@@ -210,7 +207,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
         staleDrafts ||= data.drafts === true;
         schedule();
         if (data.verified) void historyStore.loadVerified().then((verified) => store.set('verifiedPeers', verified));
-      };
+      });
       const whenHidden = () => void (document.hidden && save());
       const whenClosed = () => void save();
       document.addEventListener('visibilitychange', whenHidden);
@@ -231,8 +228,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
         void save().finally(() => {
           clearTimeout(timer);
           for (const stop of undo) stop();
-          current.close();
-          if (channel === current) channel = undefined;
+          leave();
         });
       };
     },

@@ -78,7 +78,7 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
       case 'group_seq_fallback':
         return [event.long ? 'groupSys.seqFallbackLong' : 'groupSys.seqFallbackShort', { seq: event.seq }];
       case 'group_rename':
-        return ['groupSys.rename', { by: by(event), name: event.name }];
+        return ['groupSys.rename', { by: by(event), name: groupDisplayName(event.name) }];
       case 'group_avatar':
         return byWhom(event, 'groupSys.avatarSelf', 'groupSys.avatarPeer');
       case 'group_kick':

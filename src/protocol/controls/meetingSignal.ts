@@ -1,5 +1,13 @@
 /** What the members of a group meeting say to each other. Every field is read under its short and its long name. */
-import { type Fields, readAsText, readBoolean, readList, readNumber, readOneOf } from '../../foundation/readers';
+import {
+  type Fields,
+  readAsText,
+  readBoolean,
+  readLine,
+  readList,
+  readNumber,
+  readOneOf,
+} from '../../foundation/readers';
 import type { Did, GroupId } from '../../foundation/records';
 import { readCandidate } from './callSignal';
 import { CONTROL_PREFIX, controlFields } from './encodeControl';
@@ -7,6 +15,7 @@ import type { CallMode } from './localNotices';
 
 const ACTIONS = ['start', 'join', 'leave', 'end', 'offer', 'answer', 'ice', 'state_sync', 'screen_share'] as const;
 const MAX_PARTICIPANTS = 1_000;
+const MAX_NAME_LENGTH = 64;
 
 export type MeetingSignal = {
   kind: 'group_meeting';
@@ -54,6 +63,7 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
   const required = (short: string, long: string) => readAsText(fields[short] ?? fields[long]) ?? '';
   const optional = (short: string, long = short) =>
     readAsText(fields[short] || undefined) || readAsText(fields[long] || undefined) || undefined;
+  const name = (short: string, long: string) => readLine(optional(short, long), MAX_NAME_LENGTH);
 
   const action = readOneOf(fields.act ?? fields.action, ACTIONS);
   const [meetingId, groupId] = [required('mid', 'meetingId'), required('gid', 'groupId')];
@@ -63,12 +73,12 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
     action,
     meetingId,
     groupId,
-    groupName: optional('gn', 'groupName'),
+    groupName: name('gn', 'groupName'),
     mode: (fields.m ?? fields.mode) === 'video' ? 'video' : 'audio',
     hostDid: required('hd', 'hostDid'),
-    hostName: optional('hn', 'hostName'),
+    hostName: name('hn', 'hostName'),
     senderDid: required('sd', 'senderDid'),
-    senderName: optional('sn', 'senderName'),
+    senderName: name('sn', 'senderName'),
     targetDid: optional('td', 'targetDid'),
     participants:
       readList(fields.pts, MAX_PARTICIPANTS, readAsText) ?? readList(fields.participants, MAX_PARTICIPANTS, readAsText),

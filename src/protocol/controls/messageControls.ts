@@ -10,13 +10,24 @@ import { encodeControl } from './encodeControl';
 export const MAX_EDIT_LENGTH = 4_000;
 const MAX_EMOJI_LENGTH = 16;
 
+/** Texts that never came: those after the first id, up to the last. Of what a full mailbox drops only the last one is ever named. */
+export type Gap = readonly [after: MessageId, last: MessageId];
+
+export const isInGap = (gaps: readonly Gap[] | undefined, id: MessageId): boolean =>
+  gaps?.some(([after, last]) => id > after && id <= last) ?? false;
+
+function readGap(value: unknown): Gap | undefined {
+  const [after, last] = readList(value, 2, readWhole) ?? [];
+  return after === undefined || last === undefined ? undefined : [after, last];
+}
+
 /** More than anybody names. */
 const MOST_MISSING = 100;
 /** Older versions of the app don't say which texts they lack. */
-const readMissing = (fields: Fields) => readList(fields.m, MOST_MISSING, readWhole);
+const readMissing = (fields: Fields) => readList(fields.m, MOST_MISSING, readGap);
 
 /** What a receipt does not cover: texts that never came, and those that came only after later ones had been read. */
-export type Uncovered = { missing?: readonly MessageId[]; unseen?: readonly MessageId[] };
+export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[] };
 
 /** Everything else up to and including `upTo` was read. */
 export const encodeReceiptControl = (
@@ -40,10 +51,10 @@ export function parseReceipt(
   return { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid), missing: readMissing(fields), unseen };
 }
 
-export const encodeDeliveredControl = (upTo: MessageId, missing: readonly MessageId[] = []): string =>
+export const encodeDeliveredControl = (upTo: MessageId, missing: readonly Gap[] = []): string =>
   encodeControl('delivered', { upTo: Math.floor(upTo), m: missing });
 
-export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: MessageId; missing?: MessageId[] } | null {
+export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: MessageId; missing?: Gap[] } | null {
   const upTo = readWhole(fields.upTo);
   return upTo === undefined ? null : { kind: 'delivered', upTo, missing: readMissing(fields) };
 }

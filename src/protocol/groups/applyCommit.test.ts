@@ -3,6 +3,7 @@ import type { Did } from '../../foundation/records';
 import { applyCommit, emptyLog, type LoggedGroup, wasMuted, withNotedMutes } from './applyCommit';
 import type { GroupChange } from './groupChange';
 import { groupIdOf } from './groupId';
+import { parsePayload } from './parseGroupPayload';
 
 const [ANN, BOB, CAL, DAN] = [1, 2, 3, 4].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did, Did];
 const LAB = groupIdOf(ANN, 'r');
@@ -87,4 +88,28 @@ test('whoever was let in late by somebody who goes takes nobody along whom they 
     [4, ANN, { kind: 'kick', did: CAL, name: '', known: [ANN, CAL, DAN] }],
   );
   expect(log.record?.members).toEqual([ANN, DAN]);
+});
+
+test('a removal also tells of those who go or come back with it', () => {
+  const log = logOf(
+    [BOB, CAL],
+    [1, ANN, { kind: 'admins', dids: [CAL] }],
+    // Ann has read neither.
+    [2, CAL, { kind: 'add', dids: [DAN], names: [''] }],
+    [3, CAL, { kind: 'kick', did: BOB, name: '' }],
+  );
+  const change: GroupChange = { kind: 'kick', did: CAL, name: '', known: [ANN, BOB, CAL] };
+  const { verdict } = applyCommit(LAB, log, {
+    seq: 5,
+    by: { did: ANN, name: 'Ann' },
+    at: 4 * MINUTE,
+    change,
+    number: 3,
+  });
+  if (typeof verdict === 'string') throw new Error(verdict);
+  expect(verdict.record.members).toEqual([ANN, BOB]);
+  expect(verdict.more?.map(parsePayload)).toMatchObject([
+    { kind: 'group_add', added: [BOB], byDid: ANN },
+    { kind: 'group_kick', kickedDid: DAN, byDid: ANN },
+  ]);
 });

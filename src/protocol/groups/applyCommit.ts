@@ -5,9 +5,10 @@
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
-import type { Actor, Verdict } from './reduceGroup';
+import { addPayload, kickPayload } from './groupPayloads';
+import { type Gone, isNew, lastWordsAfter, withoutAddedBy, withReturned } from './lastWord';
+import type { Actor, Reduced } from './reduceGroup';
 import { foundGroup, reduceGroup } from './reduceGroup';
-import { groupRoleOf } from './roles';
 
 export type LoggedGroup = {
   /** Nothing before the first commit. */
@@ -16,14 +17,16 @@ export type LoggedGroup = {
   seq: number;
   /** The highest number of each sender. */
   numbers: Readonly<Record<Did, number>>;
-  /** Who is out again: the commit that did it, and when the gateway took that. */
-  went: Readonly<Record<Did, { at: number; seq: number }>>;
+  /** Who is out again, and since which commit. */
+  went: Readonly<Record<Did, Gone>>;
   /** Who may not write, or could not for a while; all but the owner under `EVERYBODY`. */
   mutes?: Readonly<Record<Did, Mute>>;
   /** Who owned the group before, and until when: nobody could mute them. */
   owned?: Readonly<Record<Did, number>>;
   /** Who has added whom. */
   added?: Readonly<Record<Did, Did>>;
+  /** The highest number of a sender among the changes by which somebody lost their say, for each kind. */
+  lastWords?: Readonly<Record<string, number>>;
 };
 
 /** `until` is 0 for good. `owed`: they have left meanwhile and are back, so an admin's app mutes them again until then. */
@@ -35,22 +38,29 @@ export const emptyLog: LoggedGroup = { seq: 0, numbers: {}, went: {} };
 /** `change` and `number` are missing where no valid signature stands under them: then it only counts as read. */
 export type NextCommit = { seq: number; by: Actor; at: number; change?: GroupChange; number?: number };
 
+/** `more`: rows of those who went or came along with it. */
+export type Judgement = (Reduced & { more?: readonly string[] }) | 'repeat' | 'refused';
+
 export function applyCommit(
   groupId: GroupId,
   log: LoggedGroup,
   next: NextCommit,
-): { log: LoggedGroup; verdict: Verdict } {
+): { log: LoggedGroup; verdict: Judgement } {
   const { seq, by, at, change, number = 0 } = next;
   const sender = normalizeDid(by.did);
-  if (!change || number <= (log.numbers[sender] ?? 0)) return { log: { ...log, seq }, verdict: 'refused' };
-  const numbers = { ...log.numbers, [sender]: number };
+  if (!change || !isNew(log, change, sender, number)) return { log: { ...log, seq }, verdict: 'refused' };
+  const numbers = { ...log.numbers, [sender]: Math.max(number, log.numbers[sender] ?? 0) };
   const founds = !log.record && seq === 1;
+  const before = log.record && withReturned({ ...log, record: log.record }, change, sender);
   const verdict = founds
     ? (foundGroup(groupId, change, by, at) ?? 'refused')
-    : log.record
-      ? reduceGroup(log.record, change, by, at)
+    : before
+      ? reduceGroup(before.record, change, by, at)
       : 'refused';
-  if (typeof verdict === 'string') return { log: { ...log, seq, numbers }, verdict };
+  const isVain = typeof verdict === 'string';
+  const voided = isVain ? [] : (before?.voided ?? []);
+  const lastWords = lastWordsAfter(log, change, { by: sender, number, isVain, voided });
+  if (isVain) return { log: { ...log, seq, numbers, ...(lastWords && { lastWords }) }, verdict };
 
   const record =
     change.kind === 'kick' && change.known
@@ -59,42 +69,38 @@ export function applyCommit(
   const added = addedAfter(log, record, sender);
   const mutes = mutesAfter(log, record, at);
   const owned = ownedAfter(log, record, at);
+  const gone = change.kind === 'kick' ? { at, seq, by: sender } : { at, seq };
   return {
     log: {
       record,
       seq,
       numbers,
-      went: wentAfter(log, record, { at, seq }),
+      went: wentAfter(log, record, gone),
       ...(added && { added }),
       ...(mutes && { mutes }),
       ...(owned && { owned }),
+      ...(lastWords && { lastWords }),
     },
-    verdict: { ...verdict, record },
+    verdict: {
+      ...verdict,
+      record,
+      more: rowsOfOthers(log, { before: before?.record, own: verdict.record, record }, by),
+    },
   };
 }
 
-/**
- * Whom somebody added goes with them, and whom these have added, but for those who are `known` or were appointed. So nobody comes in by
- * a change that was dated back to before a removal.
- */
-export function withoutAddedBy(
-  record: GroupRecord,
-  added: LoggedGroup['added'],
-  did: Did,
-  known: readonly Did[],
-): GroupRecord {
-  const stay = new Set(known);
-  const mayGo = (one: Did) => !stay.has(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';
-  const going = new Set([did]);
-  for (const one of going)
-    for (const member of record.members) if (added?.[member] === one && mayGo(member)) going.add(member);
-  if (going.size === 1) return record;
-  const stays = ([one]: [Did, unknown]) => !going.has(one);
-  return {
-    ...record,
-    members: record.members.filter((one) => !going.has(one)),
-    mutedMembers: Object.fromEntries(Object.entries(record.mutedMembers ?? {}).filter(stays)),
-  };
+/** Whom nobody named, and who is in or out by it. */
+function rowsOfOthers(
+  log: LoggedGroup,
+  { before, own, record }: { before?: GroupRecord; own: GroupRecord; record: GroupRecord },
+  { did, name = '' }: Actor,
+): readonly string[] {
+  const came = before === log.record ? [] : (before?.members.filter((one) => !log.record?.members.includes(one)) ?? []);
+  const left = own === record ? [] : own.members.filter((one) => !record.members.includes(one));
+  return [
+    ...(came.length ? [addPayload(record.id, came, [], did, name)] : []),
+    ...left.map((one) => kickPayload(record.id, one, '', did, name)),
+  ];
 }
 
 function addedAfter({ record: before, added }: LoggedGroup, after: GroupRecord, by: Did) {
@@ -105,7 +111,7 @@ function addedAfter({ record: before, added }: LoggedGroup, after: GroupRecord, 
 }
 
 /** Looks at the members alone: thousands may have gone before them. */
-function wentAfter({ record: before, went }: LoggedGroup, after: GroupRecord, now: { at: number; seq: number }) {
+function wentAfter({ record: before, went }: LoggedGroup, after: GroupRecord, now: Gone) {
   const members = new Set(after.isClosed ? [] : after.members);
   const came = after.members.filter((did) => members.has(did) && Object.hasOwn(went, did));
   const left = (before?.members ?? []).filter((did) => !members.has(did));

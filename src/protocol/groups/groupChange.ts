@@ -4,24 +4,27 @@ import type { Did, MediaDescriptor } from '../../foundation/records';
 /** Of the invite link the log knows only this: whoever shows the token proves that a member gave it to them. */
 export type CommittedLink = { hash: string; expiresAt: number };
 
+/**
+ * Of what takes somebody their say: all members of whom its maker had read. Whomever else the one who is put out had let in goes with
+ * them, and whom they had put out comes back.
+ */
+export type Known = { known?: Did[] };
+
 export type GroupChange =
   /** The group's id is a hash of its founder and this random text. */
   | { kind: 'create'; random: string; name: string; dids: Did[]; link: CommittedLink }
   /** `byLink`: they came by themselves, and whoever commits it only opened the door. */
   | { kind: 'add'; dids: Did[]; names: string[]; byLink?: true }
-  /**
-   * With a new link, since they know the old one; with none where there was none. `known` are all members of whom the remover had
-   * read: whoever else was let in by them goes with them.
-   */
-  | { kind: 'kick'; did: Did; name: string; link?: CommittedLink; known?: Did[] }
+  /** With a new link, since they know the old one; with none where there was none. */
+  | ({ kind: 'kick'; did: Did; name: string; link?: CommittedLink } & Known)
   /** An owner who leaves hands the group on. */
-  | { kind: 'leave' }
+  | ({ kind: 'leave' } & Known)
   | { kind: 'rename'; name: string }
   | { kind: 'avatar'; avatar: MediaDescriptor }
   /** An empty text removes it. */
   | { kind: 'notice'; text: string }
-  | { kind: 'admins'; dids: Did[] }
-  | { kind: 'transfer'; did: Did; name: string }
+  | ({ kind: 'admins'; dids: Did[] } & Known)
+  | ({ kind: 'transfer'; did: Did; name: string } & Known)
   | { kind: 'mute_all'; muteAll: boolean }
   /** Until then, 0 for good, below it not any longer. */
   | { kind: 'mute'; did: Did; name: string; expiresAt: number }

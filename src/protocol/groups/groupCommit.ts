@@ -8,6 +8,7 @@ import {
   type Fields,
   parseFields,
   readFields,
+  readLine,
   readList,
   readNumber,
   readText,
@@ -121,7 +122,7 @@ export function decodeCommitBody(payloadHex: string): DecodedCommit {
     bannedDids: dids(fields.bannedDids),
     epoch: readNumber(fields.epoch),
     admins: dids(fields.admins),
-    byName: readText(fields.byName, NAME_LENGTH),
+    byName: readLine(fields.byName, NAME_LENGTH),
     change: readGroupChange(fields.change) ?? undefined,
     proof: readProof(fields.proof),
   };

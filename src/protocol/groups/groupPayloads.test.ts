@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { GroupRecord } from '../../foundation/records';
 import * as payloads from './groupPayloads';
 import { parsePayload } from './parseGroupPayload';
+import { readGroupChange } from './readGroupChange';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
 const LAB = 'did:quor:group:0123456789abcdef';
@@ -37,6 +38,26 @@ test('what is written is read again, cut to its lengths', () => {
     [payloads.keySyncPayload('Lab', 3, 'onchain'), { term: 'onchain', seq: 3 }],
   ];
   for (const [text, fields] of cases) expect(parsePayload(text)).toMatchObject(fields);
+});
+
+test('names from others are one line that turns no letters around, also in changes of a group', () => {
+  const [bad, good] = ['Ann\u202e\n(owner)', 'Ann (owner)'];
+  const rows: [string, object][] = [
+    [payloads.renamePayload(LAB, bad, ANN, bad), { name: good, byName: good }],
+    [payloads.addPayload(LAB, [ANN], [bad], ANN, bad), { addedNames: [good], byName: good }],
+    [payloads.kickPayload(LAB, ANN, bad, ANN, bad), { kickedName: good }],
+    [json({ kind: 'group_invite', groupId: LAB, groupName: bad }), { groupName: good }],
+    // It is still no plain text.
+    [payloads.renamePayload(LAB, '\u202e', ANN, ''), { kind: 'group_rename', name: '' }],
+  ];
+  for (const [text, fields] of rows) expect(parsePayload(text)).toMatchObject(fields);
+  expect(readGroupChange({ kind: 'add', dids: [ANN, ANN], names: ['\u202e', bad] })).toMatchObject({
+    names: ['', good],
+  });
+  expect(readGroupChange({ kind: 'transfer', did: ANN, name: bad })).toMatchObject({ name: good });
+
+  // Devices judge by the name as it was signed.
+  expect(readGroupChange({ kind: 'rename', name: bad })).toMatchObject({ name: bad });
 });
 
 test('what is no payload is plain text, and a newer protocol is named', () => {

@@ -7,10 +7,11 @@ import {
   readAsText,
   readBoolean,
   readFields,
+  readFilledText,
+  readLine,
   readList,
   readNumber,
   readText,
-  readTrimmed,
   readWhole,
   type Sparse,
 } from '../../foundation/readers';
@@ -30,7 +31,7 @@ const did = (value: unknown): Did | undefined => {
 };
 const dids = (value: unknown, most = MOST_DIDS): Did[] | undefined =>
   readList(value, most, (entry) => did(entry) || null);
-const name = (value: unknown): string => readText(value, NAME_LENGTH) ?? '';
+const name = (value: unknown): string => readLine(value, NAME_LENGTH) ?? '';
 const actor = (fields: Fields) => ({ byDid: did(fields.byDid) ?? '', byName: name(fields.byName) });
 const whole = (value: unknown) => readWhole(typeof value === 'string' && value.trim() ? Number(value) : value);
 
@@ -73,7 +74,7 @@ const READERS = {
       crypto: version.suite,
       epoch: Math.max(1, readWhole(fields.epoch) ?? 1),
       groupId,
-      groupName: readTrimmed(fields.groupName, GROUP_NAME_LENGTH) ?? '',
+      groupName: readLine(fields.groupName, GROUP_NAME_LENGTH) ?? '',
       members: dids(fields.members, MAX_GROUP_MEMBERS) ?? [],
       createdBy,
       createdAt,
@@ -122,13 +123,13 @@ const READERS = {
   group_created(fields: Fields) {
     const n = whole(fields.n);
     if (n === undefined || n < 1) return null;
-    return { kind: 'group_created' as const, groupName: readTrimmed(fields.groupName, GROUP_NAME_LENGTH) ?? '', n };
+    return { kind: 'group_created' as const, groupName: readLine(fields.groupName, GROUP_NAME_LENGTH) ?? '', n };
   },
   group_key_sync(fields: Fields) {
     const seq = whole(fields.seq);
     if (seq === undefined) return null;
     const term = fields.term === 'onchain' ? ('onchain' as const) : (whole(fields.term) ?? 0);
-    const groupName = readTrimmed(fields.groupName, GROUP_NAME_LENGTH) ?? '';
+    const groupName = readLine(fields.groupName, GROUP_NAME_LENGTH) ?? '';
     return { kind: 'group_key_sync' as const, groupName, seq, term };
   },
   group_seq_fallback(fields: Fields) {
@@ -139,9 +140,7 @@ const READERS = {
     const groupId = did(fields.groupId);
     const added = dids(fields.added, MAX_GROUP_MEMBERS)?.filter(isUserDid);
     if (!groupId || !added) return null;
-    const addedNames = readList(fields.addedNames, MAX_GROUP_MEMBERS, (entry) =>
-      (readAsText(entry) ?? '').slice(0, NAME_LENGTH),
-    );
+    const addedNames = readList(fields.addedNames, MAX_GROUP_MEMBERS, (entry) => name(readAsText(entry)));
     return {
       kind: 'group_add' as const,
       groupId,
@@ -152,8 +151,10 @@ const READERS = {
     };
   },
   group_rename(fields: Fields) {
-    const [groupId, groupName] = [did(fields.groupId), readTrimmed(fields.name, GROUP_NAME_LENGTH)];
-    return groupId && groupName ? { kind: 'group_rename' as const, groupId, name: groupName, ...actor(fields) } : null;
+    const groupId = did(fields.groupId);
+    if (!groupId || !readFilledText(fields.name)) return null;
+    const groupName = readLine(fields.name, GROUP_NAME_LENGTH) ?? '';
+    return { kind: 'group_rename' as const, groupId, name: groupName, ...actor(fields) };
   },
   group_avatar(fields: Fields) {
     const [groupId, avatar] = [did(fields.groupId), readMediaDescriptor(fields.avatar)];

@@ -1,8 +1,16 @@
 import { normalizeDid } from '../../foundation/did';
-import { type Fields, readBoolean, readFields, readList, readNumber, readText } from '../../foundation/readers';
+import {
+  type Fields,
+  readBoolean,
+  readFields,
+  readLine,
+  readList,
+  readNumber,
+  readText,
+} from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
-import type { CommittedLink, GroupChange } from './groupChange';
+import type { CommittedLink, GroupChange, Known } from './groupChange';
 import { GROUP_NAME_LENGTH, NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { MAX_GROUP_MEMBERS } from './roles';
 
@@ -12,7 +20,7 @@ const did = (value: unknown): Did | undefined => {
 };
 /** One more than allowed, so that too many are refused and not cut. What is none keeps its place, since names go with them. */
 const dids = (value: unknown) => readList(value, MAX_GROUP_MEMBERS + 1, (entry) => did(entry) ?? '');
-const name = (value: unknown) => readText(value, NAME_LENGTH) ?? '';
+const name = (value: unknown) => readLine(value, NAME_LENGTH) ?? '';
 
 function link(value: unknown): CommittedLink | undefined {
   const fields = readFields(value);
@@ -21,9 +29,17 @@ function link(value: unknown): CommittedLink | undefined {
   return { hash, expiresAt: readNumber(fields?.expiresAt) ?? 0 };
 }
 
+function known(fields: Fields): Known {
+  const members = dids(fields.known);
+  return members ? { known: members } : {};
+}
+
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
 
-/** A change without a reader does not compile. */
+/**
+ * A change without a reader does not compile. The group's own name stays as it was signed, since all devices judge by it, whatever
+ * their version: it is cleaned where it is shown.
+ */
 const READERS: Readers = {
   create(fields) {
     const [random, members, invite] = [readText(fields.random, 64), dids(fields.dids), link(fields.link)];
@@ -42,12 +58,11 @@ const READERS: Readers = {
     return added ? { kind: 'add', dids: added, names, ...(fields.byLink === true && { byLink: true }) } : null;
   },
   kick(fields) {
-    const [kicked, invite, known] = [did(fields.did), link(fields.link), dids(fields.known)];
+    const [kicked, invite] = [did(fields.did), link(fields.link)];
     if (!kicked) return null;
-    const more = { ...(invite && { link: invite }), ...(known && { known }) };
-    return { kind: 'kick', did: kicked, name: name(fields.name), ...more };
+    return { kind: 'kick', did: kicked, name: name(fields.name), ...(invite && { link: invite }), ...known(fields) };
   },
-  leave: () => ({ kind: 'leave' }),
+  leave: (fields) => ({ kind: 'leave', ...known(fields) }),
   rename(fields) {
     const text = readText(fields.name, GROUP_NAME_LENGTH);
     return text === undefined ? null : { kind: 'rename', name: text };
@@ -62,11 +77,11 @@ const READERS: Readers = {
   },
   admins(fields) {
     const admins = dids(fields.dids);
-    return admins ? { kind: 'admins', dids: admins } : null;
+    return admins ? { kind: 'admins', dids: admins, ...known(fields) } : null;
   },
   transfer(fields) {
     const owner = did(fields.did);
-    return owner ? { kind: 'transfer', did: owner, name: name(fields.name) } : null;
+    return owner ? { kind: 'transfer', did: owner, name: name(fields.name), ...known(fields) } : null;
   },
   mute_all(fields) {
     const muteAll = readBoolean(fields.muteAll);

@@ -1,6 +1,7 @@
 import { normalizeDid } from '../../foundation/did';
-import { readFields, readNumber, readText, readTrimmed } from '../../foundation/readers';
+import { readFields, readLine, readNumber, readText, readTrimmed } from '../../foundation/readers';
 import type { GroupNotice, GroupRecord } from '../../foundation/records';
+import { NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 
 /** Older apps wrote the text alone: then it is as old as the group. An empty one is none. */
 export function readNotice(
@@ -8,9 +9,9 @@ export function readNotice(
   { createdAt, createdBy }: Pick<GroupRecord, 'createdAt' | 'createdBy'>,
 ): GroupNotice | undefined {
   const fields = typeof value === 'string' ? { text: value } : readFields(value);
-  const text = readTrimmed(fields?.text, 1_000);
+  const text = readTrimmed(fields?.text, NOTICE_LENGTH);
   if (!fields || !text) return undefined;
-  const updatedByName = readText(fields.updatedByName, 64);
+  const updatedByName = readLine(fields.updatedByName, NAME_LENGTH);
   return {
     text,
     updatedAt: readNumber(fields.updatedAt) ?? createdAt,

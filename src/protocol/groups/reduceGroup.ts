@@ -80,7 +80,7 @@ export function withoutMember(group: GroupRecord, did: Did): GroupRecord {
 }
 
 /** Nobody could let an owner speak again who was muted before. */
-function ownedBy(group: GroupRecord, did: Did): GroupRecord {
+export function ownedBy(group: GroupRecord, did: Did): GroupRecord {
   const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
   return { ...group, createdBy: did, admins: withoutDid(group.admins, did), mutedMembers };
 }

@@ -87,7 +87,10 @@ test('somebody who is blocked goes with their request; the session stays in step
   const { store, calls, actions } = start();
   await actions.blockContact(BEA);
   expect(left(store.get())).toEqual(onlyCal);
-  expect([store.get().friendReqs, store.get().blockedPeers]).toEqual([[], [{ did: BEA, name: 'Bee' }]]);
+  expect([store.get().friendReqs, store.get().blockedPeers]).toEqual([
+    [],
+    [{ did: BEA, name: 'Bee', updatedAt: expect.any(Number) }],
+  ]);
   expect(calls).not.toContain('session');
   actions.unblockContact(BEA);
   expect(store.get().blockedPeers).toEqual([]);
@@ -116,6 +119,11 @@ test('marks that only this device knows', () => {
   actions.toggleUnreadContact(BEA);
   expect(store.get().unreadByDid).toEqual({ [BEA]: 1, [CAL]: 1 });
   actions.clearAllUnread();
+  expect(store.get().unreadByDid).toEqual({});
+  store.set('conversations', { [BEA]: [] });
+  actions.toggleUnreadContact(BEA);
+  expect(store.get().unreadByDid).toEqual({ [BEA]: 1 });
+  actions.toggleUnreadContact(BEA);
   expect(store.get().unreadByDid).toEqual({});
   const unread = store.get().unreadByDid;
   actions.clearUnread(ME);

@@ -1,16 +1,18 @@
 /** What the user does to a conversation on this device only. Nobody else is told. */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
 import { isPersonDid, sameDid } from '../../foundation/did';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { decideOnContact, displayNameForDid, findContact } from '../../messaging/contactList';
+import { decideOnContact, displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
 import { conversationKind } from '../../messaging/conversationKind';
-import { clearConversation, countUnread, markUnread, messagesOf, removeDidEntry } from '../../messaging/conversations';
+import { clearConversation, markUnread, messagesOf, removeDidEntry } from '../../messaging/conversations';
 import { withOverdue } from '../../messaging/overdue';
 import { emptyComposer } from '../../messaging/state';
+import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
@@ -110,7 +112,7 @@ export function createConversationActions({ store, services }: Deps) {
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
       // From here on nothing of theirs arrives, not even that they hang up.
       void services.calls?.leave(did);
-      store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name));
+      store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()));
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);
       services.toast(translate('toast.blocked'));
@@ -141,8 +143,11 @@ export function createConversationActions({ store, services }: Deps) {
     },
 
     toggleUnreadContact(did: Did): void {
-      const isUnread = countUnread(messagesOf(store.get().conversations, did)) > 0;
+      const { unreadByDid, conversations } = store.get();
+      const isUnread = unreadCountFor(unreadByDid, did) > 0;
       if (isUnread) clearUnread(did);
+      else if (!messagesOf(conversations, did).length)
+        store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, isUnread: true })));
       else store.set('conversations', (all) => markUnread(all, did));
       services.toast(translate(isUnread ? 'toast.markedRead' : 'toast.markedUnread'));
     },

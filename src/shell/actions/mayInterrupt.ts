@@ -1,5 +1,6 @@
 /** Whether a sheet may open by itself: over a list that nobody types into, and over nothing else. */
 import type { Services, Store } from '../../foundation/app';
+import { isTyping } from '../../ui/isTyping';
 
 declare module '../../foundation/app' {
   interface Services {
@@ -15,8 +16,7 @@ export const createMayInterrupt =
     const { inThread, callUi, meetingUi, openSheets } = store.get();
     // Somebody new is shown around first, and what opens meanwhile waits for that.
     if (openSheets.some(({ name }) => name === 'onboarding')) return true;
-    const isTyping = document.activeElement?.matches('input, textarea, [contenteditable]');
     return (
-      !inThread && !callUi && !meetingUi && !openSheets.length && !isTyping && !services.overlays.layers.isCovering()
+      !inThread && !callUi && !meetingUi && !openSheets.length && !isTyping() && !services.overlays.layers.isCovering()
     );
   };

@@ -1,9 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
+import type { Contact, MessageId } from '../../foundation/records';
 import { createUnread } from '../../messaging/receiving/unread';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { encodeCallLogControl, encodeTypingControl } from '../../protocol/controlMessage';
+import { firstUnreadId } from '../../thread/list/unreadMessages';
+import { chatRows } from '../home/chatRows';
+import { selectTotalUnread } from '../state/selectTotalUnread';
 import { shellStore } from '../testing/shellStore';
 import { createDrafts } from './drafts';
 import { createThreads } from './threads';
@@ -15,6 +19,7 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
     ...state,
   });
   const receipts: unknown[][] = [];
+  const alerts: string[] = [];
   const services = {
     peerSignals: { maybeExchangeProfile: () => {} },
     receipts: {
@@ -23,7 +28,7 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
     },
     otherTabs: { postRead: () => {} },
     offlineCatchUp: { countMessage: () => {} },
-    incoming: { arrived: () => {}, seen: () => {} },
+    incoming: { arrived: (did: string) => void alerts.push(did), seen: () => {} },
     conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
   };
   const all = Object.assign(services, {
@@ -31,7 +36,7 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
     unread: createUnread({ store, services, isVisible } as never),
   });
   const type = (text: string) => store.set('composer', (now) => ({ ...now, text }));
-  return { store, type, ...all, receipts, threads: createThreads({ store, services: all } as never) };
+  return { store, type, ...all, receipts, alerts, threads: createThreads({ store, services: all } as never) };
 }
 
 test('what is written for one never shows in another, and comes back', () => {
@@ -107,6 +112,42 @@ test('the senders learn how far was read, and nothing while nobody can see it', 
   }
 });
 
+type Shown = { inList: number; onIcon: number; line: MessageId | null; alerts: number; isTold: boolean };
+const seen: Shown = { inList: 0, onIcon: 0, line: null, alerts: 0, isTold: true };
+const unseen: Shown = { inList: 1, onIcon: 1, line: T, alerts: 1, isTold: false };
+const bea = (more: Partial<Contact>) => ({ contacts: [person(BEA, 'Bea', more)] });
+test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: Shown]>([
+  ['in the open chat', {}, true, seen],
+  ['while another chat is open', { activeContactDid: CAL }, true, unseen],
+  ['behind the list', { inThread: false }, true, unseen],
+  ['behind the lock', { appLocked: true }, true, unseen],
+  ['behind the shield', { isShielded: true }, true, unseen],
+  ['in a hidden page', {}, false, unseen],
+  // Whether a muted chat makes a sound is decided where the alert is made.
+  ['in a muted chat', { inThread: false, ...bea({ muted: true }) }, true, { ...unseen, onIcon: 0 }],
+  ['in an archived chat', { inThread: false, ...bea({ archived: true }) }, true, unseen],
+])('a text that arrives %s is read, or unread, in all places alike', (_where, state, isVisible, shown) => {
+  const { store, alerts, receipts, unread } = start(
+    { inThread: true, activeContactDid: BEA, conversations: { [BEA]: [message(T)] }, ...bea({}), ...state },
+    () => isVisible,
+  );
+  const stop = unread.start();
+  unread.bumpUnread(BEA, { id: T });
+  // What comes after it without being news.
+  const missed = message(T + 1, encodeCallLogControl({ reason: 'missed_remote' }), { isSystem: true });
+  store.set('conversations', (all) => ({ [BEA]: [...all[BEA]!, missed] }));
+  unread.maybeSendReceiptForThread(BEA);
+  const [row] = chatRows(store.get(), { showArchived: false, today: T, locale: 'en' });
+  expect({
+    inList: row?.unread,
+    onIcon: selectTotalUnread(store.get()),
+    line: firstUnreadId(store.get().conversations[BEA]!),
+    alerts: alerts.length,
+    isTold: receipts.length > 0,
+  }).toEqual(shown);
+  stop();
+});
+
 test('new messages are counted where they are not read, and bring a chat back from the archive', () => {
   let isVisible = true;
   const contacts = [person(BEA, 'Bea', { archived: true }), person(CAL, 'Cal')];
@@ -121,6 +162,10 @@ test('new messages are counted where they are not read, and bring a chat back fr
   // The title of a page in the background tells of what came in there.
   isVisible = false;
   unread.bumpUnread(CAL, { id: T });
+  expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
+  // Opened from a notification, behind the lock.
+  store.set('appLocked', true);
+  threads.openThread(BEA);
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
   stop();
 });

@@ -5,6 +5,7 @@ import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, MessageId } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
+import { isBeingRead } from '../../messaging/isBeingRead';
 import { emptyComposer } from '../../messaging/state';
 import { draftFor } from '../../messaging/stored/historyStore';
 import { findMentionOfMe, firstUnreadId } from '../../thread/list/unreadMessages';
@@ -47,7 +48,8 @@ export function createThreads({ store, services }: Deps) {
       store.set('activeContactDid', target);
       store.set('activeTab', 'chats');
       store.set('inThread', true);
-      services.conversationActions.clearUnread(target);
+      // A notification opens it behind the lock, where nobody reads yet.
+      if (isBeingRead(store.get(), target)) services.conversationActions.clearUnread(target);
       if (focus !== null) store.set('focusMsgId', focus);
 
       Haptics.trigger('light');

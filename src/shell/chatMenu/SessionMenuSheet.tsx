@@ -29,7 +29,6 @@ import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
 import { type ConversationKind, conversationKind } from '../../messaging/conversationKind';
-import { messagesOf } from '../../messaging/conversations';
 import { ownGroupRole } from '../../messaging/ownGroupRole';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { canEditGroupInfo } from '../../protocol/groups/roles';
@@ -70,7 +69,6 @@ function Entries({ contact }: { contact: Contact }) {
   const { did, pinned, muted, archived, expireAfterSec } = contact;
   const isOpen = useApp((state) => state.inThread && sameDid(state.activeContactDid, did));
   const isUnread = useApp((state) => unreadCountFor(state.unreadByDid, did) > 0);
-  const hasMessages = useApp((state) => messagesOf(state.conversations, did).length > 0);
   const role = useApp((state) => ownGroupRole(state, contact));
   const kind = conversationKind(contact);
   const isMember = role !== null;
@@ -114,7 +112,7 @@ function Entries({ contact }: { contact: Contact }) {
       title: t('sessionMenu.groupInfo'),
       onPress: () => openSheet(store, 'groupInfo', { groupId: did }),
     },
-    unread: hasMessages && {
+    unread: {
       icon: isUnread ? MailOpen : MailCheck,
       title: t(isUnread ? 'sessionMenu.markRead' : 'sessionMenu.markUnread'),
       onPress: () => conversationActions.toggleUnreadContact(did),

@@ -1,7 +1,7 @@
 /** Short lists that are kept as they change: friend requests, the blocklist, and what the service worker has to know for its notifications. */
 
 import { deviceSettings } from '../../device/deviceSettings';
-import type { App } from '../../foundation/app';
+import type { App, AppState, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { contactDisplayName, displayNickname } from '../../foundation/displayNames';
 import { syncContactsToServiceWorker } from '../../foundation/serviceWorkerContacts';
@@ -10,6 +10,22 @@ import { saveBlocklist } from '../../messaging/contacts/blocklist';
 import { saveFriendRequests } from '../../messaging/contacts/friendRequests';
 
 const SYNC_DELAY_MS = 400;
+
+function keepList<K extends 'friendReqs' | 'blockedPeers'>(
+  store: Store,
+  name: K,
+  save: (list: AppState[K], before: AppState[K]) => void,
+) {
+  let before = store.get()[name];
+  return watch(
+    store,
+    (state) => state[name],
+    (list) => {
+      save(list, before);
+      before = list;
+    },
+  );
+}
 
 export function keepLists({ store }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -29,8 +45,8 @@ export function keepLists({ store }: App): () => void {
     }, SYNC_DELAY_MS);
   };
   const undo = [
-    watch(store, (state) => state.friendReqs, saveFriendRequests),
-    watch(store, (state) => state.blockedPeers, saveBlocklist),
+    keepList(store, 'friendReqs', saveFriendRequests),
+    keepList(store, 'blockedPeers', saveBlocklist),
     watch(store, (state) => state.contacts, tellWorker),
     watch(store, (state) => state.blockedPeers, tellWorker),
     deviceSettings.notificationPrivacy.subscribe(tellWorker),

@@ -2,6 +2,7 @@
  * The tab with the connection hears from the gateway what time it is; the others ask. They are told the time itself: what a device's
  * clock shows may change between question and answer.
  */
+import { createTabChannel } from '../../device/tabChannel';
 import type { App } from '../../foundation/app';
 import { type SharedClock, sharedClock } from '../../foundation/clock';
 import { watch } from '../../foundation/watch';
@@ -14,7 +15,7 @@ type Question = { question: number };
 type Answer = Question & { time: number };
 
 export function shareTime({ store, services }: App, clock: SharedClock = sharedClock): () => void {
-  const channel = new BroadcastChannel(CHANNEL_NAME);
+  const tabs = createTabChannel<Question | Answer>(CHANNEL_NAME);
   /** The latest. A tab that was frozen finds answers to earlier ones. */
   let asked = 0;
   let hear = clock.ask();
@@ -30,20 +31,20 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
     if (store.get().isCryptoLeader) return askGateway();
     asked = Math.random();
     hear = clock.ask();
-    channel.postMessage({ question: asked } satisfies Question);
+    tabs.post({ question: asked });
   }
 
-  channel.onmessage = ({ data }: MessageEvent<Question | Answer>) => {
-    if ('time' in data) {
-      if (data.question === asked) hear(data.time);
-    } else if (clock.isKnown()) channel.postMessage({ ...data, time: clock.now() } satisfies Answer);
+  const leave = tabs.join((told) => {
+    if ('time' in told) {
+      if (told.question === asked) hear(told.time);
+    } else if (clock.isKnown()) tabs.post({ ...told, time: clock.now() });
     else if (store.get().isCryptoLeader) askGateway();
-  };
+  });
   const timer = setInterval(ask, ASK_EVERY_MS);
   const stop = watch(store, (state) => state.isCryptoLeader, ask);
   return () => {
     clearInterval(timer);
     stop();
-    channel.close();
+    leave();
   };
 }

@@ -1,27 +1,28 @@
 import { ArrowLeftRight, Clock, File, Image, Link, Mic, Search } from 'lucide-react';
-import { type ReactNode, useDeferredValue, useMemo, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useApp, useServices } from '../../foundation/app';
+import { useServices } from '../../foundation/app';
 import { didShortCode } from '../../foundation/did';
 import { contactDisplayName, contactOrDidName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
-import type { Contact, Conversations, Did, MessageId } from '../../foundation/records';
+import type { Contact, Did, MessageId } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import {
-  GlobalSearch,
+  type GlobalSearchResult,
   type MessageSearchHit,
   SEARCH_TIME_RANGES,
+  type SearchQuery,
   type SearchTimeRange,
 } from '../../messaging/search/GlobalSearch';
 import { SearchHistory } from '../../messaging/search/SearchHistory';
 import { SEARCH_CATEGORIES, type SearchCategory } from '../../messaging/search/searchText';
+import { useGlobalSearch } from '../../messaging/search/useGlobalSearch';
 import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
-import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, RowList, Tag } from '../../ui';
+import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, RowList, Spinner, Tag } from '../../ui';
 import styles from './GlobalSearchPanel.module.css';
 
 const MOST_HITS = 60;
 const NAME_LENGTH = 40;
-const NO_CONVERSATIONS: Conversations = {};
 const SNIPPET_LENGTH = 80;
 
 type Kind = Exclude<SearchCategory, 'all'>;
@@ -50,6 +51,9 @@ const TIME_TEXTS = {
   month: 'chats.timeMonth',
 } satisfies Record<SearchTimeRange, TextKey>;
 
+const asksNothing = ({ query, category, timeRange }: SearchQuery) =>
+  query === '' && category === 'all' && timeRange === 'all';
+
 const withTap =
   <A extends unknown[]>(action: (...args: A) => void) =>
   (...args: A) => {
@@ -63,20 +67,14 @@ type Props = { query: string; onQueryChange(query: string): void; onClose(): voi
 export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
   const t = useT();
   const { threads } = useServices();
-  const contacts = useApp((state) => state.contacts);
-  // The panel is there before a long history was looked through, and typing goes on meanwhile.
-  const conversations = useDeferredValue(
-    useApp((state) => state.conversations),
-    NO_CONVERSATIONS,
-  );
   const [category, setCategory] = useState<SearchCategory>('all');
   const [timeRange, setTimeRange] = useState<SearchTimeRange>('all');
-  const wanted = useDeferredValue(query).trim();
-  const isAsked = wanted !== '' || category !== 'all' || timeRange !== 'all';
-  const result = useMemo(
-    () => GlobalSearch.search(conversations, contacts, { query: wanted, category, timeRange, limit: MOST_HITS }),
-    [conversations, contacts, wanted, category, timeRange],
+  const wanted = query.trim();
+  const asked = useMemo(
+    () => ({ query: wanted, category, timeRange, limit: MOST_HITS }),
+    [wanted, category, timeRange],
   );
+  const result = useGlobalSearch(asked);
 
   function open(did: Did, focusMsgId?: MessageId) {
     SearchHistory.addQuery(query);
@@ -92,7 +90,7 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
           id,
           label: t(CATEGORY_TEXTS[id]),
           icon: id !== 'all' && CATEGORY_ICONS[id],
-          count: result.categoryCounts[id],
+          count: result?.categoryCounts[id],
         }))}
         active={category}
         onSelect={withTap((id: SearchCategory) => setCategory(id))}
@@ -107,10 +105,11 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
         active={timeRange}
         onSelect={withTap((id: SearchTimeRange) => setTimeRange(id))}
       />
-      {isAsked && conversations !== NO_CONVERSATIONS && (
-        <Results result={result} query={wanted} category={category} onOpen={open} />
+      {asksNothing(asked) ? (
+        <Guide onCategory={setCategory} onQuery={onQueryChange} />
+      ) : (
+        result && !asksNothing(result.query) && <Results result={result} onOpen={open} />
       )}
-      {!isAsked && <Guide onCategory={setCategory} onQuery={onQueryChange} />}
     </>
   );
 }
@@ -169,22 +168,19 @@ function Guide({ onCategory, onQuery }: { onCategory(category: SearchCategory): 
   );
 }
 
-type ResultsProps = {
-  result: ReturnType<typeof GlobalSearch.search>;
-  query: string;
-  category: SearchCategory;
-  onOpen(did: Did, focusMsgId?: MessageId): void;
-};
-
-function Results({ result: { contacts, messages, totalMessagesMatched }, query, category, onOpen }: ResultsProps) {
+function Results({ result, onOpen }: { result: GlobalSearchResult; onOpen(did: Did, focusMsgId?: MessageId): void }) {
   const t = useT();
+  const { contacts, messages, totalMessagesMatched, isWhole } = result;
+  const { query, category = 'all' } = result.query;
   if (!contacts.length && !messages.length) {
+    if (!isWhole) return <Spinner className={styles.searching} label={t('common.loading')} />;
     const missing = query || t(CATEGORY_TEXTS[category]);
     return <EmptyState icon={<Search size={30} />} title={t('thread.searchNoMatch', { q: missing })} />;
   }
   return (
     <>
-      <p className={styles.summary} role="status">
+      {/* It is read out once the number stands. */}
+      <p className={styles.summary} role="status" aria-busy={!isWhole}>
         {t('chats.searchHitsCount', { n: totalMessagesMatched + contacts.length })}
       </p>
       <RowList>

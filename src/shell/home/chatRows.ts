@@ -100,7 +100,9 @@ function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, m
       ? cut(draft)
       : hasAsked
         ? translate('chats.askedToJoin')
-        : previewOf(message, reader, unreadMention !== null),
+        : contact.owesTexts
+          ? translate('thread.onTheirWay')
+          : previewOf(message, reader, unreadMention !== null),
     isDraft: draft !== '',
     unreadMention,
     time: message ? chatListTimeLabel(message.id, message.time, today) : '',

@@ -5,6 +5,7 @@ import type { Conversations } from '../../foundation/records';
 import { loadBlocklist } from '../../messaging/contacts/blocklist';
 import { loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import { failLostSends } from '../../messaging/conversations';
+import { percentsOf } from '../../messaging/media/mediaOutbox';
 import { withWaiting } from '../../messaging/sending/waitingRows';
 import { joinContacts } from '../../messaging/stored/contactStore';
 import { joinConversations } from '../../messaging/stored/storedConversations';
@@ -34,6 +35,7 @@ export async function loadStoredState({ store, services }: App, { identity: me, 
   ]);
   if (signal.aborted) return;
   const waiting = [...texts, ...uploads];
+  store.set('uploadPercent', percentsOf(uploads));
   const inOutbox = new Set(waiting.map((entry) => entry.id));
   const dated = Object.fromEntries(Object.entries(conversations).map(([did, messages]) => [did, withExpiry(messages)]));
   const stored = failLostSends(dated, inOutbox, sharedNow());

@@ -2,8 +2,9 @@
  * Runs one session at a time. What fails leads to the vault's gate when a password can help, else to a plain word on the
  * splash.
  */
-
+import { codeOf } from '../../crypto/CryptoError';
 import type { App } from '../../foundation/app';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { resolveWsUrl } from '../../foundation/origin';
 import { emptyMessagingState } from '../../messaging/state';
@@ -46,17 +47,27 @@ export function createSessionRunner(app: App) {
     return added;
   }
 
+  async function loadScripts() {
+    try {
+      const [script] = await Promise.all([sessionScript.preload(), addServices()]);
+      return [script, await addLives(app)] as const;
+    } catch (error) {
+      console.error('[App] not loaded', error);
+      throw new ErrorForUser('gate.notLoaded');
+    }
+  }
+
   function failed(error: unknown) {
     store.set('myIdentity', null);
     const { accountVault } = services;
-    if (accountVault.hasVault() && !accountVault.isUnlocked()) {
-      console.warn('[App] stored crypto identity needs one-time Vault unlock:', error);
+    if (codeOf(error) === 'locked' && accountVault.hasVault() && !accountVault.isUnlocked()) {
+      console.warn('[App] the stored account needs its password:', error);
       store.set('bootError', null);
       store.set('vaultUnlocked', false);
       return;
     }
-    console.error('[App] crypto init failed', error);
-    store.set('bootError', errorMessageFor(error, 'common.bootFail'));
+    console.error('[App] not started', error);
+    store.set('bootError', errorMessageFor(error, 'common.notStarted'));
     store.set('gatewayStatus', 'load_fail');
   }
 
@@ -67,8 +78,7 @@ export function createSessionRunner(app: App) {
     const current = new AbortController();
     running = current;
     const run = async () => {
-      const [{ startSession, createLives, startEffects }] = await Promise.all([sessionScript.preload(), addServices()]);
-      const all = await addLives(app);
+      const [{ startSession, createLives, startEffects }, all] = await loadScripts();
       if (current.signal.aborted) return;
       lives = createLives(all);
       if (!hasEffects) startEffects(app);

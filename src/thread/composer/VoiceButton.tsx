@@ -2,7 +2,7 @@
 import { Mic, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useServices } from '../../foundation/app';
+import { useApp, useServices } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
@@ -37,7 +37,10 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
     try {
       const { recordVoice } = await loadRecorder();
       const file = await recordVoice(mine.end.signal, () => setPhase(pointer ? 'held' : 'free'));
-      if (file) void attachments.send(did, [file]);
+      if (!file) return;
+      const { reason } = mine.end.signal;
+      if (reason === ('keep' satisfies Ending)) void attachments.keep(did, file, t('voice.endedByCall'));
+      else void attachments.send(did, [file]);
     } catch (error) {
       messageSender.refuse(did, errorMessageFor(error, 'voice.noMic'), false);
     } finally {
@@ -48,6 +51,14 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
 
   const end = (how: Ending) => talk.current?.end.abort(how);
   useEscape(() => end('discard'), isRecording);
+
+  // Whoever is called has something else to say, and a call hears what is meant for the recording.
+  const isCalled = useApp(({ callUi }) => Boolean(callUi));
+  const isHeard = useApp(({ callUi, meetingUi }) => Boolean(callUi?.localStream ?? meetingUi));
+  useEffect(() => {
+    if (isCalled || isHeard) talk.current?.end.abort('keep' satisfies Ending);
+  }, [isCalled, isHeard]);
+
   useEffect(() => {
     // Comes while nobody waits for it, and is there when the network is not.
     loadRecorder().catch(() => {});

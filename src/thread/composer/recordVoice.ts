@@ -12,8 +12,8 @@ const BITS_PER_SECOND = 32_000;
 
 const FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];
 
-/** `discard` throws it away. */
-export type Ending = 'send' | 'discard';
+/** `discard` throws it away. What is to be kept is not sent by itself. */
+export type Ending = 'send' | 'keep' | 'discard';
 
 async function openMicrophone(): Promise<MediaStream> {
   if (!navigator.mediaDevices?.getUserMedia || !globalThis.MediaRecorder) throw new ErrorForUser('voice.unsupported');

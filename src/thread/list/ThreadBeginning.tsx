@@ -42,6 +42,7 @@ export function EmptyThread() {
   const { contact } = useThreadScene();
   const kind = conversationKind(contact);
   const closure = useApp((state) => closureOf(state, contact));
+  if (contact.owesTexts) return null;
   if (closure === 'asked') return <EmptyState icon={<MessageCircle size={28} />} title={t('chats.askedToJoin')} />;
   const text = t(TEXTS[kind], { name: contactDisplayName(contact) });
   const greetings = closure ? [] : GREETINGS[kind];

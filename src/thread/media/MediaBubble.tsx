@@ -1,7 +1,8 @@
 import { useState } from 'react';
-import { useApp } from '../../foundation/app';
+import { useApp, useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
+import { isConnected } from '../../messaging/session';
 import { type AnyMedia, mediaKind } from '../../protocol/media';
 import { useMedia } from '../../ui';
 import { FileCard } from './FileCard';
@@ -23,9 +24,13 @@ export function MediaBubble({ did, media, message }: MediaOfMessage) {
 
 function useSendingNote(media: AnyMedia, { id, status }: ChatMessage): string | null {
   const t = useT();
+  const services = useServices();
   const percent = useApp((state) => state.uploadPercent[id]);
+  const isReady = useApp((state) => isConnected(state, services.session));
   if (media.type === 'media_v1') return null;
   // The row itself says that it failed, and offers to send it again.
   if (media.state === 'failed' || status === 'failed') return media.error ?? null;
-  return percent === undefined ? t('media.queued') : `${t('media.uploading')} ${Math.round(percent)}%`;
+  return [t(isReady && percent !== undefined ? 'media.uploading' : 'media.queued'), percent && `${percent}%`]
+    .filter(Boolean)
+    .join(' ');
 }

@@ -19,11 +19,17 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
   const renewed: string[] = [];
   /** What the user says when asked whether so many deleted messages are to come back. */
   const user = { agrees: false, asked: [] as number[] };
+  const vault = { lacksHistory: false };
   const services = {
     overlays: {
       confirm: async ({ title }: { title: string }) => user.asked.push(Number(/\d+/.exec(title))) > 0 && user.agrees,
     },
     session: isRunning ? {} : null,
+    accountVault: {
+      lacksHistory: () => vault.lacksHistory,
+      awaitHistory: () => void Object.assign(vault, { lacksHistory: true }),
+      settleHistory: () => void Object.assign(vault, { lacksHistory: false }),
+    },
     features: { backups: {} },
     contactStore,
     profileStore: ProfileStore,
@@ -48,5 +54,5 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
     await services.stateSaver.save();
   }
   const texts = (did: string) => messagesOf(store.get().conversations, did).map(({ text }) => text);
-  return { ...app, kv, stores: historyStore, begun, renewed, user, texts };
+  return { ...app, kv, vault, stores: historyStore, begun, renewed, user, texts };
 }

@@ -1,0 +1,26 @@
+import type { Page } from 'playwright';
+import { ENVELOPE_PREFIX } from '../src/protocol/messageEnvelope';
+
+/** Gives whoever is signed in in this page so many friends, and as many messages with each of them. They are there after a reload. */
+export const fillDevice = (page: Page, friends: number, messages: number): Promise<void> =>
+  page.evaluate(
+    async ([friends, messages, prefix]) => {
+      const opening = indexedDB.open('halvex-app-v1');
+      await new Promise((done) => opening.addEventListener('success', done));
+      const records = opening.result.transaction('kv', 'readwrite');
+      const dids = Array.from({ length: friends }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
+      const contacts = dids.map((did, i) => ({ did, name: `Friend ${i}` }));
+      records.objectStore('kv').put(contacts, 'halvex_contacts_v1');
+      for (const [i, did] of dids.entries()) {
+        const message = (_: unknown, n: number) => {
+          const id = 1_767_254_400_000 + i + n * 60_000;
+          const text = prefix + JSON.stringify({ b: `Shall we meet at ${n}?`, i: id });
+          return { id, sender: 'Friend', senderDid: did, text, time: '10:00', isSelf: false };
+        };
+        records.objectStore('kv').put(Array.from({ length: messages }, message), `halvex_history_v1:${did}`);
+      }
+      await new Promise((done) => records.addEventListener('complete', done));
+      opening.result.close();
+    },
+    [friends, messages, ENVELOPE_PREFIX] as const,
+  );

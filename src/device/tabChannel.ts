@@ -1,0 +1,31 @@
+/** What the tabs of this browser, and their workers, tell one another under one name. Nobody hears their own words. */
+export type TabChannel<T> = {
+  /** Reaches nobody before `join`, nor after its undo. */
+  post(message: T): void;
+  /** Whatever `hear` gets may come from a tab of an older build. Returns the undo. */
+  join(hear: (message: T) => void): () => void;
+};
+
+/** A name that only the moment of joining knows is a function. */
+export function createTabChannel<T>(name: string | (() => string)): TabChannel<T> {
+  let joined: BroadcastChannel | undefined;
+  return {
+    post: (message) => joined?.postMessage(message),
+    join(hear) {
+      const channel = new BroadcastChannel(typeof name === 'string' ? name : name());
+      channel.onmessage = ({ data }) => hear(data);
+      joined = channel;
+      return () => {
+        channel.close();
+        if (joined === channel) joined = undefined;
+      };
+    },
+  };
+}
+
+/** For whoever has only this to say. */
+export function tellTabs(name: string, message: unknown): void {
+  const channel = new BroadcastChannel(name);
+  channel.postMessage(message);
+  channel.close();
+}

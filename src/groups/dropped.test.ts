@@ -1,0 +1,118 @@
+/**
+ * A gateway drops texts at random, several in a row and those that are sent once more, while their reader looks and looks away, and
+ * their page ends. `SEED=123` runs a schedule again, `SCHEDULES=50` as many new ones.
+ */
+import { expect, test, vi } from 'vitest';
+import { type Chance, createChance } from '../crypto/core/testing/chance';
+import type { Did } from '../foundation/records';
+import type { InboundDelivery } from '../gateway/wire';
+import type { TestUser } from '../messaging/testing/testUser';
+import { didsOf, eventually, found, peopleInGroups, seesGroup, texts, write } from './testing/people';
+
+const people = peopleInGroups();
+const LENGTH = 40;
+/** After that, what is missing still may leave once more. */
+const LATER_MS = 11_000;
+
+async function run(chance: Chance, log: string[]): Promise<void> {
+  let aheadMs = 0;
+  const ann = await people.start('Ann', { now: () => Date.now() + aheadMs });
+  let bob = await people.start('Bob');
+  for (const [one, other] of [
+    [ann, bob],
+    [bob, ann],
+  ] as const)
+    one.store.set('contacts', [{ did: other.did, name: other.name }]);
+  await Promise.all([ann.connect(), bob.connect()]);
+  const lab = await found(ann, 'Lab', [bob]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  await bob.services.stateSaver.save();
+  const chats: readonly [of: Did, at: Did][] = [
+    [bob.did, ann.did],
+    [lab, lab],
+  ];
+
+  const [had, early] = [new Set<string>(), new Set<string>()];
+  let dropsIn100 = 0;
+  function watch(user: TestUser) {
+    const { gateway } = user.services.session!;
+    gateway.onIncomingMessage(async (delivery: InboundDelivery) => {
+      const { envelope, delivery_id: id } = delivery;
+      if (envelope.notify === false || chance.below(100) >= dropsIn100)
+        return user.services.inboundDispatcher(delivery);
+      log.push(`drops ${envelope.type}`);
+      gateway.confirmSaved(id ? [id] : []);
+    });
+    user.store.subscribe(() => {
+      for (const [, did] of chats) for (const text of texts(user, did)) had.add(text);
+    });
+  }
+  watch(bob);
+  const sent = (did: Did) => ann.thread(did).filter(({ isSystem }) => !isSystem);
+  ann.store.subscribe(() => {
+    for (const [did] of chats)
+      for (const [i, { status }] of sent(did).entries()) {
+        const text = texts(ann, did)[i]!;
+        if ((status === 'delivered' || status === 'read') && !had.has(text)) early.add(text);
+      }
+  });
+  function look(did: Did) {
+    bob.store.set('activeContactDid', did);
+    bob.store.set('inThread', true);
+    bob.services.unread.clear(did);
+    bob.services.unread.maybeSendReceiptForThread(did);
+  }
+  // From here on Ann knows that his device notices what is missing.
+  await bob.services.peerSignals.sendProfileTo(ann.did);
+
+  const written = new Map<Did, string[]>([
+    [bob.did, []],
+    [lab, []],
+  ]);
+  async function say(did: Did) {
+    const text = `text ${log.length}`;
+    written.get(did)!.push(text);
+    log.push(`${text}: ${await write(ann, did, text)}`);
+  }
+  for (let i = 0; i < LENGTH; i++) {
+    const draw = chance.below(100);
+    const [of, at] = chance.pick(chats);
+    if (draw < 65) await say(of);
+    else if (draw < 75) dropsIn100 = chance.pick([0, 70]);
+    else if (draw < 85) look(at);
+    else if (draw < 90) bob.store.set('inThread', false);
+    else if (draw < 93) {
+      log.push('Bob restarts');
+      const { disk } = bob;
+      bob.close();
+      bob = await people.start('Bob', { disk });
+      await bob.connect();
+      watch(bob);
+    } else await new Promise((then) => setTimeout(then, chance.below(300)));
+  }
+  dropsIn100 = 0;
+  aheadMs = LATER_MS;
+  for (const [did] of chats) await say(did);
+  await eventually(() => {
+    for (const [of, at] of chats) {
+      look(at);
+      expect(texts(bob, at)).toEqual(written.get(of));
+      expect(sent(of).filter(({ status }) => status !== 'read')).toEqual([]);
+    }
+  });
+  expect([...early], 'reported before they came').toEqual([]);
+}
+
+test('whatever a gateway drops, nothing is reported before it came, and all comes in the end', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { SEED, SCHEDULES } = process.env;
+  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : 1));
+  const times = Number(SCHEDULES ?? (SEED ? 1 : 2));
+  for (let seed = first; seed < first + times; seed++) {
+    const log: string[] = [];
+    await run(createChance(seed), log).catch((error) => {
+      throw new Error(`SEED=${seed}: ${log.join(' · ')}\n${error instanceof Error ? error.stack : error}`);
+    });
+    people.endAll();
+  }
+}, 3_600_000);

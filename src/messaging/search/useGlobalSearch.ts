@@ -1,0 +1,43 @@
+import { startTransition, useEffect, useState } from 'react';
+import { useStore } from '../../foundation/app';
+import { watch } from '../../foundation/watch';
+import { GlobalSearch, type GlobalSearchResult, type SearchQuery } from './GlobalSearch';
+
+/** What was found so far, until then for the question before. `asked` is the same object as long as the question is the same. */
+export function useGlobalSearch(asked: SearchQuery): GlobalSearchResult | undefined {
+  const store = useStore();
+  const [result, setResult] = useState<GlobalSearchResult>();
+
+  useEffect(() => {
+    const ended = new AbortController();
+    const show = (found: GlobalSearchResult) => startTransition(() => setResult(found));
+    let isBusy = false;
+
+    /** What comes meanwhile has to wait: a stream of messages would let no search end. */
+    async function search(onPart?: typeof show) {
+      if (isBusy) return;
+      isBusy = true;
+      const { conversations, contacts } = store.get();
+      const whole = await GlobalSearch.search(conversations, contacts, asked, { signal: ended.signal, onPart });
+      isBusy = false;
+      if (!whole) return;
+      show(whole);
+      const now = store.get();
+      if (now.conversations !== conversations || now.contacts !== contacts) void search();
+    }
+    void search(show);
+    const stop = (['conversations', 'contacts'] as const).map((name) =>
+      watch(
+        store,
+        (state) => state[name],
+        () => void search(),
+      ),
+    );
+    return () => {
+      ended.abort();
+      for (const undo of stop) undo();
+    };
+  }, [store, asked]);
+
+  return result;
+}

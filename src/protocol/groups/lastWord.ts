@@ -1,0 +1,124 @@
+/**
+ * What takes somebody their say: they are put out, leave, are no admin any longer, or have handed the group on. Whoever makes such a
+ * change names all members of whom they had read. What was done behind their back is void then, be it because the gateway filed it
+ * late or because it was brought back from a copy that knows nothing of this change yet: whom somebody who is put out has let in goes
+ * with them, and whom they have put out comes back.
+ */
+import { normalizeDid } from '../../foundation/did';
+import type { Did, GroupRecord } from '../../foundation/records';
+import type { GroupChange, Known } from './groupChange';
+import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
+
+export type LastWord = Extract<GroupChange, Known>;
+
+/** When the gateway took the change that put somebody out, and who did it if it was not they themselves. */
+export type Gone = { at: number; seq: number; by?: Did };
+
+type Logged = {
+  record?: GroupRecord;
+  numbers: Readonly<Record<Did, number>>;
+  went: Readonly<Record<Did, Gone>>;
+  added?: Readonly<Record<Did, Did>>;
+  lastWords?: Readonly<Record<string, number>>;
+};
+
+const KINDS: Readonly<Record<LastWord['kind'], true>> = { kick: true, leave: true, admins: true, transfer: true };
+export const isLastWord = (change: GroupChange): change is LastWord => Object.hasOwn(KINDS, change.kind);
+
+const knownIn = (change: GroupChange) => (isLastWord(change) ? change.known : undefined);
+
+export const withKnown = (change: GroupChange, { record }: Pick<Logged, 'record'>): GroupChange =>
+  isLastWord(change) ? { known: record?.members ?? [], ...change } : change;
+
+export function withoutKnown(change: GroupChange): GroupChange {
+  if (!isLastWord(change)) return change;
+  const { known: _, ...bare } = change;
+  return bare;
+}
+
+const slotOf = (kind: LastWord['kind'], by: Did) => `${kind} ${by}`;
+
+/**
+ * A change counts once, since its number does. A last word also counts behind later numbers of its maker: else they could use up its
+ * number once the gateway has lost it.
+ */
+export function isNew({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
+  if (number > (numbers[by] ?? 0)) return true;
+  return isLastWord(change) && change.known !== undefined && number > (lastWords?.[slotOf(change.kind, by)] ?? 0);
+}
+
+/** Removals hold for good, so that their order is all the same: of these only what was in vain, or is void, is not to come again. */
+export function lastWordsAfter(
+  { numbers, lastWords }: Logged,
+  change: GroupChange,
+  { by, number, isVain, voided }: { by: Did; number: number; isVain: boolean; voided: readonly Did[] },
+): Logged['lastWords'] {
+  if (!isLastWord(change)) return lastWords;
+  const next = { ...lastWords };
+  if (change.kind !== 'kick' || isVain) next[slotOf(change.kind, by)] = number;
+  for (const did of voided) next[slotOf('kick', did)] = numbers[did] ?? 0;
+  return next;
+}
+
+/** Who has no say any more, or less of it. */
+export function silencedBy({ createdBy, admins = [] }: GroupRecord, change: LastWord, by: Did): readonly Did[] {
+  switch (change.kind) {
+    case 'kick':
+      return [normalizeDid(change.did)];
+    case 'leave':
+      return [by];
+    // Whoever held it by then.
+    case 'transfer':
+      return [by, createdBy];
+    case 'admins': {
+      const stay = new Set(change.dids.map(normalizeDid));
+      return admins.filter((did) => !stay.has(did));
+    }
+  }
+}
+
+/** Whom they had put out, as members without a say, and whose removals are void by that. */
+export function withReturned(
+  { record, went }: Logged & { record: GroupRecord },
+  change: GroupChange,
+  by: Did,
+): { record: GroupRecord; voided: readonly Did[] } {
+  const known = knownIn(change);
+  const silenced = new Set(known && silencedBy(record, change as LastWord, by));
+  const isBack = (did: Did) => went[did]?.by !== undefined && silenced.has(went[did].by) && !silenced.has(did);
+  const room = MAX_GROUP_MEMBERS - record.members.length;
+  const back = (known ?? []).filter((did) => !record.members.includes(did) && isBack(did)).slice(0, room);
+  if (!back.length) return { record, voided: [] };
+  return {
+    record: {
+      ...record,
+      members: [...record.members, ...back],
+      bannedDids: record.bannedDids.filter((did) => !back.includes(did)),
+    },
+    voided: [...new Set(back.map((did) => went[did]!.by!))],
+  };
+}
+
+/**
+ * Without those whom somebody who is put out has added, and whom these have, but for those who are `known` or were appointed. So nobody
+ * comes in by a change that was dated back to before a removal.
+ */
+export function withoutAddedBy(
+  record: GroupRecord,
+  added: Logged['added'],
+  did: Did,
+  known: readonly Did[],
+): GroupRecord {
+  const stay = new Set(known);
+  const mayGo = (one: Did) => !stay.has(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';
+  const going = new Set([did]);
+  for (const one of going)
+    for (const member of record.members) if (added?.[member] === one && mayGo(member)) going.add(member);
+  if (going.size === 1) return record;
+  const stays = ([one]: [Did, unknown]) => !going.has(one);
+  return {
+    ...record,
+    members: record.members.filter((one) => !going.has(one)),
+    mutedMembers: Object.fromEntries(Object.entries(record.mutedMembers ?? {}).filter(stays)),
+  };
+}
