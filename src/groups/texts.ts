@@ -42,13 +42,10 @@ export const groupTexts = {
   adding: ['正在添加…', 'Adding…'],
   createCta: ['创建群聊', 'Create group'],
   addCta: ['添加', 'Add'],
-  epochRotateFail: [
-    '密钥更新失败，继续使用现有密钥',
-    'The group keys could not be updated. The former ones still hold',
-  ],
+  epochRotateFail: ['密钥更新失败，继续使用现有密钥', 'Key rotation failed, existing key retained'],
   epochPending: [
     '群密钥已更新，{n} 位离线成员上线后会收到',
-    'Group keys updated. {n} {n|member gets|members get} them later, once online',
+    'Group key updated, {n} offline members queued for re-distribution',
   ],
   skResendOk: ['群密钥已重新发送', 'Group keys were resent'],
   noticeEmpty: ['还没有群公告', 'No announcement yet'],
@@ -101,8 +98,8 @@ export const groupErrTexts = {
   identityGateway: ['身份或连接尚未就绪', 'Identity or gateway not ready'],
   groupKeyFail: ['无法生成群密钥', 'Could not generate group keys'],
   inviteDistFail: [
-    '{n} 份邀请还没有送达，对方上线后会收到',
-    '{n} {n|invitation has|invitations have} not arrived yet, but will once these people are online',
+    '{n} 份邀请或密钥未送达（对方上线后会自动补收）',
+    '{n} invite/key deliveries failed (peers can catch up from the sequencer offline)',
   ],
   groupMissing: ['该群聊不存在或已解散', 'This group does not exist or was dissolved'],
   removedBefore: ['{name} 曾被移出该群聊，无法再加入', '{name} was removed from this group and cannot be added again'],
@@ -118,7 +115,7 @@ export const groupErrTexts = {
     '尚未连接，请联网后再更换群头像',
     'Not connected yet — reconnect before changing the group photo',
   ],
-  syncGroupKeyAsked: ['正在同步群密钥，请稍候…', 'Getting the keys of this group…'],
+  syncGroupKeyAsked: ['正在同步群密钥，请稍候…', 'Requested group key sync from the sequencer — hang on…'],
   syncStillFail: [
     '这些群消息仍无法解密，请等其他成员上线后再试',
     'Still cannot decrypt these group messages. Try again after members come online',

@@ -3,7 +3,7 @@ import type { Rows } from '../foundation/texts/rows';
 /** Installing the app on the home screen. */
 export const pwaTexts = {
   close: ['关闭', 'Close'],
-  homeTitle: ['添加到主屏幕', 'Add to Home Screen'],
+  homeTitle: ['添加到主屏幕（支持锁屏来电）', 'Add to Home Screen (Lockscreen Call Privilege)'],
   homeDesc: [
     '像普通应用一样打开，锁屏时也能收到来电。',
     'Opens like any other app and can ring while your phone is locked.',

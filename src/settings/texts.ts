@@ -31,7 +31,7 @@ export const storageTexts = {
 
 /** Moving to a gateway of one's own, and back. */
 export const privateGatewayTexts = {
-  title: ['私有网关', 'Private gateway'],
+  title: ['私有化网关 / 联邦节点', 'Private gateway'],
   private: ['私有节点', 'Private node'],
   official: ['官方默认', 'Official default'],
   current: ['当前连接：', 'Connected to:'],

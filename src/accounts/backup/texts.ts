@@ -4,14 +4,14 @@ import type { Rows } from '../../foundation/texts/rows';
 export const backupTexts = {
   title: ['聊天记录备份', 'Chat history backup'],
   intro: [
-    '只备份聊天记录。换手机请使用“换机与恢复”，它会把账号和好友一起带走。',
-    'Saves your chats only. To switch phones, use Transfer & restore: it takes your account and friends along.',
+    '可选，仅备份聊天记录。换手机请优先使用“换机与恢复”（换机二维码 + 好友快照）。此文件不含会话密钥，服务器从不保存明文。',
+    'Optional history-only backup. To switch phones, prefer Transfer & restore (migrate QR + friends snapshot). This file has no session keys; the server never stores plaintext.',
   ],
   export: ['导出聊天备份', 'Export chat backup'],
   restore: ['从文件恢复', 'Restore from file'],
   wrongDid: [
-    '此备份属于另一个账号。请先在“换机与恢复”中带来那个账号，再恢复聊天备份。',
-    'This backup belongs to another account. Bring that account here first, under Transfer & restore.',
+    '此备份属于另一个账号。请先在“换机与恢复”中导入迁移包（或旧版账号密钥），再恢复聊天备份。',
+    'This backup belongs to another number. Import a transfer pack (or legacy account key) under Transfer & restore first, then restore this chat backup.',
   ],
   generated: [
     '已生成随机备份密码，请立即保存，丢失后无法找回。',
@@ -58,21 +58,24 @@ export const backupTexts = {
   lastBackup: ['上次备份', 'Last backup'],
   messages: ['消息', 'messages'],
   createHint: [
-    '请设置一个难猜的密码。没有它，谁也打不开这份备份。',
-    'Choose a password that is hard to guess. Nobody can open the backup without it.',
+    '请设置一个强密码，没有它就无法解密数据。',
+    'Set a strong password. Data cannot be decrypted without it.',
   ],
   enterBackupPassword: ['输入加密密码', 'Enter encryption password'],
   confirmBackupPassword: ['再次输入加密密码', 'Confirm encryption password'],
   encrypting: ['正在加密并上传…', 'Encrypting & uploading…'],
   btnCreate: ['创建加密备份', 'Create Encrypted Backup'],
   restoreHint: [
-    '输入备份密码，消息就会回到本设备。',
-    'Enter the password of the backup, and its messages come back to this device.',
+    '输入密码，解密并把消息合并到本设备。',
+    'Enter password to decrypt and merge messages into local storage.',
   ],
   enterRestorePassword: ['输入解密密码', 'Enter decryption password'],
   decrypting: ['正在解密并同步…', 'Decrypting & syncing…'],
   btnRestore: ['解密并恢复', 'Decrypt & Restore'],
-  restoreSessionReset: ['聊天记录已恢复。', 'Chat history restored.'],
+  restoreSessionReset: [
+    '聊天记录已恢复，所有会话已重新安全协商。',
+    'Chat history restored. All sessions safely re-negotiated.',
+  ],
   cloudBackupFail: ['云备份失败，请稍后重试', 'Cloud backup failed — try again later'],
   cloudUnreachable: [
     '连不上网关，请检查网络后重试',

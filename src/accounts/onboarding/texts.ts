@@ -4,8 +4,8 @@ import type { Rows } from '../../foundation/texts/rows';
 export const onboardingTexts = {
   s1Title: ['端到端加密聊天', 'End-to-end encrypted chat'],
   s1Desc: [
-    '消息在你的设备上加密后才发出，只有你和对方能读到。',
-    'Messages are encrypted before they leave your device. Only you and the other person can read them.',
+    '消息在你的设备上加密后才发出，中继服务器只能看到密文。',
+    'Messages are encrypted on your device before sending. Relays only see ciphertext.',
   ],
   s2Title: ['两台设备就够了', 'Two devices are enough'],
   s2Desc: [
@@ -31,7 +31,7 @@ export const onboardingTexts = {
     'Write down your 12 recovery words first, in case you forget your password',
   ],
   enter: ['进入聊天', 'Enter chat'],
-  restoreCta: ['已有账号？在这里恢复', 'Already have an account? Bring it here'],
-  restoreTitle: ['恢复账号', 'Restore your account'],
+  restoreCta: ['已有账号？导入私钥 / 扫码', 'Already have an account? Import Private Key / Scan QR'],
+  restoreTitle: ['私钥迁移与恢复', 'Private Key Transfer & Restore'],
   back: ['返回', 'Back'],
 } satisfies Rows;

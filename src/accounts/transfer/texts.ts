@@ -6,9 +6,9 @@ export const accountTexts = {
   advancedTab: ['高级', 'Advanced'],
   migrateQrHint: [
     '用新手机扫码即可恢复账号。请勿在公共屏幕上展示。',
-    'Scan with your new phone to restore your account. Do not leave this on a public screen.',
+    'Scan with your new phone to restore the number. Do not leave this on a public screen.',
   ],
-  scanMigrate: ['扫描换机二维码', 'Scan the code'],
+  scanMigrate: ['扫描换机二维码', 'Scan migrate QR'],
   includeHistory: ['同时迁移聊天记录', 'Also migrate chat history'],
   includeHistoryHint: [
     '文件会更大，消息在其中同样加密保存。',
@@ -18,18 +18,18 @@ export const accountTexts = {
   importSocial: ['导入好友快照', 'Import friends snapshot'],
   exportedSocial: [
     '好友快照已下载（账号 {code}），请在新手机上导入。聊天记录：{history}。',
-    'Friends snapshot downloaded (account {code}). Import on the new phone. Chat history: {history}.',
+    'Friends snapshot downloaded (number {code}). Import on the new phone. Chat history: {history}.',
   ],
   exportedSocialWithHistory: ['已包含', 'included'],
   exportedSocialNoHistory: ['未包含', 'not included'],
   confirmImportSocial: [
     '这会替换本设备上的账号，并恢复好友（以及聊天记录，如有）。继续吗？',
-    'This replaces the account on this device and brings back its friends, and its chats if they are in the file. Continue?',
+    'This replaces the number on this device and restores friends (and chat history if present). Continue?',
   ],
-  restoredSocial: ['已恢复账号 {code} 和好友，正在重新加载…', 'Restored {code} and friends. Reloading…'],
+  restoredSocial: ['已恢复账号 {code} 和好友，正在重新加载…', 'Restored number {code} and friends. Reloading…'],
   restoredSocialWithHistory: [
     '已恢复账号 {code}、好友和聊天记录，正在重新加载…',
-    'Restored {code}, friends and chats. Reloading…',
+    'Restored number {code}, friends, and chat history. Reloading…',
   ],
   password: ['密码（至少 8 个字符）', 'Password (min 8 characters)'],
   passwordPlaceholder: ['导出和导入用同一个密码', 'Same password for export and import'],
@@ -56,7 +56,7 @@ export const accountTexts = {
     '无法识别的文件。请选择好友快照 / 迁移包（或旧版账号密钥）。',
     'Unrecognized file. Choose a friends snapshot / transfer pack (or a legacy account key).',
   ],
-  restored: ['已恢复账号 {code}，正在重新加载…', 'Restored {code}. Reloading…'],
+  restored: ['已恢复账号 {code}，正在重新加载…', 'Restored number {code}. Reloading…'],
   badPassword: ['密码错误或文件已损坏', 'Wrong password or damaged file'],
   exportFail: ['导出失败', 'Export failed'],
   privkeyTitle: ['原始私钥（高级）', 'Raw private key (advanced)'],
@@ -74,7 +74,7 @@ export const accountTexts = {
   exportPrivkey: ['导出私钥', 'Export Private Key'],
   copyPrivkey: ['复制私钥', 'Copy Private Key'],
   privkeyCopied: ['私钥已复制', 'Private key copied'],
-  importPrivkey: ['导入助记词 / 私钥', 'Import words / key'],
+  importPrivkey: ['导入助记词 / 私钥', 'Import Mnemonic / Key'],
   pastePrivkeyPlaceholder: [
     '粘贴 12 个英文单词（空格隔开）或 0x 私钥',
     'Paste 12 English words (space separated) or 0x private key',
@@ -82,17 +82,20 @@ export const accountTexts = {
   nicknamePlaceholder: ['设备昵称（可选）', 'Device nickname (optional)'],
   confirmImportPrivkey: [
     '导入这个助记词或私钥？同一账号会保留本地好友并重新连接；不同账号会更新本地数据。在新手机上请用好友快照恢复联系人。',
-    'Import these words or this key? The same account keeps its friends and connects again. Another account takes the place of the one here. On a new phone, a friends snapshot brings your friends back.',
+    'Import this mnemonic or private key? Same number keeps local friends and reconnects. A different number updates local data. On a new phone, use a friends snapshot to restore contacts.',
   ],
-  privkeyRestored: ['账号已恢复（{code}），正在连接…', 'Account restored ({code}), connecting…'],
-  faceToFaceTitle: ['面对面换机', 'Move by code'],
+  privkeyRestored: [
+    '账号和主权钱包已恢复（{code}），正在连接…',
+    'Account and sovereign wallet restored ({code}), connecting…',
+  ],
+  faceToFaceTitle: ['面对面换机', 'Face-to-Face Migration'],
   contactsCount: ['{n} 位联系人', '{n} {n|contact|contacts}'],
   faceToFaceDesc: [
     '在旧手机上显示换机二维码，用新手机扫描，再输入配对密码，就能带走账号和好友。',
     'Show the code here, scan it with your new phone and enter the pairing password. Your account and friends move with you.',
   ],
-  showMigrateQr: ['显示换机二维码', 'Show the code'],
-  vaultPasswordPlaceholder: ['输入本地密码', 'Enter your local password'],
+  showMigrateQr: ['显示换机二维码', 'Show Migration QR'],
+  vaultPasswordPlaceholder: ['输入本地保险箱密码', 'Enter local vault password'],
   wordsTitle: ['你的 12 位助记词', 'Your 12 recovery words'],
   wordsText: [
     '忘记密码时，只有它们能找回账号。请按顺序抄在纸上。',
@@ -106,7 +109,10 @@ export const accountTexts = {
   ],
   migrateDetectedExtra: ['，含 {count} 位联系人', ', with {count} {count|contact|contacts}'],
   migrateDetected: ['已识别换机信息{extra}', 'Account recognised{extra}'],
-  vaultPasswordMin6: ['请在下方设置至少 6 位的本地密码', 'Choose a local password of at least 6 characters below'],
+  vaultPasswordMin6: [
+    '请在下方设置至少 6 位的保险箱密码以安全存储恢复的密钥',
+    'Set a vault password of at least 6 characters below to keep the restored key safe',
+  ],
   qrPassphraseMin6: [
     '请先在下方输入至少 6 位的换机加密密码以保护二维码数据',
     'First enter a transfer password of at least 6 characters below to protect the QR code',
@@ -117,8 +123,8 @@ export const accountTexts = {
   ],
   passphrasePh: ['输入换机配对密码', 'Enter the pairing password'],
   scannedMigratePassphrase: [
-    '这个换机二维码有密码保护，请输入配对密码：',
-    'This code is protected. Enter its pairing password:',
+    '检测到加密换机二维码，请输入配对解密密码：',
+    'This migration QR is encrypted. Enter its pairing password:',
   ],
   hide: ['隐藏', 'Hide'],
   noCamera: [
@@ -137,8 +143,8 @@ export const accountTexts = {
     'One scan connects both phones and moves your account, groups and all messages',
   ],
   fullStart: ['立即开启', 'Start now'],
-  vaultPrompt: ['请输入本地密码，确认是你本人', 'Enter your local password to confirm that it is you'],
-  vaultPromptPh: ['输入本地密码', 'Your local password'],
+  vaultPrompt: ['请输入主密码验证身份以导出密钥', 'Enter your vault password to confirm that it is you'],
+  vaultPromptPh: ['输入保险箱主密码', 'Enter the vault password'],
   savePassCard: ['保存加密通行证图片到相册', 'Save the encrypted pass card as a picture'],
   passCardTitle: ['Halvex 专属加密通行证', 'Halvex encrypted pass'],
   passCardUse: [

@@ -14,7 +14,10 @@ export const confirm = {
     '拉黑“{name}”？你将看不到对方的消息，对方也看不到你的在线状态，也不会收到通知。你们的聊天会从本设备删除；解除拉黑后，聊天和好友关系都不会恢复。',
     'Block “{name}”? You will not see their messages, and they will not see your online status. They will not be notified. Your chat is deleted from this device, and unblocking brings back neither the chat nor the friend.',
   ],
-  leaveGroup: ['退出这个群聊？之后你将收不到新消息。', 'Leave this group? You will not get its new messages.'],
+  leaveGroup: [
+    '退出这个群聊？之后你将无法接收和解密新消息（前向安全密钥更新已启用）。继续吗？',
+    'Leave this group? You will not receive or decrypt new messages (Forward-secure Epoch Ratchet active). Continue?',
+  ],
   dissolveGroup: [
     '为所有人解散这个群聊？旧消息会留在本设备上。继续吗？',
     'Dissolve this group for everyone? Old messages stay on this device. Continue?',
@@ -24,7 +27,7 @@ export const confirm = {
     'This person is blocked. Unblock and send a friend request?',
   ],
   kickMember: [
-    '移出“{name}”？对方将无法读到之后的消息。',
-    'Remove “{name}”? They will not be able to read later messages.',
+    '移出“{name}”？对方将无法解密之后的消息（前向安全密钥更新已启用）。继续吗？',
+    'Remove “{name}”? They will not be able to decrypt future messages (Forward-secure Epoch Ratchet active). Continue?',
   ],
 } satisfies Rows;

@@ -11,8 +11,8 @@ export const gate = {
   ],
   passLoaded: ['✓ 已载入加密安全通行证', '✓ Encrypted pass loaded'],
   passLoadedHint: [
-    '在下方输入该账号的密码，就能恢复账号和好友',
-    'Enter its password below to restore your account and friends',
+    '在下方输入该账号的登录密码即可一键恢复身份与好友',
+    "Enter this account's password below to restore your identity and friends",
   ],
   clearPass: ['清除', 'Clear'],
   idLabel: ['QuorID 账号 ', 'QuorID account '],
@@ -68,14 +68,17 @@ export const gate = {
     'These words open the account without its password. Choose a new one below',
   ],
   wrongPassword: ['密码错误', 'Incorrect password'],
-  noVault: ['此设备上没有账号', 'There is no account on this device'],
-  vaultVersion: ['这个账号来自更新的版本', 'This account comes from a newer version'],
+  noVault: ['此设备上没有保险箱', 'No vault found on this device'],
+  vaultVersion: ['不支持的保险箱版本', 'Unsupported vault version'],
   passWrongPassword: ['密码错误，无法解密该安全通行证', 'Wrong password — this pass cannot be opened'],
   cloudNotFound: [
     '未找到该账号的云端加密备份，请确认 QuorID 是否正确，或使用通行证卡片/扫码恢复',
     'No encrypted cloud copy of this account was found. Check the QuorID, or restore with a pass card or by scanning',
   ],
-  cloudWrongPassword: ['密码错误，无法打开这个账号', 'Wrong password for this account'],
+  cloudWrongPassword: [
+    '登录密码错误，无法解密该账号的安全保险箱',
+    'Wrong password — the vault of this account cannot be opened',
+  ],
   cloudTooManyTries: ['密码尝试次数过多，请稍后再试', 'Too many attempts. Please try again later'],
   cloudUnreachable: [
     '连接服务器拉取加密备份失败，请检查网络',

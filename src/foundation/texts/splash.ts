@@ -2,10 +2,10 @@ import type { Rows } from './rows';
 
 /** The welcome and waiting screen before anything else. */
 export const splash = {
-  createIdentity: ['创建账号', 'Create your identity'],
+  createIdentity: ['创建主权去中心化身份', 'Create your identity'],
   syncing: ['正在同步最新消息...', 'Syncing your latest messages…'],
   connecting: ['正在安全连接...', 'Connecting securely…'],
-  enter: ['开始加密聊天', 'Start encrypted messaging'],
+  enter: ['开启主权加密通讯', 'Start encrypted messaging'],
   badge: ['私密安全 • 唯你掌控', 'Private & secure • Yours alone'],
   retry: ['重试连接', 'Try again'],
   autoEnter: ['点击或 3 秒后自动进入', 'Tap, or wait 3 seconds'],
