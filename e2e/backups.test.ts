@@ -188,7 +188,7 @@ test('an older file adds what is missing and takes nothing away, and whatever is
   );
   await restore(ada.page, Buffer.from([0x89, 0x50, 0x4e, 0x47, 1, 2, 3]), password, 'This file is no chat backup');
   await restore(ada.page, content, 'not the password', 'Wrong password, or the file is damaged');
-  await restore(ben.page, content, password, 'This backup belongs to another account');
+  await restore(ben.page, content, password, 'This backup belongs to another number');
   await restore(ada.page, Buffer.from(forged), password, 'Chat history restored.');
   await ada.page.reload();
   await ada.page.getByRole('heading', { name: /^Chats/ }).waitFor();

@@ -95,7 +95,7 @@ test('words alone bring all friends to an empty device, and so does every other 
       'a link',
       async (page) => {
         await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
-        await page.getByLabel('Enter your 12 recovery words').fill(link);
+        await page.getByLabel('Enter 12-word mnemonic').fill(link);
         await page.getByLabel('Password / security code').fill(PASSWORD);
         await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
       },
@@ -130,7 +130,7 @@ test('words alone bring all friends to an empty device, and so does every other 
     .first()
     .check();
   await ada.page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
-  await ada.page.getByLabel('Enter your local password').fill(PASSWORD);
+  await ada.page.getByLabel('Enter your vault password').fill(PASSWORD);
   await ada.page.getByRole('button', { name: 'OK' }).click();
   const changed = ada.page.getByRole('alertdialog', { name: `The password of @${ada.name} has changed` });
   await changed.getByRole('textbox').fill('another one');

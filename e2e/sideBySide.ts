@@ -13,7 +13,7 @@ const openTransfer = async (page: Page, side: RegExp) => {
 export async function confirmTransfer(page: Page): Promise<Buffer> {
   await page.getByRole('alertdialog').getByRole('textbox').fill(PASSWORD);
   await page.keyboard.press('Enter');
-  const code = page.getByRole('img', { name: /^Open “Move face to face”/ });
+  const code = page.getByRole('img', { name: 'QuorSync Pairing QR' });
   await code.waitFor();
   return code.screenshot();
 }

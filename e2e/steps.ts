@@ -104,7 +104,7 @@ export async function restoreByHandle(page: Page, quorId: string, password = PAS
 
 export async function restoreByWords(page: Page, words: string, password = PASSWORD): Promise<void> {
   await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
-  await page.getByLabel('Enter your 12 recovery words').fill(words);
+  await page.getByLabel('Enter 12-word mnemonic').fill(words);
   await page.getByRole('button', { name: 'Change ID' }).waitFor();
   await page.getByLabel('Set a new local password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);
@@ -122,7 +122,7 @@ export async function befriend(one: { page: Page; name: string }, other: { page:
 
 export async function askToBeFriend(page: Page, quorId: string): Promise<void> {
   await page.getByRole('button', { name: 'Add Friend', exact: true }).click();
-  await page.getByLabel('QuorID or link').fill(quorId);
+  await page.getByLabel('Enter QuorID').fill(quorId);
   await page.getByRole('button', { name: 'Send request' }).click();
   await page.getByRole('dialog', { name: 'New friends' }).getByText('Waiting for acceptance').waitFor();
   await page.getByRole('button', { name: 'Close' }).click();

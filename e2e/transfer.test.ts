@@ -47,7 +47,7 @@ async function exportFile(page: Page, { history = false } = {}): Promise<void> {
   await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
   await page.getByRole('checkbox', { name: /if I lose this password/ }).check();
   await page.getByRole('button', { name: 'Export friends snapshot' }).click();
-  await page.getByLabel('Enter your local password').fill(PASSWORD);
+  await page.getByLabel('Enter your vault password').fill(PASSWORD);
   await page.keyboard.press('Enter');
 }
 
@@ -162,7 +162,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   await openSettings(page, 'Transfer & restore');
   await page.getByRole('checkbox', { name: /I understand the risk/ }).check();
   await page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
-  await page.getByLabel('Enter your local password').fill('paper boat');
+  await page.getByLabel('Enter your vault password').fill('paper boat');
   await page.keyboard.press('Enter');
   expect(await deriveDid(await page.getByRole('code').innerText())).toBe(me.did);
 });
@@ -183,10 +183,10 @@ test('a card from the album opens the account; whom it has no room for comes fro
   await openSettings(page, 'Transfer & restore');
   await page.getByRole('checkbox', { name: /I understand the risk/ }).check();
   await filePassword(page).fill('card password');
-  await page.getByRole('button', { name: 'Show the code' }).click();
-  await page.getByLabel('Enter your local password').fill(PASSWORD);
+  await page.getByRole('button', { name: 'Show Migration QR' }).click();
+  await page.getByLabel('Enter your vault password').fill(PASSWORD);
   await page.keyboard.press('Enter');
-  const card = page.getByRole('dialog', { name: 'Move by code' });
+  const card = page.getByRole('dialog', { name: 'Face-to-Face Migration' });
   const carried = Number((await card.getByText(/^✓ \d+ contact/).innerText()).match(/\d+/)![0]);
   expect(carried).toBeGreaterThanOrEqual(4);
   await card.getByText(`The code has room for ${carried} friends.`).waitFor();
@@ -198,16 +198,16 @@ test('a card from the album opens the account; whom it has no room for comes fro
   const phone = await app.newDevice('tmp_two');
   await signUp(phone.page, 'tmp_two', 'paper boat');
   await openSettings(phone.page, 'Transfer & restore');
-  await phone.page.getByRole('button', { name: 'Scan the code' }).click();
+  await phone.page.getByRole('button', { name: 'Scan migrate QR' }).click();
   const chooser = phone.page.waitForEvent('filechooser');
   await phone.page.getByRole('button', { name: 'Select from Album' }).click();
   await (await chooser).setFiles({ name: 'card.png', mimeType: 'image/png', buffer });
   await phone.page.getByLabel('Enter the pairing password').fill('card password');
   await phone.page.keyboard.press('Enter');
-  await phone.page.getByText('Account recognised').waitFor();
-  await phone.page.getByLabel('Choose a local password').fill('paper boat');
+  await phone.page.getByText('Migration beacon detected').waitFor();
+  await phone.page.getByLabel('Set a vault password').fill('paper boat');
   await arrives(phone.page, async () => {
-    await phone.page.getByRole('button', { name: 'Import words / key' }).click();
+    await phone.page.getByRole('button', { name: 'Import Mnemonic / Key' }).click();
     await answer(phone.page, 'OK');
   });
   await passOnboarding(phone.page);

@@ -108,6 +108,9 @@ export function BootSplash(props: Props) {
         <div className={styles.state}>
           <SplashState {...props} />
         </div>
+        <footer className={styles.foot} lang="en">
+          Zero Knowledge • Self-Custody • Post-Quantum
+        </footer>
       </div>
     </main>
   );

@@ -39,6 +39,7 @@ export function VaultUnlockForm({ gate }: GateFormProps) {
               {account.nickname !== account.quorId && <span> ({account.nickname})</span>}
             </>
           }
+          text={account.evmAddress && <code>{account.evmAddress}</code>}
           side={<Tag tone="success">{t('profile.storageProtected')}</Tag>}
         />
       )}

@@ -130,11 +130,11 @@ test('every way back asks for what it needs, and for nothing else', async () => 
   expect(last()).toMatchObject({ text: '', quorId: 'bob', password: 'secret' });
 
   await button(/Restore with your 12 words/).click();
-  const words = page.getByLabelText('Enter your 12 recovery words');
+  const words = page.getByLabelText('Enter 12-word mnemonic');
   await words.fill(PHRASE);
   // Neither this device nor the directory knows the account.
   (await question(encodeURIComponent(await deriveDid(PHRASE))))();
-  await expect.element(page.getByText('Account found')).toBeVisible();
+  await expect.element(page.getByText('Identity resolved')).toBeVisible();
   await submit('Confirm & Enter');
   const found = last().quorId;
   expect(last()).toMatchObject({ text: PHRASE, quorId: expect.stringMatching(/^u_/) });
@@ -157,10 +157,10 @@ test('every way back asks for what it needs, and for nothing else', async () => 
 test('a code scanned from another device fills the form, any other is refused', async () => {
   const { question } = openGate();
   holdUp('https://example.com/');
-  await button('Scan a code on your old phone').click();
+  await button('Scan Device Migration QR').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Invalid QR payload');
   holdUp(`halvex://migrate?${new URLSearchParams({ mnemonic: PHRASE, quorId: 'tess' })}`);
-  await button('Scan a code on your old phone').click();
+  await button('Scan Device Migration QR').click();
   (await question(encodeURIComponent(await deriveDid(PHRASE))))();
   await expect.element(page.getByText('@tess')).toBeVisible();
 });

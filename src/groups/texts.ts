@@ -105,8 +105,8 @@ export const groupErrTexts = {
   removedBefore: ['{name} 曾被移出该群聊，无法再加入', '{name} was removed from this group and cannot be added again'],
   pickNewFriends: ['请选择还不在群里的好友', 'Pick friends who are not already in the group'],
   inviteNotifyFail: [
-    '{n} 份邀请还没有送达，对方之后可能仍会收到',
-    '{n} {n|invitation has|invitations have} not arrived yet, and may still come later',
+    '{n} 份邀请或通知发送失败，对方之后可能仍会补收',
+    '{n} {n|invite or notice|invites or notices} failed — they may still catch up from the sequencer',
   ],
   cannotRename: ['你不能修改这个群的名称', 'You cannot rename this group'],
   needGroupName: ['请输入群名称', 'Please enter a group name'],

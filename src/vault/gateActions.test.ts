@@ -79,12 +79,7 @@ const refusedRestores: [what: string, input: Partial<RestoreInput>, error: strin
     'warning',
   ],
   ['an account without a copy', { quorId: 'nobody' }, 'No encrypted cloud copy', 'warning'],
-  [
-    'a misspelt phrase',
-    { text: PHRASE.replace('junk', 'jnuk'), quorId: 'ann' },
-    'These words are not right',
-    'warning',
-  ],
+  ['a misspelt phrase', { text: PHRASE.replace('junk', 'jnuk'), quorId: 'ann' }, 'Invalid mnemonic phrase', 'warning'],
   ['a phrase without a handle', { text: PHRASE }, 'Invalid QuorID format', null],
   ['passwords that differ', { text: PHRASE, quorId: 'ann', confirmPassword: 'Secret' }, 'do not match', null],
   ['a short password', { text: PHRASE, quorId: 'ann', password: '12345' }, 'at least 6 characters', null],
@@ -169,7 +164,7 @@ test.each(ways)('%s brings an account to an empty device', async (_what, text, d
 test('unlocking says in words of the user why it did not work', async () => {
   const { gate, accountVault } = createDevice();
   expect(await gate.unlock(' ')).toEqual({ error: 'Enter 6-digit PIN or password', haptic: null });
-  expect(await gate.unlock('secret')).toEqual({ error: 'There is no account on this device', haptic: 'warning' });
+  expect(await gate.unlock('secret')).toEqual({ error: 'No vault found on this device', haptic: 'warning' });
   await accountVault.createAndLockVault(PHRASE, 'ann', 'Ann', 'secret');
   expect(await gate.unlock('wrong')).toEqual({ error: 'Incorrect password', haptic: 'warning' });
   setLocale('zh');

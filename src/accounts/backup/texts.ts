@@ -17,12 +17,15 @@ export const backupTexts = {
     '已生成随机备份密码，请立即保存，丢失后无法找回。',
     'Random backup password generated. Save it now — there is no recovery if lost.',
   ],
-  downloaded: ['聊天备份已下载（{n} 条消息）。', 'Chat backup downloaded ({n} {n|message|messages}).'],
+  downloaded: [
+    '聊天备份已下载（{n} 条消息）。其中不含会话密钥，恢复后会重新建立加密。',
+    'Chat backup downloaded ({n} {n|message|messages}). Session keys are not included — chats will re-handshake after restore.',
+  ],
   fail: ['备份失败', 'Backup failed'],
   needPassword: ['请先输入备份密码', 'Enter the backup password first'],
   restored: [
-    '聊天记录已恢复。此备份之后的消息不包含在其中。',
-    'Chat history restored. Messages sent after this backup are not included.',
+    '聊天记录已恢复，正在重新建立加密。此备份之后的消息不包含在其中。',
+    'Chat history restored. Reconnecting encryption. Messages sent after this backup are not included.',
   ],
   restoreFail: ['恢复失败：密码错误或文件已损坏', 'Restore failed: wrong password or damaged file'],
   nudgeStrong: [

@@ -57,7 +57,7 @@ export function QuorSyncSenderView({ senderNickname, onNewCode, onBack, ...trans
       ) : (
         pairingUri && (
           <section className={styles.pairing}>
-            <QrImage value={pairingUri} label={t('quorSync.scanHint')} size={QR_PX} glowing />
+            <QrImage value={pairingUri} label="QuorSync Pairing QR" size={QR_PX} glowing />
             <strong>{t('quorSync.oldDevice', { name: senderNickname })}</strong>
             <p className={styles.hint}>{t('quorSync.scanHint')}</p>
           </section>

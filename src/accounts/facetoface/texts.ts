@@ -6,7 +6,7 @@ export const quorSyncTexts = {
   badge: ['私密直连', 'Private and direct'],
   subtitle: ['设备面对面直接迁移 · 聊天记录与账号无损换机', 'From device to device: account and chats, complete'],
   intro: [
-    'Halvex 让两台设备直接相连，把账号、聊天记录和联系人加密搬过去。任何服务器都无法读取这些数据。',
+    'Halvex 会在两台设备之间建立端到端加密的直连，直接同步账号凭证、聊天记录和联系人。任何服务器都无法读取这些数据。',
     'Halvex connects the two devices directly, encrypted from end to end, and moves account, chats and contacts. No server can read the data.',
   ],
   asSender: ['我是旧设备（发送数据）', 'This is the old device (it sends)'],
@@ -20,7 +20,7 @@ export const quorSyncTexts = {
     'Scans the code on the old device and takes its data over an encrypted connection',
   ],
   back: ['返回选择', 'Back'],
-  askPassword: ['输入本机的密码', 'Enter the password of this device'],
+  askPassword: ['输入本机保险库密码', 'Enter the password of this device'],
   askPasswordText: [
     '账号即将离开这台设备。只有知道密码的人才能带走它。',
     'The account is about to leave for another device. Only somebody who knows the password can take it along.',
@@ -68,8 +68,8 @@ export const quorSyncTexts = {
   stayNot: ['有', 'Yes'],
   stayHere: ['继续在这里使用', 'Use it here again'],
   stored: ['新设备已保存全部数据。', 'The new device has stored everything.'],
-  setPassword: ['设置新设备的密码', 'Set the password of this new device'],
-  setPasswordText: ['它会保护新设备上的账号。', 'It protects the account on this device.'],
+  setPassword: ['设置新设备的解密密码', 'Set the password of this new device'],
+  setPasswordText: ['它会加密新设备上的本地保险库。', 'It encrypts the account on this device.'],
   passwordPlaceholder: ['输入至少 6 位安全密码', 'At least 6 characters'],
   needPassword: [
     '请先设置不少于 6 位的新设备保险库密码',
@@ -77,7 +77,7 @@ export const quorSyncTexts = {
   ],
   scan: ['扫描旧设备 QuorSync 二维码', 'Scan the code on the old device'],
   connect: ['连接旧设备', 'Connect to the old device'],
-  chunks: ['第 {i} / {n} 部分', 'Part {i} of {n}'],
+  chunks: ['分块进度: {i} / {n}', 'Part {i} of {n}'],
   complete: ['换机同步完成！数据已安全写入本地', 'Done! Everything is safely stored on this device'],
   contacts: ['好友联系人', 'Friends'],
   messages: ['聊天记录', 'Messages'],
@@ -100,10 +100,10 @@ export const quorSyncTexts = {
     '接收元数据: {c} 联系人, {m} 消息',
     '{c} {c|contact|contacts} and {m} {m|message|messages} are on their way',
   ],
-  receiving: ['正在接收第 {i}/{total} 部分', 'Receiving part {i} of {total}'],
+  receiving: ['正在接收分块: {i}/{total}', 'Receiving part {i} of {total}'],
   checking: ['重组并验证数据包完整性...', 'Checking that everything is complete…'],
 
-  linkState: ['直接连接的状态：{state}', 'The direct connection is {state}'],
+  linkState: ['P2P 链路状态: {state}', 'The direct connection is {state}'],
   handshakeTimeout: [
     'P2P 握手超时，请确保两台设备在同一网络并保持屏幕常亮',
     'The two devices did not find each other in time. Keep both in the same network, with their screens on',

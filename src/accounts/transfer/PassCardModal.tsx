@@ -39,7 +39,7 @@ export function PassCardModal({ isOpen, qrDataUrl, userQuorId, contactsCount = 0
     >
       <div className={styles.pass}>
         {userQuorId && <span className={styles.handle}>@{userQuorId}</span>}
-        <img className={styles.code} src={qrDataUrl} alt={t('account.faceToFaceTitle')} width={240} height={240} />
+        <img className={styles.code} src={qrDataUrl} alt="Migrate QR" width={240} height={240} />
         {contactsCount > 0 && (
           <span className={styles.count}>✓ {t('account.contactsCount', { n: String(contactsCount) })}</span>
         )}

@@ -92,7 +92,7 @@ export const accountTexts = {
   contactsCount: ['{n} 位联系人', '{n} {n|contact|contacts}'],
   faceToFaceDesc: [
     '在旧手机上显示换机二维码，用新手机扫描，再输入配对密码，就能带走账号和好友。',
-    'Show the code here, scan it with your new phone and enter the pairing password. Your account and friends move with you.',
+    'Show the migration QR here, scan it with your new phone and enter the pairing password. Your account and friends move with you.',
   ],
   showMigrateQr: ['显示换机二维码', 'Show Migration QR'],
   vaultPasswordPlaceholder: ['输入本地保险箱密码', 'Enter local vault password'],
@@ -108,7 +108,7 @@ export const accountTexts = {
     'Export your account and friends as an encrypted file, then import it on the new phone.',
   ],
   migrateDetectedExtra: ['，含 {count} 位联系人', ', with {count} {count|contact|contacts}'],
-  migrateDetected: ['已识别换机信息{extra}', 'Account recognised{extra}'],
+  migrateDetected: ['已识别换机信息{extra}', 'Migration beacon detected{extra}'],
   vaultPasswordMin6: [
     '请在下方设置至少 6 位的保险箱密码以安全存储恢复的密钥',
     'Set a vault password of at least 6 characters below to keep the restored key safe',

@@ -98,7 +98,7 @@ test('a file takes along the words, handle and picture, and arrives under the pa
       history: { contacts: [{ did: BEA }], account: { avatarEmoji: '🦊' } },
     },
   ]);
-  expect(phone.toasts).toEqual([expect.stringMatching(/^Restored \w+ and friends/), 'reload']);
+  expect(phone.toasts).toEqual([expect.stringMatching(/^Restored number \w+ and friends/), 'reload']);
 });
 
 test('a file that cannot be opened, or is not wanted, changes nothing', async () => {

@@ -23,7 +23,7 @@ export function ExpireTimerSheet({ did, onClose }: { did: Did; onClose(): void }
   const t = useT();
   const contact = useApp((state) => findContact(state.contacts, did));
   return (
-    <BottomSheet title={t('expire.title')} flush onClose={onClose}>
+    <BottomSheet title={t('expire.title')} second="QuorBurn Ephemeral Engine" flush onClose={onClose}>
       <p className={styles.hint}>{t(contact?.isGroup ? 'expire.groupHint' : 'expire.hint')}</p>
       <Options did={did} current={contact?.expireAfterSec ?? 0} />
       <p className={styles.note}>
