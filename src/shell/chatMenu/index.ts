@@ -1,5 +1,4 @@
 import type { ComponentType } from 'react';
-import type { App } from '../../foundation/app';
 import type { Feature } from '../../foundation/features';
 import type { Contact, Did } from '../../foundation/records';
 
@@ -19,10 +18,6 @@ declare module '../../foundation/features' {
 
 /** What can be done with a whole conversation. */
 export const chatMenu = {
-  sessionServices: async () => {
-    const { createConversationActions } = await import('../actions/conversationActions');
-    return (app: App) => ({ conversationActions: createConversationActions(app) });
-  },
   sheets: {
     chatMenu: () => import('./SessionMenuSheet').then((module) => module.SessionMenuSheet),
     expireTimer: () => import('./ExpireTimerSheet').then((module) => module.ExpireTimerSheet),
