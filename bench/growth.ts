@@ -28,8 +28,10 @@ async function measure(page: Page) {
   };
   const starts: number[] = [];
   for (let i = 0; i < STARTS; i++) starts.push(await busyMs(page, start));
+  await watchTasks(page, { sinceStart: true });
   // All that a start has still to do.
   await page.waitForTimeout(10_000);
+  const startHalt = await longestHalt(page);
   const memory = await usedMegabytes(page);
 
   await watchTasks(page);
@@ -38,7 +40,7 @@ async function measure(page: Page) {
     await page.locator('[role=status]:not([aria-busy=true])', { hasText: /^Found/ }).waitFor();
   });
   const searchHalt = await longestHalt(page);
-  return { start: Math.min(...starts), memory, search, searchHalt, memoryAfter: await usedMegabytes(page) };
+  return { start: Math.min(...starts), startHalt, memory, search, searchHalt, memoryAfter: await usedMegabytes(page) };
 }
 
 export default async function bench(report: Report): Promise<void> {
@@ -63,6 +65,7 @@ export default async function bench(report: Report): Promise<void> {
     '',
   );
   report('from the tap to the list', all('start'), unit, 'less than half as much again');
+  report('  longest halt of the page meanwhile', all('startHalt'), 'ms', '< 100');
   report('the first search until all its hits are known', all('search'), unit);
   report('  longest halt of the page meanwhile', all('searchHalt'), 'ms', '< 100');
   report('memory of the page', all('memory'), 'MB', '< 150');

@@ -67,10 +67,14 @@ export default async function bench(report: Report): Promise<void> {
     report('until the info of that group is there', median(sheets), 'ms', '< 150');
     await page.evaluate(() => threadBench.open());
 
-    const before = await page.evaluate(() => threadBench.frames());
-    const scrolling = await busyMs(page, () => scrollUp(page));
-    const frames = (await page.evaluate(() => threadBench.frames())) - before;
-    report('one frame while scrolling up', scrolling / frames, unit, '< 16');
+    const frameMs = async () => {
+      const before = await page.evaluate(() => threadBench.frames());
+      const scrolling = await busyMs(page, () => scrollUp(page));
+      return scrolling / ((await page.evaluate(() => threadBench.frames())) - before);
+    };
+    report('one frame while scrolling up', await frameMs(), unit, '< 16');
+    for (let i = 0; i < 2; i++) await scrollUp(page);
+    report('the same far from the end', await frameMs(), unit, '< 16');
 
     await page.evaluate(() => threadBench.leave());
     await page.evaluate(() => threadBench.open());

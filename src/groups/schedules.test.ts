@@ -7,6 +7,8 @@ import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext } from '../crypto/actions';
 import { type Chance, createChance } from '../crypto/core/testing/chance';
 import type { Did, GroupId } from '../foundation/records';
+import { findContact } from '../messaging/contactList';
+import { mayPost } from '../messaging/sending/mayPost';
 import type { TestUser } from '../messaging/testing/testUser';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import type { Committed } from './groupServices';
@@ -48,8 +50,12 @@ function observe(user: TestUser, { lab, sent, gone }: World) {
     const built = await build(id, text, options);
     const outside = [...gone.keys()].filter((did) => !groupLogs.logged(lab)?.members.includes(did));
     const { body } = decodeEnvelope(text);
+    const { contacts, groups } = user.store.get();
+    const thread = findContact(contacts, id);
+    // It does not leave when its writer has read meanwhile that they are muted.
+    const isRefused = thread && mayPost(thread, groups, user.did, Date.now());
     // The token of the link goes the same way.
-    if (!body.startsWith('{'))
+    if (!body.startsWith('{') && !isRefused)
       sent.push({ by: user.did, body, to: built.recipients, sk: built.fanout.sk as GroupCiphertext, outside });
     return built;
   };

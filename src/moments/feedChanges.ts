@@ -42,6 +42,11 @@ export const removePost =
     return { posts, notices: isOther ? feed.notices : feed.notices.filter(({ postId }) => postId !== ref.id) };
   };
 
+/** Alike on all devices, in whatever order they hear of it. */
+const byTime = (a: { createdAt: number }, b: { createdAt: number }) => a.createdAt - b.createdAt;
+const sorted = <T extends { createdAt: number }>(known: readonly T[], news: readonly T[]) =>
+  news.length ? [...known, ...news].sort(byTime) : (known as T[]);
+
 export const like = (ref: PostRef, one: MomentLike): FeedChange =>
   changePost(ref, (post) =>
     post.likes.some(({ did }) => sameDid(did, one.did)) ? post : { ...post, likes: [...post.likes, one] },
@@ -55,7 +60,7 @@ export const unlike = (ref: PostRef, did: Did): FeedChange =>
 
 export const addComment = (ref: PostRef, comment: MomentComment): FeedChange =>
   changePost(ref, (post) =>
-    post.comments.some(({ id }) => id === comment.id) ? post : { ...post, comments: [...post.comments, comment] },
+    post.comments.some(({ id }) => id === comment.id) ? post : { ...post, comments: sorted(post.comments, [comment]) },
   );
 
 /** `by`: only when it is theirs. */
@@ -72,10 +77,6 @@ export const replacePhoto = (ref: PostRef, cid: string, photo: MediaDescriptor):
       ? { ...post, images: post.images.map((image) => (image.cid === cid ? photo : image)) }
       : post,
   );
-
-const byTime = (a: { createdAt: number }, b: { createdAt: number }) => a.createdAt - b.createdAt;
-const sorted = <T extends { createdAt: number }>(known: readonly T[], news: readonly T[]) =>
-  news.length ? [...known, ...news].sort(byTime) : (known as T[]);
 
 /** What a friend's device says of its own post: it adds, and never takes away. */
 export const mergePost =

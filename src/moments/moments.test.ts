@@ -135,6 +135,17 @@ test('what was taken back without a connection does not return with the answers 
   await ann.services.momentsActions.publish(draft('Next'));
   await eventually(() => expect(postOf(bob, 'Next')).toBeDefined());
   expect([postOf(ann, 'Hello').comments, postOf(bob, 'Hello').comments]).toEqual([[], []]);
+
+  // Nor with one that was on its way by then.
+  bob.services.momentsActions.toggleLike(postOf(bob, 'Hello'));
+  await eventually(() => expect(postOf(ann, 'Hello').likes).toHaveLength(1));
+  const answer = { kind: 'moments', action: 'sync_resp', posts: [postOf(ann, 'Hello')], at: Date.now() };
+  const asked = people.gateway().frames.length;
+  bob.services.momentsActions.requestMomentsSync(true);
+  await eventually(() => expect(mailOf(bob, asked)).toHaveLength(1));
+  bob.services.momentsActions.toggleLike(postOf(bob, 'Hello'));
+  await bob.services.momentsActions.takeEvent(answer as never, { senderDid: ann.did, relayedAt: Date.now() } as never);
+  expect(postOf(bob, 'Hello').likes).toEqual([]);
 });
 
 test('a device that lost its feed gets it back from friends, and is told of nothing old', async () => {

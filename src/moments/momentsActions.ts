@@ -1,7 +1,7 @@
 /** What the user does in Moments, and what friends' devices ask for: who hears of it, and whom it wakes. */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
-import { normalizeDid } from '../foundation/did';
+import { normalizeDid, sameDid } from '../foundation/did';
 import { didFallbackName } from '../foundation/displayNames';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { fewAtOnce } from '../foundation/fewAtOnce';
@@ -61,6 +61,25 @@ export function createMomentsActions(deps: Deps) {
 
   const me = () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname ?? '' });
   const friends = (): Did[] => selectFriends(store.get()).map(({ did }) => normalizeDid(did));
+  /** The user's own likes and comments, each under a name of its own. */
+  const ownOf = ({ id, authorDid, likes, comments }: MomentPost): string[] => [
+    ...likes.filter(({ did }) => sameDid(did, me().did)).map(() => `${normalizeDid(authorDid)} ${id}`),
+    ...comments.filter((one) => sameDid(one.authorDid, me().did)).map((one) => one.id),
+  ];
+  const ownWords = () => new Set(store.get().moments.posts.flatMap(ownOf));
+  let ownWhenAsked: ReadonlySet<string> = new Set();
+
+  /** Answers may cross what the user takes back, in whichever tab. */
+  function withoutTakenBack(posts: readonly MomentPost[]): MomentPost[] {
+    const own = ownWords();
+    const isGone = (name: string) => ownWhenAsked.has(name) && !own.has(name);
+    return posts.map((post) => ({
+      ...post,
+      likes: post.likes.filter((one) => !ownOf({ ...post, likes: [one], comments: [] }).some(isGone)),
+      comments: post.comments.filter(({ id }) => !isGone(id)),
+    }));
+  }
+
   const failed = (error: unknown) => console.warn('[Moments] not stored', error);
 
   function dropPhotos(photos: readonly MediaDescriptor[]): void {
@@ -198,13 +217,17 @@ export function createMomentsActions(deps: Deps) {
         if (outcome === 'sent') writeLocalJson(ASKED_KEY, { ...readAsked(), [did]: now() });
       };
       // Or the answers would bring back what the user has deleted meanwhile.
-      void outbox.sendWaiting().then(() => fewAtOnce(AT_ONCE, dids, ask));
+      void outbox.sendWaiting().then(() => {
+        ownWhenAsked = ownWords();
+        return fewAtOnce(AT_ONCE, dids, ask);
+      });
       return dids.length > 0;
     },
 
     /** Resolves once it is stored: the gateway forgets it then. */
-    async takeEvent(event: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<void> {
-      if (event.action === 'sync_req') return void answer(senderDid, event.since);
+    async takeEvent(told: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<void> {
+      if (told.action === 'sync_req') return void answer(senderDid, told.since);
+      const event = told.action === 'sync_resp' ? { ...told, posts: withoutTakenBack(told.posts) } : told;
       const { contacts, moments } = store.get();
       const contact = findContact(contacts, senderDid);
       // Never the user's own name for them: comments travel on from here.

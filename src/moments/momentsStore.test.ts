@@ -129,6 +129,16 @@ test('where storage is full, old posts of others make room; an own post without 
   expect(tab.feed().posts.filter(({ authorDid }) => authorDid === ME)).toMatchObject([{ text: 'short' }]);
 });
 
+test('comments stand in the order in which they were written, whatever is heard of first', async () => {
+  const { moments, feed, receive } = openTab();
+  const own = moments.createPost(draft('lake'))!;
+  now += 1_000;
+  moments.addComment(own, { authorDid: ME, authorName: 'Me', text: 'second' });
+  const comment = { id: 'c', authorDid: BEA, authorName: 'Bea', text: 'first', createdAt: now - 500 };
+  await receive({ action: 'comment', postId: own.id, postAuthorDid: ME, comment });
+  expect(feed().posts[0]?.comments.map(({ text }) => text)).toEqual(['first', 'second']);
+});
+
 test('events change what their sender may change, once, at a time that can be true', async () => {
   const { moments, feed, receive } = openTab();
   const own = moments.createPost(draft('for Bea', { visibility: 'include', visibleDids: [BEA] }))!;

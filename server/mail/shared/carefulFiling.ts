@@ -22,6 +22,8 @@ export type Filing = {
   sender: Did;
   recipients: readonly Did[];
   quiet: boolean;
+  /** It may have been filed a moment ago, when the answer got lost. */
+  isAgain?: boolean;
 };
 export type Outcome = {
   /** For each letter in its order. */

@@ -4,27 +4,14 @@ import { defaultSettings } from '../../settings';
 import type { Filing } from './carefulFiling';
 import { createFiling } from './filing';
 
-test('one letter that takes the database too long keeps back no other, and is refused only while others are filed', async () => {
-  const tooLong = Object.assign(new Error('canceling statement due to statement timeout'), { code: '57014' });
-  /** Answers for all people at once. */
-  let isBusy = true;
-  const asked: string[] = [];
+/** `ask` answers what is asked of the database, by the people for whom letters are written. */
+function start(answer: (people: string[]) => unknown, other: (sql: string) => unknown = () => []) {
   const query = async (sql: string, ...values: unknown[]) => {
     if (sql.includes('letter_blocks')) return [{ n: 1 }];
-    if (!sql.includes('INSERT INTO mail')) {
-      if (sql.includes('UPDATE gateways') && isBusy) {
-        isBusy = false;
-        throw tooLong;
-      }
-      return [];
-    }
-    const people = String(values[1]).slice(1, -1).split(',');
-    asked.push(people.join(' '));
-    if (people.includes('bob')) throw tooLong;
-    return people.map((did) => ({ did, last: 1, places: '', is_elsewhere: false }));
+    return sql.includes('INSERT INTO mail') ? answer(String(values[1]).slice(1, -1).split(',')) : other(sql);
   };
-  const file = await createFiling({
-    postgres: { query, inTime: { query } },
+  return createFiling({
+    postgres: { query, inTime: { query, transaction: () => other('BEGIN') } },
     siblings: { own: 'g1', tell() {} },
     settings: defaultSettings(),
     disk: { hasRoomFor: () => true },
@@ -33,14 +20,53 @@ test('one letter that takes the database too long keeps back no other, and is re
     clock: { now: () => 0 },
     report: (_event: string, error: unknown) => expect.unreachable(String(error)),
   } as never);
-  const letterTo = (recipient: Did): Filing => ({
-    letter: { n: 0, key: recipient, acceptedAt: 0, expiresAt: 1, envelope: '{}' },
-    sender: 'ann',
-    recipients: [recipient],
-    quiet: false,
-  });
+}
+const letterTo = (recipient: Did, envelope = '{}'): Filing => ({
+  letter: { n: 0, key: recipient, acceptedAt: 0, expiresAt: 1, envelope },
+  sender: 'ann',
+  recipients: [recipient],
+  quiet: false,
+});
+const filedFor = (people: string[]) => people.map((did) => ({ did, last: 1, places: '', is_elsewhere: false }));
 
+test('one letter that takes the database too long keeps back no other, and is refused only while others are filed', async () => {
+  const tooLong = Object.assign(new Error('canceling statement due to statement timeout'), { code: '57014' });
+  /** Answers for all people at once. */
+  let isBusy = true;
+  const asked: string[] = [];
+  const file = await start(
+    (people) => {
+      asked.push(people.join(' '));
+      if (people.includes('bob')) throw tooLong;
+      return filedFor(people);
+    },
+    (sql) => {
+      if (!sql.includes('UPDATE gateways') || !isBusy) return [];
+      isBusy = false;
+      throw tooLong;
+    },
+  );
   const filed = await Promise.allSettled(['ann', 'bob', 'eve'].map((did) => file(letterTo(did))));
   expect(filed.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled']);
   expect(asked).toEqual(['ann bob eve', 'ann', 'bob', 'bob', 'eve']);
+});
+
+test('nobody waits for a large letter or a full mailbox but whoever writes to the same person', async () => {
+  const asked: string[] = [];
+  const never = new Promise(() => {});
+  const file = await start(
+    (people) => {
+      asked.push(people.join(' '));
+      return people.includes('cal') ? never : filedFor(people.filter((did) => did !== 'full'));
+    },
+    (sql) => (sql === 'BEGIN' ? never : []),
+  );
+  const done: string[] = [];
+  const send = (did: Did, envelope?: string) => void file(letterTo(did, envelope)).then(() => done.push(did));
+  send('cal', 'x'.repeat(100_000));
+  send('full');
+  await expect.poll(() => asked).toEqual(['cal', 'full']);
+  for (const did of ['cal', 'full', 'eve']) send(did);
+  await expect.poll(() => done).toEqual(['eve']);
+  expect(asked).toEqual(['cal', 'full', 'eve']);
 });

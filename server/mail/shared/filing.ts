@@ -1,6 +1,7 @@
 /**
  * What came in the last milliseconds is filed together. Nearly always that is one statement: whoever has little waiting has room for more, and
- * what is new is no repeat. The rest is for `carefulFiling`.
+ * what is new is no repeat. The rest is for `carefulFiling`, which takes its time: it stands in a line of its own, so that nobody else waits for
+ * the flood into one full mailbox.
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
@@ -10,13 +11,20 @@ import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from 
 import { createIds } from './ids';
 import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf } from './statements';
 
-type Waiting = Filing & { resolve(results: [Did, Filed][]): void; reject(error: unknown): void };
+type Results = Outcome['results'][number];
+type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; reject(error: unknown): void };
+type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
 /** Deliveries that are filed at once: more would let the others wait. */
 const MOST_AT_ONCE = 3_000;
-const MOST_SIZE_AT_ONCE = 8 * 1024 * 1024;
+const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
+/** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
+const LARGE_BYTES = 65_536;
 /** Of their box, for people who are connected: they read on, and name what they have saved now and then. */
 const SHARE_OF_READERS = 0.2;
 const ALREADY_THERE = '23505';
+/** Whose box was full a moment ago is taken for full. */
+const STRICT_MS = 5_000;
+const MOST_STRICT = 10_000;
 
 type Piece = { from: number; length: number };
 /** `place` counts the letters that one person gets at once. */
@@ -79,41 +87,51 @@ export async function createFiling(deps: FilingDeps) {
   const idsOf = await createIds(deps);
   const careful = createCarefulFiling({ ...deps, nextLetterId, idsOf });
 
-  let waiting: Waiting[] = [];
-  const fileSoon = createLoop(
-    async () => {
-      while (waiting.length) await fileNext();
-    },
-    (error) => report('mail could not be filed', error),
-  );
+  /** What comes while others are being filed goes together behind them. */
+  function createLine(work: Work) {
+    let waiting: Waiting[] = [];
+    const fileSoon = createLoop(
+      async () => {
+        while (waiting.length) await fileNext();
+      },
+      (error) => report('mail could not be filed', error),
+    );
 
-  async function fileNext() {
-    let deliveries = 0;
-    let size = 0;
-    let count = 0;
-    while (count < waiting.length && deliveries < MOST_AT_ONCE && size < MOST_SIZE_AT_ONCE) {
-      const { letter, recipients } = waiting[count++]!;
-      deliveries += recipients.length;
-      size += letter.envelope.length;
+    async function fileNext() {
+      let deliveries = 0;
+      let size = 0;
+      let count = 0;
+      while (count < waiting.length && deliveries < MOST_AT_ONCE && size < MOST_SIZE_AT_ONCE) {
+        const { letter, recipients } = waiting[count++]!;
+        deliveries += recipients.length;
+        size += letter.envelope.length;
+      }
+      const batch = waiting.slice(0, count);
+      waiting = waiting.slice(count);
+      await fileAll(batch);
     }
-    const batch = waiting.slice(0, count);
-    waiting = waiting.slice(count);
-    await fileAll(batch);
-  }
 
-  async function fileAll(batch: Waiting[]) {
-    try {
-      const { results, news } = await file(batch);
-      tellOthers(news);
-      batch.forEach((filing, i) => void filing.resolve(results[i]!));
-    } catch (error) {
-      // Nobody is refused because of that.
-      if (isAway(error) && !tookTooLong(error)) return fileAll(batch);
-      // One of them may be what the database cannot take.
-      if (batch.length > 1) for (const filing of batch) await fileAll([filing]);
-      else if (tookTooLong(error) && (await isBusy())) return fileAll(batch);
-      else batch[0]!.reject(error);
+    async function fileAll(batch: Waiting[]) {
+      try {
+        const { results, news } = await work(batch);
+        tellOthers(news);
+        batch.forEach((filing, i) => void filing.resolve(results[i]!));
+      } catch (error) {
+        const again = batch.map((filing) => ({ ...filing, isAgain: true }));
+        // Nobody is refused because of that.
+        if (isAway(error) && !tookTooLong(error)) return fileAll(again);
+        // One of them may be what the database cannot take.
+        if (batch.length > 1) for (const filing of again) await fileAll([filing]);
+        else if (tookTooLong(error) && (await isBusy())) return fileAll(again);
+        else batch[0]!.reject(error);
+      }
     }
+
+    return (filing: Filing) =>
+      new Promise<Results>((resolve, reject) => {
+        waiting.push({ ...filing, resolve, reject });
+        void fileSoon();
+      });
   }
 
   /** Whether it takes the database as long to write anything else. */
@@ -126,45 +144,104 @@ export async function createFiling(deps: FilingDeps) {
     }
   }
 
-  async function file(batch: readonly Filing[]): Promise<Outcome> {
-    let outcome: Outcome | undefined;
-    try {
-      outcome = await fileQuickly(batch);
-    } catch (error) {
-      if ((error as { code?: string }).code !== ALREADY_THERE) throw error;
+  const fileByRules = createLine((batch) =>
+    careful.file(
+      batch,
+      batch.some(({ isAgain }) => isAgain),
+    ),
+  );
+  /** Whose letters the rules have in hand, and had lately: what comes behind them has to stay there. */
+  const strict = new Map<Did, { letters: number; until: number }>();
+  const isStrict = (did: Did) => {
+    const found = strict.get(did);
+    return found !== undefined && (found.letters > 0 || found.until > performance.now());
+  };
+
+  async function askRules(filing: Filing): Promise<Results> {
+    const { recipients, letter, sender } = filing;
+    for (const did of recipients) {
+      const box = strict.get(did) ?? { letters: 0, until: 0 };
+      strict.set(did, box);
+      box.letters++;
     }
-    if (!outcome) return careful.file(batch, true);
-    const { results, news } = outcome;
-    // Those whose box is not nearly empty.
-    const rest: Filing[] = [];
-    const at: number[] = [];
-    batch.forEach((filing, i) => {
-      const left = filing.recipients.filter((did) => !news.has(did));
-      if (!left.length) return;
-      rest.push({ ...filing, recipients: left });
-      at.push(i);
-    });
-    if (!rest.length) return outcome;
-    const others = await careful.file(rest, false);
-    others.results.forEach((more, i) => void results[at[i]!]!.push(...more));
-    for (const [did, one] of others.news) news.set(did, one);
-    return outcome;
+    let results: Results = [];
+    try {
+      results = await fileByRules(filing);
+      return results;
+    } finally {
+      for (const did of recipients) strict.get(did)!.letters--;
+      // Otherwise it is the sender who may leave no more.
+      if (allowances.hasRoom(sender, letter.envelope.length))
+        for (const [did, one] of results)
+          if ('stored' in one && (one.dropped || !one.stored)) strict.get(did)!.until = performance.now() + STRICT_MS;
+      if (strict.size > MOST_STRICT) for (const did of strict.keys()) if (!isStrict(did)) strict.delete(did);
+    }
   }
 
-  /** Undefined when the rules have to be asked. It is all filed or, for those who are not named in `news`, nothing. */
-  async function fileQuickly(batch: readonly Filing[]): Promise<Outcome | undefined> {
-    const most = Math.floor(Math.min(MOST_FOR_UNKNOWN, settings.mailboxCount * STRANGE_SHARE)) - 1;
+  const fileQuick: Work = async (batch) => {
+    const quick = chooseQuick(batch);
+    let outcome: Outcome = { results: batch.map(() => []), news: new Map() };
+    let isAgain = false;
+    try {
+      outcome = await fileQuickly(quick);
+    } catch (error) {
+      if ((error as { code?: string }).code !== ALREADY_THERE) throw error;
+      isAgain = true;
+    }
+    const { results, news } = outcome;
+    const all = batch.map((filing, i): Results | Promise<Results> => {
+      const filed = results[i]!;
+      if (filed.length === filing.recipients.length) return filed;
+      const isFiled = new Set(filed.map(([did]) => did));
+      const recipients = filing.recipients.filter((did) => !isFiled.has(did));
+      return askRules({ ...filing, recipients, isAgain: isAgain || filing.isAgain }).then((more) => [
+        ...filed,
+        ...more,
+      ]);
+    });
+    return { results: all, news };
+  };
+
+  /** Each letter with those of its readers who surely have room for all that has come for them. */
+  function chooseQuick(batch: readonly Filing[]): Filing[] {
+    const most = mostInBox();
+    const sums = new Map<Did, { count: number; bytes: number }>();
+    const allowed = batch.map((filing) => {
+      const { letter, sender, recipients } = filing;
+      const size = letter.envelope.length;
+      const isThere = recipients.length === 1 && sockets().isOnline(recipients[0]!);
+      if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, size, isThere)) return { ...filing, recipients: [] };
+      for (const did of recipients) {
+        const sum = sums.get(did) ?? { count: 0, bytes: 0 };
+        sums.set(did, sum);
+        sum.count++;
+        sum.bytes += size;
+      }
+      return filing;
+    });
+    const others = new Set<Did>();
+    for (const [did, { count, bytes }] of sums)
+      if (count > most.count || bytes > most.bytes || isStrict(did)) others.add(did);
+    if (!others.size) return allowed;
+    return allowed.map((filing) => ({ ...filing, recipients: filing.recipients.filter((did) => !others.has(did)) }));
+  }
+
+  const mostInBox = () => ({
+    count: Math.floor(Math.min(MOST_FOR_UNKNOWN, settings.mailboxCount * STRANGE_SHARE)) - 1,
+    bytes: Math.floor(settings.mailboxBytes * STRANGE_SHARE),
+  });
+
+  /** It is all filed or, for those whose box is not nearly empty, nothing. */
+  async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
+    const most = mostInBox();
     const mostThere = Math.floor(settings.mailboxCount * SHARE_OF_READERS);
-    const mostBytes = Math.floor(settings.mailboxBytes * STRANGE_SHARE);
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
     const [texts, textsApart] = [createPieces(), createPieces()];
     for (const filing of batch) {
-      const { letter, sender, recipients, quiet } = filing;
+      const { letter, recipients, quiet } = filing;
       const size = letter.envelope.length;
-      const isThere = recipients.length === 1 && sockets().isOnline(recipients[0]!);
-      if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, size, isThere)) return undefined;
       let id = 0;
       let text = NO_PIECE;
       if (recipients.length === 1) text = texts.add(letter.envelope);
@@ -179,7 +256,6 @@ export async function createFiling(deps: FilingDeps) {
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
-        if (box.count > most || box.bytes > mostBytes) return undefined;
         mail.push({ filing, recipient, place: box.count, id, text, wake });
       }
     }
@@ -199,8 +275,8 @@ export async function createFiling(deps: FilingDeps) {
       box('bytes'),
       box('quiet'),
       mostThere,
-      most,
-      mostBytes,
+      most.count,
+      most.bytes,
       JSON.stringify(Object.fromEntries(people.map((did) => [did, boxes.get(did)!.count]))),
       texts.all(),
       column(({ recipient }) => recipient),
@@ -260,9 +336,27 @@ export async function createFiling(deps: FilingDeps) {
     for (const [gateway, text] of words) siblings.tell('mail', text.join(' '), gateway);
   }
 
-  return (filing: Filing) =>
-    new Promise<[Did, Filed][]>((resolve, reject) => {
-      waiting.push({ ...filing, resolve, reject });
-      void fileSoon();
-    });
+  const [small, large] = [createLine(fileQuick), createLine(fileQuick)];
+  /** Where letters for somebody are waiting: no other one may overtake them. */
+  const places = new Map<Did, { line: typeof small; letters: number }>();
+
+  return async (filing: Filing): Promise<Results> => {
+    const { letter, recipients } = filing;
+    const usual = letter.envelope.length < LARGE_BYTES ? small : large;
+    const parts = new Map<typeof small, Did[]>();
+    for (const did of recipients) {
+      const place = places.get(did) ?? { line: usual, letters: 0 };
+      places.set(did, place);
+      place.letters++;
+      const part = parts.get(place.line);
+      if (part) part.push(did);
+      else parts.set(place.line, [did]);
+    }
+    try {
+      const filed = await Promise.all([...parts].map(([line, dids]) => line({ ...filing, recipients: dids })));
+      return filed.flat();
+    } finally {
+      for (const did of recipients) if (!--places.get(did)!.letters) places.delete(did);
+    }
+  };
 }

@@ -129,13 +129,20 @@ function asDecided({ record: logged, ...log }: LoggedGroup, one: ReadChange): Gr
   return change.known ? withoutAddedBy(record, log.added, gone, change.known) : record;
 }
 
+/** Several ask for the same, and hundreds may be missing. */
+const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: GroupRecord }>();
+
 /** The group as the log has it, with what it lacks. */
 export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): GroupRecord | undefined {
+  if (!log.record || !missing.length) return log.record;
+  const known = lastAnswers.get(missing);
+  if (known?.log === log) return known.record;
   let next = log;
-  for (const one of log.record ? missing : []) {
+  for (const one of missing) {
     const { verdict, log: after } = applied(next, one);
     next = typeof verdict === 'string' ? { ...next, record: asDecided(next, one) } : after;
   }
+  lastAnswers.set(missing, { log, record: next.record });
   return next.record;
 }
 
@@ -202,7 +209,8 @@ export function sortMissing(
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) {
       // The gateway takes nothing else from somebody who is out by its log.
-      if (isIn || verdict.record.members.includes(me)) return { missing: [...kept, one, ...rest], next: one, lost };
+      if (isIn || verdict.record.members.includes(me))
+        return { missing: kept.length === i ? missing : [...kept, one, ...rest], next: one, lost };
       kept.push(one);
       continue;
     }

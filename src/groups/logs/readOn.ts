@@ -44,7 +44,8 @@ export function readOn(
   for (const commit of commits) {
     const { seq } = next.log;
     // Older versions noted no time.
-    if (commit.seq === seq && !commit.top.startsWith(next.top ?? '?')) return again();
+    const isSame = commit.top === next.top || commit.top.startsWith(`${next.top} `);
+    if (commit.seq === seq && !isSame) return again();
     if (commit.seq <= seq) continue;
     if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
     const { log, verdict } = applyCommit(next.id, next.log, asRead(next, commit));

@@ -44,7 +44,24 @@ export type IndexSearch = {
 /** Ids are times; small ones come from very old records. */
 export const searchTimestamp = ({ id }: Pick<ChatMessage, 'id'>, now = Date.now()): number => (id > 1e12 ? id : now);
 
-const byTime = (a: IndexHit, b: IndexHit) => b.timestamp - a.timestamp;
+/** The newest hits, and not many more than are wanted. */
+function newestHits(limit: number) {
+  let hits: IndexHit[] = [];
+  let oldest = Number.NEGATIVE_INFINITY;
+  const sort = () => {
+    hits = hits.sort((a, b) => b.timestamp - a.timestamp).slice(0, limit);
+    if (hits.length === limit) oldest = hits.at(-1)!.timestamp;
+    return hits;
+  };
+  return {
+    sort,
+    add(hit: IndexHit): void {
+      if (hit.timestamp <= oldest) return;
+      hits.push(hit);
+      if (hits.length > 2 * limit) sort();
+    },
+  };
+}
 
 export const FullTextIndex = {
   /**
@@ -55,8 +72,7 @@ export const FullTextIndex = {
     const whole = query.trim().toLowerCase();
     const words = searchWords(whole);
     const counts = Object.fromEntries(SEARCH_CATEGORIES.map((name) => [name, 0])) as Record<SearchCategory, number>;
-    let asTyped: IndexHit[] = [];
-    let scattered: IndexHit[] = [];
+    const [asTyped, scattered] = [newestHits(limit), newestHits(limit)];
 
     const places = Object.entries(conversations).flatMap(([key, thread]) => {
       const did = normalizeDid(key);
@@ -67,7 +83,6 @@ export const FullTextIndex = {
       });
     });
     const waiting = places.sort((a, b) => b.newest - a.newest).values();
-    const best = (hits: IndexHit[]) => hits.sort(byTime).slice(0, limit);
 
     return {
       step(): boolean {
@@ -84,14 +99,12 @@ export const FullTextIndex = {
           counts.all++;
           if (text.category !== 'all') counts[text.category]++;
           if (category !== 'all' && category !== text.category) continue;
-          (isAsTyped ? asTyped : scattered).push({ did: place.did, message, timestamp, category: text.category });
+          (isAsTyped ? asTyped : scattered).add({ did: place.did, message, timestamp, category: text.category });
         }
-        if (asTyped.length > 2 * limit) asTyped = best(asTyped);
-        if (scattered.length > 2 * limit) scattered = best(scattered);
         return true;
       },
       /** What the steps have found. `counts` are those of every category, also beyond the limit. */
-      found: () => ({ hits: [...best(asTyped), ...best(scattered)].slice(0, limit), counts: { ...counts } }),
+      found: () => ({ hits: [...asTyped.sort(), ...scattered.sort()].slice(0, limit), counts: { ...counts } }),
     };
   },
 };

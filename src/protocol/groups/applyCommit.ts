@@ -112,6 +112,7 @@ function addedAfter({ record: before, added }: LoggedGroup, after: GroupRecord, 
 
 /** Looks at the members alone: thousands may have gone before them. */
 function wentAfter({ record: before, went }: LoggedGroup, after: GroupRecord, now: Gone) {
+  if (before?.members === after.members && before.isClosed === after.isClosed) return went;
   const members = new Set(after.isClosed ? [] : after.members);
   const came = after.members.filter((did) => members.has(did) && Object.hasOwn(went, did));
   const left = (before?.members ?? []).filter((did) => !members.has(did));

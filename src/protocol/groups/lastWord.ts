@@ -37,6 +37,7 @@ export function withoutKnown(change: GroupChange): GroupChange {
 }
 
 const slotOf = (kind: LastWord['kind'], by: Did) => `${kind} ${by}`;
+const vainSlotOf = (kind: LastWord['kind'], by: Did) => `vain ${kind} ${by}`;
 
 /**
  * A change counts once, since its number does. A last word also counts behind later numbers of its maker: else they could use up its
@@ -44,10 +45,12 @@ const slotOf = (kind: LastWord['kind'], by: Did) => `${kind} ${by}`;
  */
 export function isNew({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
   if (number > (numbers[by] ?? 0)) return true;
-  return isLastWord(change) && change.known !== undefined && number > (lastWords?.[slotOf(change.kind, by)] ?? 0);
+  if (!isLastWord(change) || !change.known) return false;
+  const { [slotOf(change.kind, by)]: last = 0, [vainSlotOf(change.kind, by)]: vain } = lastWords ?? {};
+  return number > last && number !== vain;
 }
 
-/** Removals hold for good, so that their order is all the same: of these only what was in vain, or is void, is not to come again. */
+/** Removals hold for good, so that their order is all the same. What was in vain, or is void, is not to come again. */
 export function lastWordsAfter(
   { numbers, lastWords }: Logged,
   change: GroupChange,
@@ -55,7 +58,8 @@ export function lastWordsAfter(
 ): Logged['lastWords'] {
   if (!isLastWord(change)) return lastWords;
   const next = { ...lastWords };
-  if (change.kind !== 'kick' || isVain) next[slotOf(change.kind, by)] = number;
+  if (isVain) next[vainSlotOf(change.kind, by)] = number;
+  else if (change.kind !== 'kick') next[slotOf(change.kind, by)] = number;
   for (const did of voided) next[slotOf('kick', did)] = numbers[did] ?? 0;
   return next;
 }

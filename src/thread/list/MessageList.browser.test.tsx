@@ -181,6 +181,39 @@ test('scrolling up reaches the beginning', async () => {
   await expect.element(page.getByText('End-to-end encryption is on')).toBeVisible();
 });
 
+test('what lies far behind the reader is let go of, nothing moves by that, and the way back is as it was', async () => {
+  const few = many.slice(0, 80);
+  const [first, last] = [few[0]!, few.at(-1)!];
+  document.getElementById('root')!.style.height = '200px';
+  open(few);
+  await expect.poll(() => isInView(last)).toBe(true);
+  const topOf = (element: Element) => element.getBoundingClientRect().top;
+  let moved = 0;
+  async function scrollUntil(goal: ChatMessage, px: number) {
+    while (!isInView(goal)) {
+      list().scrollTop += px;
+      const seen = [...list().querySelectorAll('[data-msg-id]')].find((one) => topOf(one) > topOf(list()))!;
+      const before = topOf(seen);
+      for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame);
+      moved = Math.max(moved, Math.abs(topOf(seen) - before));
+    }
+  }
+  await scrollUntil(first, -180);
+  expect(row(last)).toBeNull();
+  await scrollUntil(last, 180);
+  expect(row(first)).toBeNull();
+  expect(list().scrollTop).toBeGreaterThan(-100);
+  expect(moved).toBeLessThan(2);
+
+  // Whoever pulls the scroll bar, or presses a key, is there at once.
+  await scrollUntil(first, -180);
+  list().scrollTop /= 4;
+  await expect.poll(() => few.some(isInView)).toBe(true);
+  list().focus();
+  await userEvent.keyboard('{End}');
+  await expect.poll(() => row(last) === document.activeElement && isInView(last)).toBe(true);
+});
+
 test('a thread opens at the message that is asked for, and is whole around it', async () => {
   const { add } = open(many, { focusMsgId: many[40]!.id });
   await expect.poll(() => row(many[40]!) && isInView(many[40]!)).toBe(true);

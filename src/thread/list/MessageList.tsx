@@ -54,7 +54,8 @@ function OpenThread(props: MessageListProps) {
   const scene = useNewThreadScene(did, actions);
 
   const scroller = useRef<HTMLDivElement>(null);
-  const { first, end, drawAround, drawNewest, drawMoreAhead } = useDrawnMessages(scroller, messages, focusMsgId);
+  const drawn = useDrawnMessages(scroller, messages, focusMsgId);
+  const { first, end, drawAround, drawNewest, drawMoreAhead } = drawn;
   const hasEnd = end === messages.length;
   const scroll = useThreadScroll({ scroller, messages, hasEnd, drawNewest });
   useKeepPlaceOnResize({ scroller, isAtBottom: scroll.isAtBottom });
@@ -85,7 +86,7 @@ function OpenThread(props: MessageListProps) {
     },
     [find, messageActions, did],
   );
-  const onKeyDown = useRowKeys({ scroller, press });
+  const onKeyDown = useRowKeys({ scroller, press, drawNewest });
 
   /** While messages are being selected, a press anywhere on a row means the row. */
   function selectInstead(event: MouseEvent) {
@@ -136,6 +137,7 @@ function OpenThread(props: MessageListProps) {
                   }
                 />
               ))}
+              {drawn.roomBelow > 0 && <div style={{ height: drawn.roomBelow }} />}
               {hasEnd && isAiThinking && (
                 <p role="status" className={styles.thinking}>
                   <Spinner size={16} />

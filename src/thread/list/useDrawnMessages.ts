@@ -1,8 +1,9 @@
 /**
  * Which messages are drawn: the newest ones at first, those around a message that was jumped to, and more on either side as the
- * reader comes near. A long thread therefore opens, and jumps, as quickly as a short one.
+ * reader comes near. A long thread therefore opens, and jumps, as quickly as a short one. What the reader has left far behind is let
+ * go of, so that it also scrolls like one.
  */
-import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { ChatMessage, MessageId } from '../../foundation/records';
 
@@ -11,6 +12,8 @@ const FIRST_ROWS = 24;
 const MORE_ROWS = 5;
 /** More rows are drawn when fewer screens than this are left. */
 const SCREENS_AHEAD = 2;
+/** Rows that are farther away than this are let go of. */
+const SCREENS_KEPT = 5;
 
 /** Both ends by id, since messages come and go. Without `to`, whatever comes is drawn. */
 type Range = { from: MessageId; to?: MessageId };
@@ -31,6 +34,25 @@ function indexOfId(messages: Messages, wanted: MessageId): number {
   return index < 0 ? messages.findIndex(({ id }) => id > wanted) : index;
 }
 
+const rowsIn = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[data-msg-id]')];
+
+/** Whoever types, listens or marks a text there goes on, however far they scroll. */
+function isInUse(row: HTMLElement): boolean {
+  const selection = getSelection();
+  return (
+    row.contains(document.activeElement) ||
+    [...row.querySelectorAll('audio, video')].some((media) => !(media as HTMLMediaElement).paused) ||
+    Boolean(selection && !selection.isCollapsed && selection.containsNode(row, true))
+  );
+}
+
+/** How many at this end of the list nobody needs any more. */
+function countFar(fromEnd: readonly HTMLElement[], isFar: (row: DOMRect) => boolean): number {
+  const few = fromEnd.slice(0, MORE_ROWS);
+  const kept = few.findIndex((row) => !isFar(row.getBoundingClientRect()) || isInUse(row));
+  return kept < 0 ? few.length : kept;
+}
+
 /** `startId` names the message that the thread is opened at, if any. */
 export function useDrawnMessages(
   scroller: RefObject<HTMLElement | null>,
@@ -44,32 +66,73 @@ export function useDrawnMessages(
   const first = Math.max(0, indexOfId(messages, range.from));
   const to = range.to === undefined ? -1 : indexOfId(messages, range.to);
   const end = to < 0 ? messages.length : to;
-  const latest = useRef({ messages, first, end });
-  latest.current = { messages, first, end };
+  /** How much room each message took below the one before it, for those that were let go of at the end. */
+  const [heights] = useState(() => new Map<MessageId, number>());
+  /** They leave their room: nothing moves while they go and come back. */
+  const roomBelow = useMemo(
+    () => messages.slice(end).reduce((sum, { id }) => sum + (heights.get(id) ?? 0), 0),
+    [messages, end, heights],
+  );
+  const latest = useRef({ messages, first, end, roomBelow });
+  latest.current = { messages, first, end, roomBelow };
 
-  const drawAround = useCallback((index: number) => {
-    const { messages, first, end } = latest.current;
-    if (index < first || index >= end) setRange(around(messages, index));
-  }, []);
+  /** Of what lies between there and here nobody knows the room. */
+  const jump = useCallback(
+    (range: Range) => {
+      heights.clear();
+      setRange(range);
+    },
+    [heights],
+  );
+
+  const drawAround = useCallback(
+    (index: number) => {
+      const { messages, first, end } = latest.current;
+      if (index < first || index >= end) jump(around(messages, index));
+    },
+    [jump],
+  );
 
   /** Goes back to the end of the thread. Rows that are drawn up to there stay. */
   const drawNewest = useCallback(() => {
     const { messages, end } = latest.current;
-    if (end < messages.length) setRange(newest(messages));
-  }, []);
+    if (end < messages.length) jump(newest(messages));
+  }, [jump]);
 
   const drawMoreAhead = useCallback(() => {
     const list = scroller.current;
     if (!list) return;
-    const { messages, first, end } = latest.current;
-    const ahead = SCREENS_AHEAD * list.clientHeight;
-    const needsOlder = first > 0 && list.scrollHeight - list.clientHeight + list.scrollTop < ahead;
-    const needsNewer = end < messages.length && -list.scrollTop < ahead;
-    if (!needsOlder && !needsNewer) return;
-    const range = rangeOf(messages, needsOlder ? first - MORE_ROWS : first, needsNewer ? end + MORE_ROWS : end);
+    const { messages, first, end, roomBelow } = latest.current;
+    const { clientHeight: screen, scrollTop } = list;
     // Within the frame: rows that come between two of them throw a finger's scrolling as far as they are tall (Chromium).
-    flushSync(() => setRange(range));
-  }, [scroller]);
+    const draw = (range: Range) => flushSync(() => setRange(range));
+
+    if (-scrollTop < roomBelow) {
+      // The reader was quicker, and sees the room that was left.
+      let [index, room] = [messages.length, 0];
+      while (index > end && room <= -scrollTop) room += heights.get(messages[--index]!.id) ?? 0;
+      return draw(around(messages, index));
+    }
+
+    const above = list.scrollHeight - screen + scrollTop;
+    const needsOlder = first > 0 && above < SCREENS_AHEAD * screen;
+    const needsNewer = end < messages.length && -scrollTop - roomBelow < SCREENS_AHEAD * screen;
+    const rows = rowsIn(list);
+    const view = list.getBoundingClientRect();
+    const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - SCREENS_KEPT * screen);
+    const farBelow = countFar(rows.toReversed(), ({ top }) => top > view.bottom + SCREENS_KEPT * screen);
+    if (!needsOlder && !needsNewer && !farAbove && !farBelow) return;
+
+    for (let i = rows.length - farBelow; i < rows.length; i++) {
+      const [before, row] = [rows[i - 1]!, rows[i]!];
+      heights.set(
+        Number(row.dataset.msgId),
+        row.getBoundingClientRect().bottom - before.getBoundingClientRect().bottom,
+      );
+    }
+    const nextFirst = first + farAbove - (needsOlder ? MORE_ROWS : 0);
+    draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MORE_ROWS : 0)));
+  }, [scroller, heights]);
 
   // Once more after every step, for a tall screen or a very quick finger.
   useEffect(() => {
@@ -77,5 +140,5 @@ export function useDrawnMessages(
     return () => cancelAnimationFrame(frame);
   }, [first, end, drawMoreAhead]);
 
-  return { first, end, drawAround, drawNewest, drawMoreAhead };
+  return { first, end, roomBelow, drawAround, drawNewest, drawMoreAhead };
 }

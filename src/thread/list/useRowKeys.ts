@@ -1,9 +1,11 @@
 import { type KeyboardEvent, type RefObject, useCallback } from 'react';
+import { flushSync } from 'react-dom';
 
 type Options = {
   scroller: RefObject<HTMLElement | null>;
   /** What Enter does to the row that has the focus. */
   press(row: HTMLElement): void;
+  drawNewest(): void;
 };
 
 const rowsOf = (scroller: HTMLElement) => [...scroller.querySelectorAll<HTMLElement>('[data-msg-id][tabindex]')];
@@ -13,7 +15,7 @@ const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('
  * The list is one stop of the Tab key. Inside it the arrows go from message to message, and sideways through the links and
  * buttons of one.
  */
-export function useRowKeys({ scroller, press }: Options) {
+export function useRowKeys({ scroller, press, drawNewest }: Options) {
   return useCallback(
     (event: KeyboardEvent) => {
       const list = scroller.current;
@@ -33,8 +35,10 @@ export function useRowKeys({ scroller, press }: Options) {
         const rows = rowsOf(list);
         const index = row ? rows.indexOf(row) : rows.length;
         focus(rows[index + (key === 'ArrowUp' ? -1 : 1)] ?? row ?? undefined);
-      } else if (key === 'End') focus(rowsOf(list).at(-1));
-      else if (row && (key === 'ArrowRight' || key === 'ArrowLeft')) {
+      } else if (key === 'End') {
+        flushSync(drawNewest);
+        focus(rowsOf(list).at(-1));
+      } else if (row && (key === 'ArrowRight' || key === 'ArrowLeft')) {
         const stops = [row, ...controlsOf(row)];
         focus(stops[stops.indexOf(target) + (key === 'ArrowRight' ? 1 : -1)] ?? target);
       } else if (row && target === row && (key === 'Enter' || key === ' ')) {
@@ -42,6 +46,6 @@ export function useRowKeys({ scroller, press }: Options) {
         press(row);
       }
     },
-    [scroller, press],
+    [scroller, press, drawNewest],
   );
 }
