@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import entrance from './entrance.module.css';
 import type { VaultGateState } from './useVaultGate';
 import styles from './VaultGate.module.css';
@@ -26,12 +26,9 @@ export const GateLinks = ({ links }: { links: Link[] }) => (
     {links
       .filter((link) => link !== false)
       .map(([label, onPress], index) => (
-        <Fragment key={index}>
-          {index > 0 && <span aria-hidden="true">|</span>}
-          <button type="button" className={entrance.link} onClick={onPress}>
-            {label}
-          </button>
-        </Fragment>
+        <button key={index} type="button" className={entrance.link} onClick={onPress}>
+          {label}
+        </button>
       ))}
   </div>
 );

@@ -58,13 +58,13 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           <button
             type="button"
             className={styles.badge}
-            aria-label={[t('call.securityTitle'), t('call.secure'), code].filter(Boolean).join(', ')}
             onClick={() => {
               Haptics.light();
               setSheetOpen(true);
             }}
           >
             <ShieldCheck size={14} aria-hidden="true" />
+            <span className="visually-hidden">{t('call.securityTitle')}</span>
             {t('call.secure')}
             {code && <strong className={styles.code}>{code}</strong>}
           </button>

@@ -21,6 +21,8 @@ export type BottomSheetProps = {
   tall?: boolean;
   /** The content is rows that reach the edges. */
   flush?: boolean;
+  /** There may be nothing to press: then the keyboard scrolls the content itself. */
+  toRead?: boolean;
   /** Called when the sheet has gone after a swipe, Escape, Back, its close button or a tap above it. */
   onClose(): void;
 };
@@ -30,7 +32,17 @@ const ENOUGH_PX = 140;
 const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
 
 /** Comes from below, for choices and small tasks. It is open as long as it is mounted. */
-export function BottomSheet({ title, second, actions, children, footer, tall, flush, onClose }: BottomSheetProps) {
+export function BottomSheet({
+  title,
+  second,
+  actions,
+  children,
+  footer,
+  tall,
+  flush,
+  toRead,
+  onClose,
+}: BottomSheetProps) {
   const t = useT();
   const layer = useLayer('sheet', onClose);
   return (
@@ -59,7 +71,9 @@ export function BottomSheet({ title, second, actions, children, footer, tall, fl
                   <X size={22} />
                 </IconButton>
               </header>
-              <Drawer.Content className={classes(styles.body, flush && styles.flush)}>{children}</Drawer.Content>
+              <Drawer.Content className={classes(styles.body, flush && styles.flush)} tabIndex={toRead ? 0 : undefined}>
+                {children}
+              </Drawer.Content>
               {footer && <footer className={styles.footer}>{footer}</footer>}
             </Drawer.Popup>
           </Drawer.Viewport>

@@ -57,7 +57,7 @@ export function DeviceManagerSheet({ onClose }: { onClose(): void }) {
     </span>
   );
   return (
-    <BottomSheet title={title} second={t('device.subtitle')} footer={<PairButton />} onClose={onClose}>
+    <BottomSheet toRead title={title} second={t('device.subtitle')} footer={<PairButton />} onClose={onClose}>
       <p className={styles.note}>
         <ShieldCheck size={20} aria-hidden="true" />
         <span>

@@ -110,5 +110,5 @@ export const profile = {
   wipeAll: ['清除全部数据', 'Erase everything'],
   quorIdAccount: ['QuorID 账号', 'QuorID account'],
   accountTransfer: ['换机与恢复', 'Transfer & restore'],
-  keepNumber: ['换手机，账号不变', 'Keep your number on a new phone'],
+  keepNumber: ['换手机，账号不变', 'For a new phone'],
 } satisfies Rows;

@@ -67,7 +67,7 @@ function Question({ did, toGroup }: Invitation) {
         name={person?.name ?? didFallbackName(did)}
         did={did}
         quorId={person?.quorId}
-        detail={person && !person.name ? t('friends.nobodyKnows') : <code>{didShortCode(did)}</code>}
+        detail={person && !person.name ? t('friends.nobodyKnows') : !person?.quorId && <code>{didShortCode(did)}</code>}
       />
       <Button
         variant="primary"

@@ -18,6 +18,7 @@ export function NearfieldPairSheet({ onClose }: { onClose(): void }) {
   const [search, setSearch] = useState(0);
   return (
     <BottomSheet
+      toRead
       title={<SheetTitle>{t('nearfield.title')}</SheetTitle>}
       second={t('nearfield.subtitle')}
       onClose={onClose}
