@@ -213,7 +213,7 @@ test('a disk that is slow or fails, and a page that dies while messages arrive, 
     };
   });
   await ben.page.reload();
-  await ben.page.locator('input[type=password]').waitFor();
+  await ben.page.getByRole('button', { name: 'Try again' }).waitFor();
   await ben.page.evaluate(() => sessionStorage.setItem('healed', 'yes'));
   await ben.page.reload();
   await started(ben.page);
