@@ -108,7 +108,7 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     await leaveThread(fox.page);
     await openThread(fox.page, cal.name);
     await fox.page.getByRole('button', { name: 'Video call' }).click();
-    await cal.page.getByRole('dialog', { name: fox.name }).getByRole('button', { name: 'Accept' }).click();
+    await cal.page.getByRole('button', { name: 'Accept' }).click();
     for (const { page } of [fox, cal]) {
       await page.getByText(/^00:\d\d$/).waitFor();
       await page.waitForFunction(

@@ -28,6 +28,7 @@ export function MuteButton({ muted, onToggle, hint }: Props & { hint?: string })
 /** Says so when a muted meeting is not all: a call beside it hears the user. */
 export const MeetingMuteButton = (props: Props) => <MuteButton {...props} hint={useHeardInCall(props.muted)} />;
 
+/** What a muted meeting has to say while a call hears the user; otherwise nothing. */
 export function useHeardInCall(isMuted: boolean): string | undefined {
   const t = useT();
   const isHeard = useApp(({ callUi }) => Boolean(callUi?.localStream) && !callUi?.muted);
