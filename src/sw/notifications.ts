@@ -25,6 +25,8 @@ const LOOKUP_MS = 3_000;
 const CALL_RINGS_MS = 45_000;
 /** A busy page takes a moment to answer. */
 const ANSWER_MS = 2_000;
+/** Then others need not wait any longer. */
+const SHOWING_MS = 1_000;
 const ICON = '/icon-192.png';
 
 type AppWindow = {
@@ -61,7 +63,13 @@ export function createNotifications(deps: NotificationsDeps) {
   const { windows, fetch, contacts, inbox } = deps;
   /** Chromium forgets a notification when somebody asks for all of them in the moment in which it is shown. */
   const inTurn = createQueues();
-  const show: typeof deps.show = (...notification) => inTurn('all', () => deps.show(...notification));
+  function show(...notification: Parameters<typeof deps.show>): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const isShown = () => deps.show(...notification).then(resolve, reject);
+      // A picture that comes slowly holds up no call.
+      void inTurn('all', () => Promise.race([isShown(), new Promise((pass) => setTimeout(pass, SHOWING_MS))]));
+    });
+  }
   const shown = () => inTurn('all', deps.shown);
   const seen = new Set<string>();
 
