@@ -47,7 +47,10 @@ const allowed = {
   'src/thread/composer': [...common, 'src/thread/media'],
   'src/thread/list': [...common, 'src/thread/row'],
   'src/thread/sheets': [...common, 'src/thread/row', 'src/thread/useStillThere'],
-  'src/thread': [...common, ...['list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`)],
+  'src/thread': [
+    ...common,
+    ...['row', 'list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`),
+  ],
   'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection', 'src/messaging/inTurn'],
   'src/calls': [...common, 'src/calls/link'],
   'src/accounts/facetoface': [...common, 'src/accounts'],

@@ -12,10 +12,8 @@ import { createBackgroundNotices } from '../gateway/backgroundNotices';
 import { createMessaging } from '../messaging/createMessaging';
 import { nextMessageId } from '../messaging/messageClock';
 import type { ConnectionInfo } from '../messaging/sending/networkWatchdog';
-import { createMessageActions } from '../thread/row/messageActions';
 import { createOverlays, createShownMedia } from '../ui';
 import { createAccountServices } from '../vault/accountServices';
-import { createConversationActions } from './actions/conversationActions';
 import { createDrafts } from './actions/drafts';
 import { createIncoming } from './actions/incoming';
 import { createMayInterrupt } from './actions/mayInterrupt';
@@ -49,11 +47,9 @@ export function createServices(store: Store): Services {
     overlays: createOverlays(),
     toast: createToast(store),
     drafts: createDrafts(app),
-    conversationActions: createConversationActions(app),
     threads: createThreads(app),
     incoming: createIncoming(app),
     mayInterrupt: createMayInterrupt(app),
-    messageActions: createMessageActions({ ...app, now }),
 
     // The account, and the session that runs on it: filled by each start-up.
     ...createAccountServices(createAccountHost(app)),

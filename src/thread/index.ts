@@ -1,3 +1,5 @@
+import type { App } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { Place } from './cards/mapLinks';
@@ -37,6 +39,10 @@ declare module '../foundation/texts/catalogs' {
 /** The open conversation, and what can be done with its messages. */
 export const conversation = {
   state: () => ({ threadSearch: null }),
+  sessionServices: async () => {
+    const { createMessageActions } = await import('./row/messageActions');
+    return (app: App) => ({ messageActions: createMessageActions({ ...app, now: sharedNow }) });
+  },
   texts: () => import('./texts').then(({ mapsTexts }) => ({ maps: mapsTexts })),
   life: () => import('./conversationLife').then(({ conversationLife }) => conversationLife),
   sheets: {

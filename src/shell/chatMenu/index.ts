@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import type { App } from '../../foundation/app';
 import type { Feature } from '../../foundation/features';
 import type { Contact, Did } from '../../foundation/records';
 
@@ -18,6 +19,10 @@ declare module '../../foundation/features' {
 
 /** What can be done with a whole conversation. */
 export const chatMenu = {
+  sessionServices: async () => {
+    const { createConversationActions } = await import('../actions/conversationActions');
+    return (app: App) => ({ conversationActions: createConversationActions(app) });
+  },
   sheets: {
     chatMenu: () => import('./SessionMenuSheet').then((module) => module.SessionMenuSheet),
     expireTimer: () => import('./ExpireTimerSheet').then((module) => module.ExpireTimerSheet),

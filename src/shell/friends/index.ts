@@ -1,5 +1,5 @@
+import type { App } from '../../foundation/app';
 import type { Feature } from '../../foundation/features';
-import { createFriendActions } from '../actions/friendActions';
 import type { Invitation } from '../session/openingLink';
 
 declare module '../../foundation/sheets' {
@@ -16,7 +16,10 @@ const ASK_AFTER_MS = 1_200;
 
 /** Finding people, and becoming friends. */
 export const friends = {
-  services: (app) => ({ friendActions: createFriendActions(app) }),
+  sessionServices: async () => {
+    const { createFriendActions } = await import('../actions/friendActions');
+    return (app: App) => ({ friendActions: createFriendActions(app) });
+  },
   life:
     async () =>
     ({ services }) => {
