@@ -7,10 +7,11 @@ type Props = {
   children: ReactNode;
 };
 type Place = { row: Element; top: number };
+type Before = { place: Place | null; focused: Element | null };
 
-/** What the reader looks at stays where it is while messages come, go or change around it. */
+/** What the reader looks at stays where it is while messages come, go or change around it, and their keys stay with the list. */
 export class KeepPlace extends Component<Props> {
-  override getSnapshotBeforeUpdate(): Place | null {
+  private placeNow(): Place | null {
     const list = this.props.scroller.current;
     if (!list || this.props.isAtBottom.current) return null;
     const { left, top, width, height } = list.getBoundingClientRect();
@@ -23,8 +24,14 @@ export class KeepPlace extends Component<Props> {
     return null;
   }
 
-  override componentDidUpdate(_props: Props, _state: unknown, place: Place | null) {
+  override getSnapshotBeforeUpdate(): Before {
+    const focused = this.props.scroller.current?.querySelector(':focus-visible') ?? null;
+    return { place: this.placeNow(), focused };
+  }
+
+  override componentDidUpdate(_props: Props, _state: unknown, { place, focused }: Before) {
     const list = this.props.scroller.current;
+    if (focused && !focused.isConnected) list?.focus({ preventScroll: true });
     if (!list || !place?.row.isConnected) return;
     const moved = place.row.getBoundingClientRect().top - place.top;
     if (Math.abs(moved) >= 1) list.scrollTop += moved;

@@ -214,6 +214,34 @@ test('what lies far behind the reader is let go of, nothing moves by that, and t
   await expect.poll(() => row(last) === document.activeElement && isInView(last)).toBe(true);
 });
 
+test('a list that a keyboard has pressed together is whole again afterwards', async () => {
+  const frame = document.getElementById('root')!;
+  frame.style.height = '30px';
+  const { add } = open(many);
+  await expect.poll(() => row(many.at(-1)!)).toBeTruthy();
+  add(message(many.at(-1)!.id + MINUTE, 'later', mine));
+  // A few rows go or come with each frame.
+  for (let i = 0; i < 12; i++) await new Promise(requestAnimationFrame);
+  frame.style.height = '900px';
+  await expect.poll(() => list().scrollHeight).toBeGreaterThan(1_800);
+});
+
+test('whoever follows a quote by key goes on from the message to which it leads', async () => {
+  const reply = { id: many[10]!.id, senderDid: BEA, senderName: 'Bea', text: 'number 10.' };
+  const last = message(many.at(-1)!.id + 5 * MINUTE, encodeRichMessage({ body: 'that one', reply }));
+  open([...many, last]);
+  await expect.element(page.getByText('that one')).toBeVisible();
+  list().focus();
+  await userEvent.keyboard('{ArrowUp}{ArrowRight}{Enter}');
+  await expect.poll(() => document.activeElement).toBe(row(many[10]!));
+  await userEvent.keyboard('{ArrowUp}');
+  expect(document.activeElement).toBe(row(many[9]!));
+  // Nor does anybody who comes by the Tab key begin elsewhere than they read.
+  list().focus();
+  await userEvent.keyboard('{ArrowUp}');
+  expect(isInView(many[10]!)).toBe(true);
+});
+
 test('a thread opens at the message that is asked for, and is whole around it', async () => {
   const { add } = open(many, { focusMsgId: many[40]!.id });
   await expect.poll(() => row(many[40]!) && isInView(many[40]!)).toBe(true);

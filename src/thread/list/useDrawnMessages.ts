@@ -14,6 +14,8 @@ const MORE_ROWS = 5;
 const SCREENS_AHEAD = 2;
 /** Rows that are farther away than this are let go of. */
 const SCREENS_KEPT = 5;
+/** Above a keyboard next to nothing may be left of the list, which is a whole screen again a moment later. */
+const LEAST_SCREEN_PX = 400;
 
 /** Both ends by id, since messages come and go. Without `to`, whatever comes is drawn. */
 type Range = { from: MessageId; to?: MessageId };
@@ -36,12 +38,12 @@ function indexOfId(messages: Messages, wanted: MessageId): number {
 
 const rowsIn = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[data-msg-id]')];
 
-/** Whoever types, listens or marks a text there goes on, however far they scroll. */
+/** Whoever types, listens, has stopped in between or marks a text there goes on, however far they scroll. */
 function isInUse(row: HTMLElement): boolean {
   const selection = getSelection();
   return (
     row.contains(document.activeElement) ||
-    [...row.querySelectorAll('audio, video')].some((media) => !(media as HTMLMediaElement).paused) ||
+    [...row.querySelectorAll<HTMLMediaElement>('audio, video')].some((media) => !media.paused || media.currentTime) ||
     Boolean(selection && !selection.isCollapsed && selection.containsNode(row, true))
   );
 }
@@ -103,7 +105,8 @@ export function useDrawnMessages(
     const list = scroller.current;
     if (!list) return;
     const { messages, first, end, roomBelow } = latest.current;
-    const { clientHeight: screen, scrollTop } = list;
+    const { clientHeight, scrollTop } = list;
+    const screen = Math.max(clientHeight, LEAST_SCREEN_PX);
     // Within the frame: rows that come between two of them throw a finger's scrolling as far as they are tall (Chromium).
     const draw = (range: Range) => flushSync(() => setRange(range));
 
@@ -114,7 +117,7 @@ export function useDrawnMessages(
       return draw(around(messages, index));
     }
 
-    const above = list.scrollHeight - screen + scrollTop;
+    const above = list.scrollHeight - clientHeight + scrollTop;
     const needsOlder = first > 0 && above < SCREENS_AHEAD * screen;
     const needsNewer = end < messages.length && -scrollTop - roomBelow < SCREENS_AHEAD * screen;
     const rows = rowsIn(list);
@@ -139,6 +142,13 @@ export function useDrawnMessages(
     const frame = requestAnimationFrame(drawMoreAhead);
     return () => cancelAnimationFrame(frame);
   }, [first, end, drawMoreAhead]);
+
+  // Where all rows are in sight nobody can scroll to more of them.
+  useEffect(() => {
+    const observer = new ResizeObserver(() => requestAnimationFrame(drawMoreAhead));
+    observer.observe(scroller.current!);
+    return () => observer.disconnect();
+  }, [scroller, drawMoreAhead]);
 
   return { first, end, roomBelow, drawAround, drawNewest, drawMoreAhead };
 }

@@ -30,12 +30,14 @@ export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, 
     if (index < 0 || reached.current === focusMsgId) return;
     if (!isDrawn) return drawAround(index);
     const list = scroller.current;
-    const row = list?.querySelector(`[data-msg-id="${focusMsgId}"]`);
+    const row = list?.querySelector<HTMLElement>(`[data-msg-id="${focusMsgId}"]`);
     if (!list || !row) return;
     reached.current = focusMsgId;
     const toRow = () => row.scrollIntoView({ block: 'center', behavior: 'instant' });
     if (isOpen.current) glide(list, toRow);
     else toRow();
+    // The quote that led here may be gone by now.
+    if (document.activeElement === list) row.focus({ preventScroll: true });
   }, [focusMsgId, index >= 0, isDrawn, scroller, drawAround]);
 
   useEffect(() => {

@@ -33,8 +33,9 @@ export function useRowKeys({ scroller, press, drawNewest }: Options) {
       };
       if (key === 'ArrowUp' || key === 'ArrowDown') {
         const rows = rowsOf(list);
-        const index = row ? rows.indexOf(row) : rows.length;
-        focus(rows[index + (key === 'ArrowUp' ? -1 : 1)] ?? row ?? undefined);
+        const { bottom } = list.getBoundingClientRect();
+        const lastSeen = rows.findLast((one) => one.getBoundingClientRect().top < bottom);
+        focus(row ? (rows[rows.indexOf(row) + (key === 'ArrowUp' ? -1 : 1)] ?? row) : lastSeen);
       } else if (key === 'End') {
         flushSync(drawNewest);
         focus(rowsOf(list).at(-1));
