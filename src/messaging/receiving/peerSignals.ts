@@ -165,7 +165,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         const { outcome, error } = await sendProfileTo(did);
         if (outcome !== 'failed') continue;
         if (!error) return;
-        // Their keys could not be fetched.
+        // Their keys could not be fetched, or their mailbox is full.
         isComplete = false;
       }
       lastBroadcastAt = now();
