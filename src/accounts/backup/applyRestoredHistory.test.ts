@@ -181,6 +181,26 @@ test('a restore for which there is no room changes nothing, and one that ends wi
   expect(phone.vault.lacksHistory).toBe(false);
 });
 
+test('an album for which there is no room keeps neither groups nor sessions from beginning, and says so', async () => {
+  const backups = {
+    album: {
+      pack: () => ['photo'],
+      takeIn() {
+        throw new Error('full');
+      },
+    },
+  };
+  const before = await backupDevice(
+    [person(BEA, 'Bea'), person(GROUP, 'Trip', { isGroup: true })],
+    [message(T, 'one')],
+  );
+  Object.assign(before.services.features, { backups });
+  const phone = await backupDevice();
+  Object.assign(phone.services.features, { backups });
+  await expect(applyRestoredHistory(phone, read(await buildBackupPayload(before, ME, 'Me')))).rejects.toThrow('full');
+  expect([phone.texts(BEA), phone.begun, phone.renewed]).toEqual([['one'], [GROUP], [BEA, GROUP]]);
+});
+
 test("the archive of a friend's account does not make the user a friend of their own, nor leaves the friend's cover here", async () => {
   const phone = await backupDevice();
   const takeIn = vi.fn();
