@@ -221,7 +221,8 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
     messages += await addDeleted(app, deleted);
   }
   if (!app.store.get().storedStateLoaded) {
-    await app.services.groupLogs.arrive(history.groups);
+    // The mark of a deleted chat comes with the account's copy, which this device may have yet to fetch.
+    await app.services.groupLogs.arrive(history.groups.filter(({ id }) => id && findContact(others, id)));
     return { messages, contacts };
   }
 
