@@ -125,9 +125,12 @@ describe('a last word gives nobody more than they had', () => {
     expect(log.record?.members).toEqual([ANN, BOB]);
   });
 
-  test('an admin of old brings nobody back as they leave', () => {
-    const demoted: Made = [3, ANN, { kind: 'admins', dids: [] }];
-    const log = logOf([BOB, CAL, DAN], founded, [2, CAL, kick(BOB)], demoted, [4, CAL, { kind: 'leave', known }]);
+  test.each<[string, Did, GroupChange]>([
+    ['as they leave', CAL, { kind: 'leave', known }],
+    ['as another admin puts them out', DAN, kick(CAL, known)],
+  ])('whom an admin of old had put out does not come back %s', (_, by, last) => {
+    const demoted: Made = [3, ANN, { kind: 'admins', dids: [DAN] }];
+    const log = logOf([BOB, CAL, DAN], founded, [2, CAL, kick(BOB)], demoted, [4, by, last]);
     expect(log.record?.members).toEqual([ANN, DAN]);
   });
 

@@ -87,10 +87,11 @@ export function silencedBy(
 ): readonly Did[] {
   switch (change.kind) {
     case 'kick':
-      return [normalizeDid(change.did)];
-    // A plain member had none to lose: whom they put out as an admin stays out.
-    case 'leave':
-      return members.includes(by) && groupRoleOf(by, createdBy, admins) === 'member' ? [] : [by];
+    case 'leave': {
+      const did = change.kind === 'kick' ? normalizeDid(change.did) : by;
+      // A plain member had none to lose: whom they put out as an admin stays out.
+      return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
+    }
     // Whoever held it by then.
     case 'transfer':
       return [by, createdBy];
