@@ -130,13 +130,18 @@ test('strangers stay strangers, friends of the backup are friends, and what is o
   expect(messagesOf(phone.store.get().conversations, BEA)).toMatchObject([{ text: 'cut off', status: 'failed' }]);
 });
 
-test('before the first session of an account, everything goes into the stores', async () => {
-  const before = await backupDevice([person(BEA, 'Bea')], [message(T, 'one', { isUnread: true })]);
+test('before the first session of an account, everything goes into the stores, but for groups whose chat was deleted', async () => {
+  const group = { ...person(GROUP, 'Trip'), isGroup: true };
+  const before = await backupDevice([person(BEA, 'Bea'), group], [message(T, 'one', { isUnread: true })]);
+  const groups = [GROUP, `${GROUP}0`].map((id) => ({ id, name: 'Trip', members: [ME, BEA] }));
+  before.store.set('groups', groups as never);
   before.store.set('drafts', { [BEA]: 'I was about to say' });
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice([], [], false);
-  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 1, contacts: 1 });
-  expect(await phone.stores.loadContacts()).toMatchObject([{ did: BEA, name: 'Bea' }]);
+  expect(payload.groups.map(({ id }) => id)).toEqual(groups.map(({ id }) => id));
+  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 1, contacts: 2 });
+  expect(phone.begun).toEqual([GROUP]);
+  expect(await phone.stores.loadContacts()).toMatchObject([{ did: BEA, name: 'Bea' }, { did: GROUP }]);
   expect(await phone.stores.loadConversations()).toMatchObject({ [BEA]: [{ id: T, text: 'one', isUnread: true }] });
   expect(await phone.stores.loadDrafts()).toEqual({ [BEA]: 'I was about to say' });
 });

@@ -229,7 +229,8 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
   if (app.store.get().storedStateLoaded) {
     beginGroups(app, history.groups);
     if (messages || contacts) void renewSessions(app, others);
-  } else await app.services.groupLogs.arrive(history.groups);
+    // The mark of a deleted chat comes with the account's copy, which this device may have yet to fetch.
+  } else await app.services.groupLogs.arrive(history.groups.filter(({ id }) => id && findContact(others, id)));
   if (problem) throw problem;
   return { messages, contacts };
 }
