@@ -228,6 +228,9 @@ export function createAlerts(deps: Deps) {
       return stopRinging(did).catch((error) => report('a call rings on', error));
     },
 
+    /** No push that failed before is needed any more. */
+    hasReadAll: push.forget,
+
     /** Which conversation is behind a wake id, for the notification of a page that is not open. */
     async wake(id: string) {
       const wake = await one(

@@ -288,3 +288,16 @@ test('the gateway posts to no address of its own surroundings', async () => {
   expect(await subscribe(client, { endpoint: 'https://push.example.org/1', keys: { ...keys, auth: 'x' } })).toBe(400);
   expect(await subscribe(client, { endpoint: 'https://push.example.org/1', keys })).toBe(200);
 });
+
+test('nobody is woken late for what their open page has taken meanwhile', async () => {
+  const { gateway, service, ann, bob, pushedTo } = await start({ bobAnswers: false });
+  service.state.isAway = true;
+  ann.relay(testEnvelope(ann.did, bob.did));
+  const { data } = await bob.next('INCOMING_MESSAGE');
+  await gateway.advance(11_000);
+  await expect.poll(() => service.state.refused).toBe(1);
+  await bob.receipt([data.delivery_id!]);
+  service.state.isAway = false;
+  await gateway.advance(4_000);
+  expect(await pushedTo('bob')).toEqual([]);
+});

@@ -15,6 +15,7 @@ function start() {
     settle,
     ended: () => ended,
     retry: queue.retry,
+    forget: queue.forget,
     names: () => posts.map(({ name }) => name),
     wait(ms: number) {
       time += ms;
@@ -93,4 +94,20 @@ test('each person has a share, calls go first, and a host that is away for a mom
   posts.pop()!.answer();
   await settle();
   expect(posts).toHaveLength(4);
+});
+
+test('what was on its way when its reader came is not tried again, and what is new is', async () => {
+  const { add, posts, settle, wait, retry, forget } = start();
+  add('ann', 'good');
+  posts.pop()!.answer();
+  await settle();
+  for (const isThere of [true, false]) {
+    add('ann', 'good');
+    if (isThere) forget('ann');
+    posts.pop()!.fallSilent();
+    await settle();
+    wait(3_000);
+    retry();
+    expect(posts).toHaveLength(isThere ? 0 : 1);
+  }
 });

@@ -17,7 +17,8 @@ type Job = {
   tries?: number;
 };
 type Late = { job: Job; dueAt: number };
-type Line = { running: number; waiting: Job[] };
+/** `seen`: under way when their reader came. */
+type Line = { running: Set<Job>; waiting: Job[]; seen?: Set<Job> };
 type Host = {
   isKnown: boolean;
   /** Before there was an answer only one push is on its way. */
@@ -81,10 +82,11 @@ export function createPushQueue({ now, report }: Deps) {
 
   /** The next ones of a person, as many as they may have at once. */
   function admit(line: Line) {
-    while (line.running < MOST_OF_ONE && line.waiting.length) {
-      line.running++;
+    while (line.running.size < MOST_OF_ONE && line.waiting.length) {
+      const job = line.waiting.shift()!;
+      line.running.add(job);
       waiting--;
-      place(line.waiting.shift()!);
+      place(job);
     }
   }
 
@@ -124,11 +126,12 @@ export function createPushQueue({ now, report }: Deps) {
 
   function leave(job: Job, outcome: 'taken' | 'failed' | 'later') {
     const line = lines.get(job.did)!;
-    line.running--;
-    if (!line.running && !line.waiting.length) lines.delete(job.did);
+    line.running.delete(job);
+    if (!line.running.size && !line.waiting.length) lines.delete(job.did);
     if (!job.isCall) replaceLate(job);
-    if (outcome === 'later' && !job.isCall) postpone(job);
-    else end(job, outcome === 'taken');
+    if (outcome === 'later' && !job.isCall) {
+      if (!line.seen?.has(job)) postpone(job);
+    } else end(job, outcome === 'taken');
     // Not at once: a long line to a silent host would take as many levels.
     if (line.waiting.length) setImmediate(() => advance(line));
   }
@@ -199,7 +202,7 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function add(job: Job) {
-    const line = lines.get(job.did) ?? { running: 0, waiting: [] };
+    const line = lines.get(job.did) ?? { running: new Set(), waiting: [] };
     lines.set(job.did, line);
     const most = waiting < MOST_WAITING ? MOST_WAITING_OF_ONE : MOST_WAITING_OF_ONE / 10;
     insert(line.waiting, job);
@@ -221,10 +224,14 @@ export function createPushQueue({ now, report }: Deps) {
           theirs.delete(about);
           add(job);
         }
-        if (!theirs.size) late.delete(did);
+        if (!theirs.size && late.get(did) === theirs) late.delete(did);
       }
     },
-    /** They have opened the app: whoever brings them their mail sees whether they take it, and wakes them otherwise. */
-    forget: (did: Did) => void late.delete(did),
+    /** They have opened the app, or read all there: whoever brings them their mail sees whether they take it, and wakes them otherwise. */
+    forget(did: Did) {
+      late.delete(did);
+      const line = lines.get(did);
+      if (line) line.seen = new Set([...line.running, ...line.waiting]);
+    },
   };
 }

@@ -63,7 +63,7 @@ const MOST_WATCHED = 1_000;
 
 type Deps = {
   mailbox: Mailbox;
-  alerts: Pick<Alerts, 'absent'>;
+  alerts: Pick<Alerts, 'absent' | 'hasReadAll'>;
   chores: Chores;
   clock: Pick<Clock, 'elapsed' | 'earliest'>;
   sockets(): Sockets;
@@ -76,13 +76,14 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
   /** By letter. */
   const watches = new Map<Did, Map<number, Watch>>();
 
-  function settle({ connection: { did }, open }: Flow, deliveries: readonly Delivered[]) {
+  function settle({ connection: { did }, open, live }: Flow, deliveries: readonly Delivered[]) {
     const watched = watches.get(did);
     for (const [id, n] of deliveries) {
       open.delete(id);
       watched?.delete(n);
     }
     mailbox.settle(did, deliveries);
+    if (live && deliveries.length && !open.size) alerts.hasReadAll(did);
   }
 
   function settleNamed(flow: Flow, ids: readonly unknown[]) {

@@ -1,7 +1,18 @@
 /** Whoever was away for weeks reads what was written meanwhile, however often the keys of the group have changed. */
 import { expect, test } from 'vitest';
-import type { TestUser } from '../messaging/testing/testUser';
-import { didsOf, eventually, found, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import type { GroupId } from '../foundation/records';
+import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
+import {
+  didsOf,
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 const DAY = 86_400_000;
@@ -73,4 +84,26 @@ test('what a new phone has read once it had the keys is not unreadable after its
   await write(ann, lab, 'one more');
   await eventually(() => expect(texts(again, lab)).toEqual([...written, 'one more']));
   expect(again.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toEqual([]);
+});
+
+test('nothing is lost that strangers wrote in several new groups meanwhile, though the disk is slow', async () => {
+  const [bob, cal] = await people.friends('Bob', 'Cal');
+  const disk = createTestDisk();
+  const { updateMany } = disk.app;
+  disk.app.updateMany = (...step) => new Promise((done) => setTimeout(done, 20)).then(() => updateMany(...step));
+  const ann = await people.start('Ann', { disk });
+  await ann.connect();
+  goOffline(ann);
+
+  const labs: GroupId[] = [];
+  const written = Array.from({ length: 6 }, (_, i) => `text ${i}`);
+  for (const name of ['Lab', 'Choir', 'Class', 'Team', 'Trip']) {
+    const lab = await found(bob, name, [ann, cal]);
+    labs.push(lab);
+    await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
+    for (const body of written) await write(cal, lab, body);
+  }
+  await eventually(() => expect(labs.map((lab) => texts(bob, lab))).toEqual(labs.map(() => written)));
+  goOnline(ann);
+  await eventually(() => expect(labs.map((lab) => texts(ann, lab))).toEqual(labs.map(() => written)));
 });

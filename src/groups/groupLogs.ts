@@ -4,6 +4,7 @@ import { randomHex } from '../foundation/bytes';
 import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
 import type { GroupId, GroupRecord } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
+import { findContact, findGroup, upsertGroupContact } from '../messaging/contactList';
 import { blockedSince } from '../messaging/contacts/blocklist';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
@@ -18,6 +19,7 @@ import {
   forgetEntry,
   type GroupEntry,
   isActive,
+  isIn,
   loggedRecord,
   newEntry,
   wentAt,
@@ -115,6 +117,23 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       if (isGroup && isGroupDid(did) && !entries.get(did)) begin(did, { name, members: memberDids, avatarRef });
   }
 
+  /**
+   * The page may have ended when a group was stored, and its row in the contact list was not. Chats that the user has deleted have
+   * left a mark there.
+   */
+  async function listUnlisted(isOver: () => boolean) {
+    const { groups, contacts } = store.get();
+    const unlisted = groups.filter((group) => isIn(group, entries.me()) && !findContact(contacts, group.id));
+    if (!unlisted.length) return;
+    const known = (await services.contactStore.loadKnown())?.contacts ?? [];
+    if (isOver()) return;
+    for (const { id } of unlisted) {
+      const group = findGroup(store.get().groups, id);
+      if (group && !findContact(known, id))
+        store.set('contacts', (all) => upsertGroupContact(all, group, entries.me()));
+    }
+  }
+
   return {
     load: entries.load,
 
@@ -126,7 +145,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const leave = join((told) => void hear(told).catch(console.error));
       if (!leads()) say({ asks: true });
       const undo = [reader.onCommitted(muteAgain), onWindowEvent('halvex:people:arrived', beginKnown)];
+      let isOver = false;
+      listUnlisted(() => isOver).catch(console.error);
       return () => {
+        isOver = true;
         for (const stop of undo) stop();
         leave();
         reader.forgetConnection();

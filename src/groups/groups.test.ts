@@ -2,9 +2,11 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { Contact } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/gatewayRequest';
 import { countUnread } from '../messaging/conversations';
+import { CONTACTS_KEY } from '../messaging/stored/contactStore';
 import { encodeReactionControl, encodeReceiptControl } from '../protocol/controlMessage';
 import { kickPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
@@ -284,6 +286,37 @@ test('a text whose receipt was lost goes to the group as the same one, and stand
   await ann.services.messageOutbox.flush();
   expect(sent[3]!.id).not.toBe(sent[2]!.id);
   await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
+});
+
+test('whatever group the user is in has its row after a start, though the page ended before that was stored, but for deleted chats', async () => {
+  const [ann, bob, eve, cal] = await people.friends('Ann', 'Bob', 'Eve', 'Cal');
+  const isEve = ({ did }: { did: string }) => did === eve.did;
+  cal.store.set('contacts', (all) => all.filter((contact) => !isEve(contact)));
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  const archived = await found(ann, 'Archived', [cal]);
+  const deleted = await found(ann, 'Deleted', [cal]);
+  const unwanted = await found(eve, 'Win a prize', [cal]);
+  const rowOf = (user: typeof cal, id: string) => user.store.get().contacts.find(({ did }) => did === id);
+  for (const id of [lab, archived, deleted, unwanted]) await eventually(() => expect(rowOf(cal, id)).toBeDefined());
+  expect(rowOf(cal, unwanted)?.unconfirmed).toBe(true);
+  await ann.services.peerSignals.sendExpireSetting(lab, 3_600);
+  await eventually(() => expect(groupOf(cal, lab)?.timer?.seconds).toBe(3_600));
+  cal.services.conversationActions.toggleArchiveContact(archived);
+  await cal.services.stateSaver.save();
+  for (const id of [deleted, unwanted]) await cal.services.conversationActions.purgePeerLocal(id, true);
+  await cal.services.stateSaver.save();
+  const { disk } = cal;
+  cal.close();
+  await disk.app.update(CONTACTS_KEY, (stored) => (stored as Contact[]).filter(({ did }) => did !== lab));
+
+  const again = await people.start('Cal', { disk });
+  await again.connect();
+  await eventually(() => expect(rowOf(again, lab)).toMatchObject({ name: 'Lab', expireAfterSec: 3_600 }));
+  expect(rowOf(again, archived)?.archived).toBe(true);
+  for (const id of [deleted, unwanted]) {
+    expect(groupOf(again, id)?.members).toContain(cal.did);
+    expect(rowOf(again, id)).toBe(undefined);
+  }
 });
 
 test('the timer of a group outlives its deleted chat, and whoever is new keeps it, too', async () => {

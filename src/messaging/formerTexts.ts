@@ -63,8 +63,11 @@ function readLeft(did: Did): Left {
 
 function readCame(from: string): Came {
   const { known, missing } = readFields(readLocalJson(nameOf('came', from))) ?? {};
-  return { known: readIds(known, MOST_KNOWN), missing: readIds(missing, MOST_MISSING) };
+  return { known: readIds(known, MOST_KNOWN + MOST_MISSING), missing: readIds(missing, MOST_MISSING) };
 }
+
+/** The newest that came of those before it: what lies between them may be missing as well. */
+const lastBefore = (id: MessageId, known: readonly MessageId[]) => Math.max(0, ...known.filter((one) => one < id));
 
 /** What the text with this id has to name, now that it leaves. */
 export function formerOfLeaving(did: Did, id: MessageId): MessageId | undefined {
@@ -105,9 +108,12 @@ export function noteArrived(
   const { known, missing } = readCame(from);
   if (known.includes(id)) return false;
   const isGap = former !== undefined && ![...known, ...missing].includes(former) && canLack(former);
+  const gaps = (isGap ? [...missing, former] : missing).slice(-MOST_MISSING);
+  const borders = gaps.map((last) => lastBefore(last, known));
+  const newest = [...known, id].slice(isGroupDid(from) ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN);
   keep('came', from, {
-    known: [...known, id].slice(isGroupDid(from) ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
-    missing: (isGap ? [...missing, former] : missing).slice(-MOST_MISSING),
+    known: [...known.filter((one) => borders.includes(one) && !newest.includes(one)), ...newest],
+    missing: gaps,
   });
   return true;
 }
@@ -136,5 +142,5 @@ export function forgetUnseen(from: string, upTo: MessageId): boolean {
 
 export function missingFrom(from: string, upTo: MessageId): readonly Gap[] {
   const { known, missing } = readCame(from);
-  return missing.filter((id) => id < upTo).map((last) => [Math.max(0, ...known.filter((id) => id < last)), last]);
+  return missing.filter((id) => id < upTo).map((last) => [lastBefore(last, known), last]);
 }

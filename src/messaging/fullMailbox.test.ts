@@ -43,3 +43,16 @@ test('an unsend, an edit and a timer hold once the owner of a full mailbox is ba
   await eventually(() => expect(bob.store.get().contacts[0]).toMatchObject({ expireAfterSec: 3_600 }));
   expect(bodies(ann, old)).toEqual(shown);
 });
+
+test('whose mailbox is full keeps no other friend from hearing of a new name', async () => {
+  const [ann, bob, cal] = [await open('Ann'), await open('Bob'), await open('Cal')];
+  ann.store.set('contacts', [person(bob.did, 'Bob'), person(cal.did, 'Cal')]);
+  cal.store.set('contacts', [person(ann.did, 'Somebody')]);
+  await Promise.all([ann.connect(), bob.connect(), cal.connect()]);
+  bob.close();
+  for (let i = 0; i <= ROOM; i++) await ann.services.messageSender.send(bob.did, { body: `text ${i}` });
+  await eventually(() => expect(bodies(ann, bob, 'sent')).toHaveLength(ROOM));
+
+  await ann.services.peerSignals.broadcastProfile();
+  await eventually(() => expect(cal.store.get().contacts[0]?.name).toBe('Ann'));
+});

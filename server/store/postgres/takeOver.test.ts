@@ -1,4 +1,7 @@
+import { join } from 'node:path';
 import { expect, inject, test } from 'vitest';
+import { startGateway } from '../../gateway';
+import { damage } from '../../testing/damage';
 import { createDatabase } from '../../testing/postgres';
 import { runGateway, temporaryFolder } from '../../testing/runGateway';
 import { connectTestClient, testEnvelope } from '../../testing/testClient';
@@ -44,4 +47,13 @@ test('people go on with all they had after their gateway moved into PostgreSQL',
   expect((await (await fetch(`${origin}/blobs/${cid}`)).arrayBuffer()).byteLength).toBe(700_000);
   const opened = await fetch(`${origin}/quorid/vault/fetch`, { method: 'POST', body: JSON.stringify(copy) });
   expect(await opened.json()).toMatchObject({ encrypted_blob: 'a\ufffdb' });
+});
+
+test('a folder that turns out to be damaged is no sound one afterwards', async () => {
+  const folder = temporaryFolder();
+  const url = await createDatabase(inject('postgresUrl')!);
+  await (await runGateway({ dataDir: folder, databaseUrl: undefined })).stop();
+  damage(join(folder, 'gateway.db'), 'account_people');
+  await expect(takeOver({ folder, url, report: () => {} })).rejects.toThrow(/malformed|page/);
+  await expect(startGateway({ dataDir: folder })).rejects.toThrow('page');
 });

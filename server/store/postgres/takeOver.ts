@@ -108,11 +108,16 @@ export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver
   // Refuses a folder that a gateway uses, or that is damaged.
   const { db, closeInOrder } = openDatabaseFile(path);
   const postgres = await openPostgres({ url, report });
+  let isSound = false;
   try {
     // No gateway starts on it meanwhile.
-    return await postgres.alone('schema', (query) => copyAll(query, db, folder));
+    const taken = await postgres.alone('schema', (query) => copyAll(query, db, folder));
+    isSound = true;
+    return taken;
   } finally {
-    closeInOrder();
+    // The file may be what failed: the next start reads all of it then.
+    if (isSound) closeInOrder();
+    else db.close();
     await postgres.close();
   }
 }

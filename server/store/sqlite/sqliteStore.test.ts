@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync, statfsSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -10,6 +10,7 @@ import { createDisk } from '../../disk';
 import { startGateway } from '../../gateway';
 import { createMailbox, deliveryId, type Letter, letterKey } from '../../mail/mailbox';
 import { defaultSettings } from '../../settings';
+import { damage } from '../../testing/damage';
 import { asIfKilled, runGateway, temporaryFolder } from '../../testing/runGateway';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
 import { schema } from './schema';
@@ -282,18 +283,6 @@ test('an emptied database is no new gateway', async () => {
   writeFileSync(join(dataDir, 'gateway.db'), '');
   await expect(startGateway({ dataDir })).rejects.toThrow('is empty');
 });
-
-/** As a failing disk does it, which changes neither size nor date. */
-function damage(path: string, table: string) {
-  const { atimeMs, mtimeMs } = statSync(path);
-  const db = openDatabase(path);
-  const { page } = db.prepare('SELECT rootpage AS page FROM sqlite_schema WHERE name = ?').get(table) as {
-    page: number;
-  };
-  db.close();
-  writeFileSync(path, readFileSync(path).fill(0xff, (page - 1) * 4_096, page * 4_096));
-  utimesSync(path, atimeMs / 1_000, Math.round(mtimeMs) / 1_000);
-}
 
 test('a damaged database stops the start, which says so; after an orderly end nobody waits until all of it is read', async () => {
   const dataDir = temporaryFolder();

@@ -130,13 +130,18 @@ test('strangers stay strangers, friends of the backup are friends, and what is o
   expect(messagesOf(phone.store.get().conversations, BEA)).toMatchObject([{ text: 'cut off', status: 'failed' }]);
 });
 
-test('before the first session of an account, everything goes into the stores', async () => {
-  const before = await backupDevice([person(BEA, 'Bea')], [message(T, 'one', { isUnread: true })]);
+test('before the first session of an account, everything goes into the stores, but for groups whose chat was deleted', async () => {
+  const group = { ...person(GROUP, 'Trip'), isGroup: true };
+  const before = await backupDevice([person(BEA, 'Bea'), group], [message(T, 'one', { isUnread: true })]);
+  const groups = [GROUP, `${GROUP}0`].map((id) => ({ id, name: 'Trip', members: [ME, BEA] }));
+  before.store.set('groups', groups as never);
   before.store.set('drafts', { [BEA]: 'I was about to say' });
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice([], [], false);
-  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 1, contacts: 1 });
-  expect(await phone.stores.loadContacts()).toMatchObject([{ did: BEA, name: 'Bea' }]);
+  expect(payload.groups.map(({ id }) => id)).toEqual(groups.map(({ id }) => id));
+  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 1, contacts: 2 });
+  expect(phone.begun).toEqual([GROUP]);
+  expect(await phone.stores.loadContacts()).toMatchObject([{ did: BEA, name: 'Bea' }, { did: GROUP }]);
   expect(await phone.stores.loadConversations()).toMatchObject({ [BEA]: [{ id: T, text: 'one', isUnread: true }] });
   expect(await phone.stores.loadDrafts()).toEqual({ [BEA]: 'I was about to say' });
 });
@@ -179,6 +184,26 @@ test('a restore for which there is no room changes nothing, and one that ends wi
   goOn();
   expect(await restoring).toEqual({ messages: 50, contacts: 1 });
   expect(phone.vault.lacksHistory).toBe(false);
+});
+
+test('an album for which there is no room keeps neither groups nor sessions from beginning, and says so', async () => {
+  const backups = {
+    album: {
+      pack: () => ['photo'],
+      takeIn() {
+        throw new Error('full');
+      },
+    },
+  };
+  const before = await backupDevice(
+    [person(BEA, 'Bea'), person(GROUP, 'Trip', { isGroup: true })],
+    [message(T, 'one')],
+  );
+  Object.assign(before.services.features, { backups });
+  const phone = await backupDevice();
+  Object.assign(phone.services.features, { backups });
+  await expect(applyRestoredHistory(phone, read(await buildBackupPayload(before, ME, 'Me')))).rejects.toThrow('full');
+  expect([phone.texts(BEA), phone.begun, phone.renewed]).toEqual([['one'], [GROUP], [BEA, GROUP]]);
 });
 
 test("the archive of a friend's account does not make the user a friend of their own, nor leaves the friend's cover here", async () => {

@@ -213,20 +213,25 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
   let messages = await addMessages(app, kept, openDrafts(app, history));
   // Whose album and cover these are, an archive of another account has no say.
   const isOwn = !me || !history.did || sameDid(history.did, me);
+  /** Why not all of them came. Everything else arrives all the same. */
+  let problem: unknown;
   for (const [name, carried] of Object.entries(app.services.features.backups))
-    if (isOwn && name in history.features) carried.takeIn(history.features[name], me || history.did);
+    try {
+      if (isOwn && name in history.features) carried.takeIn(history.features[name], me || history.did);
+    } catch (error) {
+      problem = error;
+    }
   if (isRunning) {
     // Nothing is missing while the user thinks about the next question.
     app.services.accountVault.settleHistory();
     messages += await addDeleted(app, deleted);
   }
-  if (!app.store.get().storedStateLoaded) {
-    await app.services.groupLogs.arrive(history.groups);
-    return { messages, contacts };
-  }
-
-  beginGroups(app, history.groups);
-  if (messages || contacts) void renewSessions(app, others);
+  if (app.store.get().storedStateLoaded) {
+    beginGroups(app, history.groups);
+    if (messages || contacts) void renewSessions(app, others);
+    // The mark of a deleted chat comes with the account's copy, which this device may have yet to fetch.
+  } else await app.services.groupLogs.arrive(history.groups.filter(({ id }) => id && findContact(others, id)));
+  if (problem) throw problem;
   return { messages, contacts };
 }
 

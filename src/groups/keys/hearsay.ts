@@ -14,9 +14,19 @@ const MOST_IN_VAIN = { friend: 20, stranger: 4 };
 type Question = { isSettled(): boolean; ask(): Promise<boolean> };
 
 export function createHearsay({ store, services }: App) {
+  /** Those that are still open count until they have brought something. */
   const inVain = new Map<Did, number>();
-  const underWay = new Map<GroupId, Promise<unknown>>();
+  /** What is being asked about a group, and by the word of a person. */
+  const underWay = new Map<GroupId | Did, Promise<unknown>>();
   const count = (did: Did, more: number) => void inVain.set(did, (inVain.get(did) ?? 0) + more);
+  const isSpent = (did: Did) =>
+    (inVain.get(did) ?? 0) >= MOST_IN_VAIN[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
+
+  function note(name: GroupId | Did, asked: Promise<unknown>) {
+    const all = Promise.allSettled([underWay.get(name), asked]);
+    underWay.set(name, all);
+    void all.then(() => underWay.get(name) === all && underWay.delete(name));
+  }
 
   /** Resolves when nothing more will be learned. What is asked already is not asked for everybody who says the same. */
   async function follow(groupId: GroupId, by: Did, { isSettled, ask }: Question): Promise<void> {
@@ -26,15 +36,21 @@ export function createHearsay({ store, services }: App) {
       await underWay.get(id);
       if (isSettled()) return;
     }
-    const most = MOST_IN_VAIN[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
-    if ((inVain.get(did) ?? 0) >= most) return;
+    // Many texts may come at once from somebody whose word is true, and none of them may be dropped before that is known.
+    while (isSpent(did)) {
+      const open = underWay.get(id) ?? underWay.get(did);
+      if (!open) return;
+      await open;
+      if (isSettled()) return;
+    }
     count(did, 1);
-    const asked = ask();
-    underWay.set(id, asked);
+    let isInVain = false;
     try {
-      if (await asked) count(did, -1);
+      const asked = ask();
+      for (const name of [id, did]) note(name, asked);
+      isInVain = !(await asked);
     } finally {
-      if (underWay.get(id) === asked) underWay.delete(id);
+      if (!isInVain) count(did, -1);
     }
   }
 

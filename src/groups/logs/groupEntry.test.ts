@@ -412,6 +412,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
       {
         before: [handedOn, [bea, 1, out(ada)]],
         since: [
+          [ada, 3, { kind: 'transfer', did: ada, name: '', known }],
           [ada, 9, { kind: 'rename', name: 'Mine' }],
           [ada, 10, out(bea)],
         ],
@@ -452,5 +453,23 @@ describe('the gateway is brought back from before somebody lost their say', () =
     // Whoever has nothing but the log sees the same, unless it cannot be told.
     const fresh = readOn(newEntry(LAB), { commits: log, latest: log.length }, { me: bea, takesAll: true }, 9).entry;
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
+  });
+
+  test('a change under the name of another one counts as what it is', () => {
+    const handing = { me: ada, takesAll: true };
+    const logWith = (by: Did, number: number, change: GroupChange) =>
+      logOf([founded, appointed, [by, number, change]]).map((one) =>
+        one.change === change ? { ...one, id: 'same' } : one,
+      );
+    const readAll = (entry: GroupEntry, commits: ReadCommit[]) =>
+      readOn(entry, { commits, latest: commits.length }, handing, 9).entry;
+    const readAfter = (former: ReadCommit[], log: ReadCommit[]) =>
+      readAll(readAll(readAll(newEntry(LAB), former), log), log);
+
+    const log = logWith(cal, 1, out(dan));
+    const { record } = readAll(newEntry(LAB), log).log;
+    expect(readAfter(logWith(cal, 1, out(bea)), log).log.record).toEqual(record);
+    // Made by somebody who was out by then.
+    expect(readAfter(logWith(ada, 3, out(cal)), log).read.map(({ by }) => by)).not.toContain(cal);
   });
 });

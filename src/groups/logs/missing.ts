@@ -45,8 +45,9 @@ export const isKnown = (
   missing: readonly ReadChange[],
   { id, by, change }: { id?: string; by: { did: Did }; change?: GroupChange },
 ): boolean => {
-  const gone = change && wentBy({ by: normalizeDid(by.did), change });
-  return missing.some((one) => one.id === id || (gone !== undefined && wentBy(one) === gone));
+  const did = normalizeDid(by.did);
+  const gone = change && wentBy({ by: did, change });
+  return missing.some((one) => (one.id === id && one.by === did) || (gone !== undefined && wentBy(one) === gone));
 };
 
 /** Without `most` in all: the oldest lose theirs. */

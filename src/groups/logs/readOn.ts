@@ -25,8 +25,12 @@ export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | '
 
 /** A removal that was read before takes whom it took then, though it did not say whom its maker knew of. */
 function asRead({ missing }: GroupEntry, commit: ReadCommit): ReadCommit {
-  const old = commit.change?.kind === 'kick' && missing.find(({ id }) => id === commit.id);
-  return old && old.by === commit.by.did ? { ...commit, change: old.change } : commit;
+  const { id, by, change } = commit;
+  if (change?.kind !== 'kick' || change.known) return commit;
+  const old = missing.find((one) => one.id === id && one.by === by.did)?.change;
+  return old?.kind === 'kick' && old.did === change.did
+    ? { ...commit, change: { ...change, known: old.known } }
+    : commit;
 }
 
 /** `latest` is the last one that the gateway has for this person, if it said so. */

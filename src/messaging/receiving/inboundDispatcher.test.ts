@@ -523,6 +523,24 @@ describe('an unreadable message', () => {
     expect(owes()).toBeUndefined();
   });
 
+  test('leaves nothing to wait for when the answer comes before the new session is stored', async () => {
+    const { store, receive, delivery, settle, relayed, services } = open();
+    let stored = () => {};
+    const { forgetEnvelopes } = services.messageOutbox;
+    services.messageOutbox.forgetEnvelopes = async (did) => {
+      await new Promise<void>((resolve) => (stored = resolve));
+      await forgetEnvelopes(did);
+    };
+    await receive(delivery(BEA, broken));
+    await settle();
+    expect(relayed).toHaveLength(1);
+    await receive(delivery(BEA, text(T, 'again')));
+    stored();
+    await settle();
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(store.get().contacts.find(({ did }) => did === BEA)?.owesTexts).toBeUndefined();
+  });
+
   test('sounds the alarm when the safety number is another one than the user compared', async () => {
     const { store, receive, delivery, settle } = open({ verifiedPeers: { [BEA]: { digits: '1', verifiedAt: T } } });
     await receive(delivery(BEA, broken));

@@ -1,8 +1,13 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { writeLocalJson } from '../../device/localStore';
+import { stubPage } from '../../device/testing/stubPage';
 import { encodeTypingControl } from '../../protocol/controlMessage';
+import { BLOCKLIST_KEY, blockPeer, saveBlocklist } from '../contacts/blocklist';
 import { systemRow } from '../systemRow';
 import { BEA, CAL, messagingStore, T } from '../testing/fixtures';
 import { createOtherTabs } from './otherTabs';
+
+afterEach(() => vi.unstubAllGlobals());
 
 test('whoever writes is a contact in every tab, but not a member of some group who only sends signals', async () => {
   const applyPeerTyping = vi.fn();
@@ -19,4 +24,26 @@ test('whoever writes is a contact in every tab, but not a member of some group w
   await expect.poll(() => other.store.get().contacts.map(({ did }) => did)).toEqual([CAL]);
   expect(applyPeerTyping).toHaveBeenCalledWith(BEA, true);
   for (const { stop } of [leading, other]) stop();
+});
+
+test('whom two tabs block at the same moment is blocked in both', async () => {
+  stubPage();
+  const page = new EventTarget();
+  for (const name of ['addEventListener', 'removeEventListener'] as const) vi.stubGlobal(name, page[name].bind(page));
+  const store = messagingStore({ blockedPeers: [] });
+  const stop = createOtherTabs({ store, services: {} as never, now: () => T }).start();
+  store.set('blockedPeers', (all) => blockPeer(all, BEA, 'Bea'));
+  saveBlocklist(store.get().blockedPeers, []);
+  // The other one has not seen that.
+  writeLocalJson(BLOCKLIST_KEY, [{ did: CAL, name: 'Cal', updatedAt: T }]);
+  page.dispatchEvent(Object.assign(new Event('storage'), { key: BLOCKLIST_KEY, newValue: '' }));
+  await vi.waitFor(() =>
+    expect(
+      store
+        .get()
+        .blockedPeers.map(({ did }) => did)
+        .sort(),
+    ).toEqual([BEA, CAL]),
+  );
+  stop();
 });

@@ -112,10 +112,15 @@ export function createOtherTabs({ store, services, now }: Deps) {
         takeHeard();
       });
       const stopWaiting = store.subscribe(takeHeard);
-      // Small enough to be read whole whenever another tab changes them.
+      let isOpen = true;
+      /** Small enough to be read whole whenever another tab changes them. */
+      const takeLists = (key: string | null) => {
+        if (isOpen && key === BLOCKLIST_KEY) store.set('blockedPeers', loadBlocklist());
+        if (isOpen && key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
+      };
       const whenStored = ({ key }: StorageEvent) => {
-        if (key === BLOCKLIST_KEY) store.set('blockedPeers', loadBlocklist());
-        if (key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
+        // Only once this tab has put back what the other one had not seen.
+        setTimeout(takeLists, 0, key);
         if (key?.startsWith(DUE_RECEIPTS_KEY)) void services.receipts.send();
         if (key !== PROFILE_KEY) return;
         const { nickname, avatarRef } = ProfileStore.load();
@@ -126,6 +131,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
       };
       globalThis.addEventListener?.('storage', whenStored);
       return () => {
+        isOpen = false;
         globalThis.removeEventListener?.('storage', whenStored);
         stopWaiting();
         showRows.flush();

@@ -28,8 +28,9 @@ function open(state: Partial<AppState> = {}) {
     person(GROUP, 'Us', { isGroup: true }),
   ];
   const store = messagingStore({ contacts, activeContactDid: BEA, ...state });
-  const world = { isOnline: true, keyless: '', sent: [] as [Did, string][] };
+  const world = { isOnline: true, keyless: '', tries: 0, sent: [] as [Did, string][] };
   const send = async (to: Did, text: string) => {
+    world.tries++;
     if (to === world.keyless) return { outcome: 'failed' as const, error: new Error('No keys') };
     if (world.isOnline) world.sent.push([to, text]);
     return { outcome: world.isOnline ? ('sent' as const) : ('failed' as const) };
@@ -190,6 +191,14 @@ describe('the profile', () => {
     await signals.broadcastProfile();
     await vi.advanceTimersByTimeAsync(3_600_000);
     expect(sentKinds()).toEqual(['Bea profile']);
+  });
+
+  test('is not tried for ever at short intervals with a friend who cannot be reached', async () => {
+    const { signals, world } = open({ contacts: [person(BEA, 'Bea')] });
+    world.keyless = BEA;
+    await signals.broadcastProfile();
+    await vi.advanceTimersByTimeAsync(30 * 86_400_000);
+    expect(world.tries).toBeLessThan(50);
   });
 
   test.each([true, false])(

@@ -32,6 +32,8 @@ const TYPING_PAUSE_MS = 3_000;
 const TYPING_SHOWN_MS = 3_600;
 const PROFILE_EXCHANGE_GAP_MS = 8_000;
 const PROFILE_BROADCAST_GAP_MS = 600_000;
+/** Each wait for a friend who cannot be reached is longer than the last. */
+const LAST_PROFILE_RETRY_MS = 86_400_000;
 /** Friends would have no true name at all from somebody whose gateway keeps their copy back. */
 const NAME_WAIT_MS = 60_000;
 /** The waits between three attempts. */
@@ -82,6 +84,7 @@ function changeEach(
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
   const isExchangeDue = atMostEvery(PROFILE_EXCHANGE_GAP_MS, now);
   let lastBroadcastAt = Number.NEGATIVE_INFINITY;
+  let retryMs = PROFILE_BROADCAST_GAP_MS;
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = inTurn();
   let awaitedSince: number | undefined;
@@ -165,11 +168,12 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         const { outcome, error } = await sendProfileTo(did);
         if (outcome !== 'failed') continue;
         if (!error) return;
-        // Their keys could not be fetched.
+        // Their keys could not be fetched, or their mailbox is full.
         isComplete = false;
       }
       lastBroadcastAt = now();
-      if (!isComplete) nextBroadcast = setTimeout(broadcastDue, PROFILE_BROADCAST_GAP_MS);
+      if (!isComplete) nextBroadcast = setTimeout(broadcastDue, retryMs);
+      retryMs = isComplete ? PROFILE_BROADCAST_GAP_MS : Math.min(2 * retryMs, LAST_PROFILE_RETRY_MS);
     });
 
   /** The pause is over, whatever a clock says that was set right meanwhile. */

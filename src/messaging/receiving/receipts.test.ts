@@ -171,6 +171,36 @@ test('what came after later texts had been read is not called read with them', a
   }
 });
 
+test('what is still missing is asked for when some of it comes, also after another start', async () => {
+  let receipts = start();
+  const takes = async (id: number, former?: number) => {
+    receipts.follow(BEA, id, former);
+    receipts.arrived(BEA, id);
+    await settle();
+    return gateway.got.splice(0);
+  };
+  await takes(T);
+  expect(await takes(T + 99, T + 98)).toEqual([[BEA, delivered(T + 99, [[T, T + 98]])]]);
+  expect(await takes(T + 30, T + 99)).toEqual([[BEA, delivered(T + 30, [[T + 30, T + 98]])]]);
+  receipts = start();
+  expect(await takes(T + 60, T + 30)).toEqual([[BEA, delivered(T + 60, [[T + 60, T + 98]])]]);
+});
+
+test('what came before a gap stays out of it, however much comes later', async () => {
+  const receipts = start();
+  for (const [group, later] of [
+    [GROUP, 12],
+    [undefined, 120],
+  ] as const) {
+    receipts.follow(BEA, T, undefined, group);
+    receipts.follow(BEA, T + 2, T + 1, group);
+    for (let id = T + 3; id < T + 3 + later; id++) receipts.follow(BEA, id, id - 1, group);
+    receipts.read(BEA, T + 9, group);
+    await settle();
+    expect(gateway.got.splice(0)).toEqual([[BEA, read(T + 9, group, { missing: [[T, T + 1]] })]]);
+  }
+});
+
 test('however many write, what is kept of them leaves room for everything else, and what is told stays told', async () => {
   const receipts = start();
   const groups = Array.from({ length: 40 }, (_, i) => `did:quor:group:${i.toString(16).padStart(16, '0')}`);

@@ -65,7 +65,9 @@ export function createReceipts({ store, services, now }: Deps) {
     encode: (but: Required<Uncovered>) => string,
     sent: () => void,
   ): Receipt {
-    const look = () => encode({ missing: missingFrom(from, upTo), unseen: unseenFrom(from) });
+    // Their writer sends only some of many at once: also those that come later are asked for, unless they may be here already.
+    const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
+    const look = () => encode({ missing: missingFrom(from, end()), unseen: unseenFrom(from) });
     const text = look();
     return { did, text, sent: () => void (look() === text && sent()) };
   }

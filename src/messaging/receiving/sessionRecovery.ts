@@ -248,7 +248,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       console.warn('[SessionRecovery] unreadable message', did, failures, codeOf(error));
       announce(did, failures);
       const isRenewed = await attemptFor(did);
-      if (isRenewed && isText) noteOwed(did, true);
+      // Unless they have answered by now.
+      if (isRenewed && isText && failuresInARow.has(did)) noteOwed(did, true);
       return isRenewed;
     },
 

@@ -24,8 +24,8 @@ type Deps = {
 };
 
 /**
- * Never rejects. "failed" also means dropped for lack of a connection: a receipt or profile is sent again by its owner. `former`: the
- * message that it changes, as it was.
+ * Never rejects. "failed" without an error means dropped for lack of a connection: a receipt or profile is sent again by its owner.
+ * `former`: the message that it changes, as it was.
  */
 export type SendControl = (did: Did, text: string, former?: ChatMessage) => Promise<Delivery>;
 
@@ -55,8 +55,9 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
         session.gateway.sendEnvelope(envelope);
         return { outcome: 'sent' };
       }
-      const isAccepted = await session.gateway.deliverEnvelope(envelope);
-      return { outcome: isAccepted ? 'sent' : 'failed' };
+      if (await session.gateway.deliverEnvelope(envelope)) return { outcome: 'sent' };
+      const isRefused = isConnected(store.get(), session);
+      return { outcome: 'failed', error: isRefused ? new Error('No room for it at the gateway') : undefined };
     } catch (error) {
       return { outcome: 'failed', error };
     }

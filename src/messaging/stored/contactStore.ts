@@ -41,22 +41,25 @@ const records = storedRecords<Contact>(
 
 export const joinContacts = records.join;
 
-/** Strangers, who have only written, leave no mark. */
 const isKnown = (contact: Contact) => !contact.unconfirmed;
+/** Strangers, who have only written, leave none. Groups do, whoever brought the user there: they stay in it without its chat. */
+const leavesMark = (contact: Contact) => isKnown(contact) || contact.isGroup === true;
 const lasting = lastingRecords<Contact>(
   (contact) => contact.did,
   ({ did }) => ({ did, name: '' }),
 );
 
 /**
- * The list as stored, and of it those whom the user knows, with the marks of those who were deleted. One of these may have
- * written again since, and stands in the list as a stranger.
+ * The list as stored, and the marks of those who were deleted. One of these may have written again since, and stands in the list as
+ * a stranger.
  */
-function readList(stored: unknown): { contacts: Contact[]; known: Contact[] } {
+function readList(stored: unknown): { contacts: Contact[]; marks: Contact[] } {
   const entries: (Contact | null)[] = Array.isArray(stored) ? stored : [];
   const isMark = (entry: Contact | null) => entry?.isDeleted === true;
-  const contacts = mergeContacts(entries.filter((entry) => !isMark(entry)));
-  return { contacts, known: [...contacts.filter(isKnown), ...mergeContacts(entries.filter(isMark))] };
+  return {
+    contacts: mergeContacts(entries.filter((entry) => !isMark(entry))),
+    marks: mergeContacts(entries.filter(isMark)),
+  };
 }
 
 /** Of several records of one DID the newest wins, the last of equally old ones. */
@@ -73,10 +76,13 @@ export const verifiedRecordFor = (verified: VerifiedPeers, did: Did): VerifiedPe
 /** Friends and groups with the marks of those who were deleted, and the safety numbers that were compared. */
 export type KnownPeople = Pick<People, 'contacts' | 'verified'>;
 
-const readKnown = (stored: KvRecords): KnownPeople => ({
-  contacts: readList(stored.get(CONTACTS_KEY)).known,
-  verified: normalizeVerifiedPeers(stored.get(VERIFIED_KEY)),
-});
+function readKnown(stored: KvRecords): KnownPeople {
+  const { contacts, marks } = readList(stored.get(CONTACTS_KEY));
+  return {
+    contacts: [...contacts.filter(isKnown), ...marks],
+    verified: normalizeVerifiedPeers(stored.get(VERIFIED_KEY)),
+  };
+}
 
 const didsOf = (contacts: readonly Contact[]) => toDidSet(contacts.map((contact) => contact.did));
 
@@ -113,11 +119,11 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
         let joined: readonly Contact[] = mine;
         let written = false;
         await kv.update(CONTACTS_KEY, (stored) => {
-          const { contacts: theirs, known } = readList(stored);
+          const { contacts: theirs, marks } = readList(stored);
           joined = records.join(loaded, theirs, mine);
-          const all = lasting.withMarks(known, joined.filter(isKnown), now());
+          const all = lasting.withMarks([...theirs.filter(leavesMark), ...marks], joined.filter(leavesMark), now());
           const byDid = new Map(all.map((contact) => [contact.did, contact]));
-          const dated = (contact: Contact) => (isKnown(contact) && byDid.get(contact.did)) || contact;
+          const dated = (contact: Contact) => (leavesMark(contact) && byDid.get(contact.did)) || contact;
           if (joined.some((contact) => contact !== dated(contact))) joined = joined.map(dated);
           written = !stored || !records.isAlike(joined, theirs);
           if (!written) return undefined;

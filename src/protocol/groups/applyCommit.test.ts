@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { Did } from '../../foundation/records';
 import { applyCommit, emptyLog, type LoggedGroup, wasMuted, withNotedMutes } from './applyCommit';
 import type { GroupChange } from './groupChange';
@@ -112,4 +112,45 @@ test('a removal also tells of those who go or come back with it', () => {
     { kind: 'group_add', added: [BOB], byDid: ANN },
     { kind: 'group_kick', kickedDid: DAN, byDid: ANN },
   ]);
+});
+
+describe('a last word gives nobody more than they had', () => {
+  const known = [ANN, BOB, CAL, DAN];
+  const admins = (...dids: Did[]): GroupChange => ({ kind: 'admins', dids, known });
+  const kick = (did: Did, knows?: Did[]): GroupChange => ({ kind: 'kick', did, name: '', known: knows });
+  const founded: Made = [1, ANN, admins(CAL)];
+
+  test('whoever comes back by it is there once', () => {
+    const log = logOf([BOB, CAL], founded, [2, CAL, kick(BOB)], [3, ANN, kick(CAL, [ANN, BOB, BOB])]);
+    expect(log.record?.members).toEqual([ANN, BOB]);
+  });
+
+  test.each<[string, Did, GroupChange]>([
+    ['as they leave', CAL, { kind: 'leave', known }],
+    ['as another admin puts them out', DAN, kick(CAL, known)],
+  ])('whom an admin of old had put out does not come back %s', (_, by, last) => {
+    const demoted: Made = [3, ANN, { kind: 'admins', dids: [DAN] }];
+    const log = logOf([BOB, CAL, DAN], founded, [2, CAL, kick(BOB)], demoted, [4, by, last]);
+    expect(log.record?.members).toEqual([ANN, DAN]);
+  });
+
+  test('what was in vain appoints nobody when it is handed in later', () => {
+    const vain = (count: number) => Array.from({ length: count }, (): Made => [3, ANN, admins()]);
+    for (const count of [1, 30]) {
+      const again: GroupChange = { kind: 'add', dids: [CAL], names: [''] };
+      const log = logOf([BOB, CAL], founded, founded, [2, CAL, { kind: 'leave' }], [2, BOB, again], ...vain(count));
+      const next = { seq: log.seq + 1, by: { did: ANN }, at: 9 * MINUTE, change: admins(CAL), number: 3 };
+      expect(applyCommit(LAB, log, next).verdict).toBe('refused');
+    }
+  });
+
+  test('nobody is kept out by those who fill their place', () => {
+    const many = Array.from({ length: 198 }, (_, i): Did => `did:quor:${String(i).padStart(32, 'a')}`);
+    const [victim] = many as [Did];
+    const fill: GroupChange = { kind: 'add', dids: [DAN], names: [''] };
+    const last = kick(CAL, [ANN, CAL, ...many]);
+    const { record } = logOf([CAL, ...many], founded, [2, CAL, kick(victim)], [3, CAL, fill], [4, ANN, last]);
+    expect(record?.members).toContain(victim);
+    expect(record?.members).not.toContain(DAN);
+  });
 });

@@ -6,7 +6,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import { addPayload, kickPayload } from './groupPayloads';
-import { type Gone, isNew, lastWordsAfter, withoutAddedBy, withReturned } from './lastWord';
+import { type Gone, isNew, lastWordsAfter, type Said, withoutAddedBy, withReturned } from './lastWord';
 import type { Actor, Reduced } from './reduceGroup';
 import { foundGroup, reduceGroup } from './reduceGroup';
 
@@ -25,8 +25,8 @@ export type LoggedGroup = {
   owned?: Readonly<Record<Did, number>>;
   /** Who has added whom. */
   added?: Readonly<Record<Did, Did>>;
-  /** The highest number of a sender among the changes by which somebody lost their say, for each kind. */
-  lastWords?: Readonly<Record<string, number>>;
+  /** The changes by which somebody lost their say, for each sender and kind. */
+  lastWords?: Readonly<Record<string, Said>>;
 };
 
 /** `until` is 0 for good. `owed`: they have left meanwhile and are back, so an admin's app mutes them again until then. */

@@ -7,6 +7,7 @@
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
 import type { GroupChange, Known } from './groupChange';
+import { withoutMember } from './reduceGroup';
 import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
 
 export type LastWord = Extract<GroupChange, Known>;
@@ -14,12 +15,16 @@ export type LastWord = Extract<GroupChange, Known>;
 /** When the gateway took the change that put somebody out, and who did it if it was not they themselves. */
 export type Gone = { at: number; seq: number; by?: Did };
 
+/** Of one maker and kind: the highest number that counted, and what was in vain. */
+export type Said = { last: number; vain: readonly Vain[] };
+type Vain = readonly [number: number, about: Did];
+
 type Logged = {
   record?: GroupRecord;
   numbers: Readonly<Record<Did, number>>;
   went: Readonly<Record<Did, Gone>>;
   added?: Readonly<Record<Did, Did>>;
-  lastWords?: Readonly<Record<string, number>>;
+  lastWords?: Readonly<Record<string, Said>>;
 };
 
 const KINDS: Readonly<Record<LastWord['kind'], true>> = { kick: true, leave: true, admins: true, transfer: true };
@@ -37,7 +42,11 @@ export function withoutKnown(change: GroupChange): GroupChange {
 }
 
 const slotOf = (kind: LastWord['kind'], by: Did) => `${kind} ${by}`;
-const vainSlotOf = (kind: LastWord['kind'], by: Did) => `vain ${kind} ${by}`;
+const NOTHING: Said = { last: 0, vain: [] };
+/** Of one maker and kind. When there are more, all up to the oldest are over. */
+const MOST_VAIN = 20;
+/** An owner could otherwise use up the number of a handover by one to themselves. */
+const aboutWhom = (change: LastWord): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
 /**
  * A change counts once, since its number does. A last word also counts behind later numbers of its maker: else they could use up its
@@ -46,8 +55,9 @@ const vainSlotOf = (kind: LastWord['kind'], by: Did) => `vain ${kind} ${by}`;
 export function isNew({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
   if (number > (numbers[by] ?? 0)) return true;
   if (!isLastWord(change) || !change.known) return false;
-  const { [slotOf(change.kind, by)]: last = 0, [vainSlotOf(change.kind, by)]: vain } = lastWords ?? {};
-  return number > last && number !== vain;
+  const { last, vain } = lastWords?.[slotOf(change.kind, by)] ?? NOTHING;
+  const about = aboutWhom(change);
+  return number > last && !vain.some((one) => one[0] === number && one[1] === about);
 }
 
 /** Removals hold for good, so that their order is all the same. What was in vain, or is void, is not to come again. */
@@ -58,19 +68,30 @@ export function lastWordsAfter(
 ): Logged['lastWords'] {
   if (!isLastWord(change)) return lastWords;
   const next = { ...lastWords };
-  if (isVain) next[vainSlotOf(change.kind, by)] = number;
-  else if (change.kind !== 'kick') next[slotOf(change.kind, by)] = number;
-  for (const did of voided) next[slotOf('kick', did)] = numbers[did] ?? 0;
+  const slot = slotOf(change.kind, by);
+  const { last, vain } = next[slot] ?? NOTHING;
+  if (isVain) {
+    const all: Vain[] = [...vain, [number, aboutWhom(change)]];
+    const [over = 0] = (all.length > MOST_VAIN && all.shift()) || [];
+    next[slot] = { last: Math.max(last, over), vain: all };
+  } else if (change.kind !== 'kick') next[slot] = { last: number, vain };
+  for (const did of voided) next[slotOf('kick', did)] = { last: numbers[did] ?? 0, vain: [] };
   return next;
 }
 
 /** Who has no say any more, or less of it. */
-export function silencedBy({ createdBy, admins = [] }: GroupRecord, change: LastWord, by: Did): readonly Did[] {
+export function silencedBy(
+  { members, createdBy, admins = [] }: GroupRecord,
+  change: LastWord,
+  by: Did,
+): readonly Did[] {
   switch (change.kind) {
     case 'kick':
-      return [normalizeDid(change.did)];
-    case 'leave':
-      return [by];
+    case 'leave': {
+      const did = change.kind === 'kick' ? normalizeDid(change.did) : by;
+      // A plain member had none to lose: whom they put out as an admin stays out.
+      return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
+    }
     // Whoever held it by then.
     case 'transfer':
       return [by, createdBy];
@@ -83,15 +104,20 @@ export function silencedBy({ createdBy, admins = [] }: GroupRecord, change: Last
 
 /** Whom they had put out, as members without a say, and whose removals are void by that. */
 export function withReturned(
-  { record, went }: Logged & { record: GroupRecord },
+  { record, went, added }: Logged & { record: GroupRecord },
   change: GroupChange,
   by: Did,
 ): { record: GroupRecord; voided: readonly Did[] } {
   const known = knownIn(change);
   const silenced = new Set(known && silencedBy(record, change as LastWord, by));
   const isBack = (did: Did) => went[did]?.by !== undefined && silenced.has(went[did].by) && !silenced.has(did);
-  const room = MAX_GROUP_MEMBERS - record.members.length;
-  const back = (known ?? []).filter((did) => !record.members.includes(did) && isBack(did)).slice(0, room);
+  const all = [...new Set(known)].filter((did) => !record.members.includes(did) && isBack(did));
+  if (!all.length) return { record, voided: [] };
+  // Nobody keeps them out by filling the group with others, who go now.
+  const gone = change.kind === 'kick' ? normalizeDid(change.did) : change.kind === 'leave' ? by : '';
+  const rest = withoutMember(record, gone);
+  const { members } = change.kind === 'kick' ? withoutAddedBy(rest, added, gone, known!) : rest;
+  const back = all.slice(0, MAX_GROUP_MEMBERS - members.length);
   if (!back.length) return { record, voided: [] };
   return {
     record: {

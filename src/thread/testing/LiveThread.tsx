@@ -11,10 +11,13 @@ import { createGroups } from '../../groups/createGroups';
 import { nextMessageId } from '../../messaging/messageClock';
 import { createReceiving } from '../../messaging/receiving/createReceiving';
 import { createScheduledMessages } from '../../messaging/sending/scheduledMessages';
+import { createConversationActions } from '../../shell/actions/conversationActions';
+import { createFriendActions } from '../../shell/actions/friendActions';
 import { SheetHost } from '../../shell/SheetHost';
 import { createServices } from '../../shell/services';
 import { createAppStore } from '../../shell/state/createAppStore';
 import { OverlayRoot, Toast } from '../../ui';
+import { createMessageActions } from '../row/messageActions';
 import { ThreadView } from '../ThreadView';
 import { ME } from './ThreadFixture';
 
@@ -32,6 +35,9 @@ export function createLiveThread(state: Partial<AppState>) {
   const common = { store, services, kv, now: sharedNow, clock: sharedClock, nextMessageId, fetch: fetchWithTimeout };
   Object.assign(services, createReceiving(common), createGroups(common), createDeviceServices(common), {
     scheduledMessages: createScheduledMessages(common),
+    messageActions: createMessageActions(common),
+    conversationActions: createConversationActions(common),
+    friendActions: createFriendActions(common),
   });
   services.session = {
     identity: initial.myIdentity,

@@ -36,7 +36,10 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
     securityAuditLog: { record: () => {} },
-    groupLogs: { begin: (did: string) => void begun.push(did), arrive: async () => {} },
+    groupLogs: {
+      begin: (did: string) => void begun.push(did),
+      arrive: async (known: readonly { id: string }[]) => void begun.push(...known.map(({ id }) => id)),
+    },
     sessionRecovery: {
       resetAllPeerSessions: async (people: Contact[]) => {
         renewed.push(...people.map(({ did }) => did));
