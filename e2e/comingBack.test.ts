@@ -178,7 +178,7 @@ test('without a network one signs out and in, and hears what has not been sent',
   const [ada, ben] = await app.twoUsers();
   const { page } = ada;
   // What a page without a network would miss.
-  await page.waitForFunction(async () => Boolean(await caches.match('/kept-build')));
+  await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   await loseNetwork(ada);
   await openThread(page, ben.name);
   await write(page, 'too late');

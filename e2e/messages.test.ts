@@ -282,13 +282,14 @@ test('who writes too fast or twice the same is asked to slow down', async () => 
   await type(...numbered('fast', 6));
   await ada.page.getByText('Sending too fast, please slow down').first().waitFor();
   await expect.poll(lastTexts(ada.page, 5)).toEqual(numbered('fast', 5));
+  // At first both are still too fast.
   await expect
     .poll(async () => {
       await type('again', 'again');
-      return (await texts(ada.page)).at(-1);
+      return ada.page.getByText('Duplicate message blocked').first().isVisible();
     })
-    .toBe('again');
-  await ada.page.getByText('Duplicate message blocked').first().waitFor();
+    .toBe(true);
+  expect(await texts(ada.page)).toContain('again');
 });
 
 test('when the tab with the connection is frozen, the one that somebody looks at takes over', async () => {
