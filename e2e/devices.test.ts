@@ -121,7 +121,7 @@ test('the list of devices and the dialog say what they are; two pages pair, and 
     .poll(() => rows(page).allInnerTexts())
     .toEqual([expect.stringContaining('Current Device'), expect.stringMatching(/Old tablet[\s\S]*1 h ago/)]);
   for (const answer of ['Cancel', 'Log Out']) {
-    expect(await rows(other).count()).toBe(2);
+    await expect.poll(() => rows(other).count()).toBe(2);
     await rows(page).getByRole('button').click();
     await page.getByRole('alertdialog').getByRole('button', { name: answer }).click();
   }
