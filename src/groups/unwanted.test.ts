@@ -82,6 +82,8 @@ test('whoever is blocked reaches the user only in groups that both were in befor
   const older = await found(bob, 'Older', [ann, cal]);
   for (const lab of [shared, older]) await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
   await ann.services.conversationActions.blockContact(bob.did);
+  // Device and gateway agree on the time to within some milliseconds.
+  await new Promise((resolve) => setTimeout(resolve, 50));
   const trap = await found(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');
   // Nor by somebody who does not belong to it either.
