@@ -164,7 +164,9 @@ test('whoever loads the page anew in a call, or while it rings, leaves nobody wa
   await accept.waitFor();
   await ada.page.reload();
   await ends(ben.page);
-  expect(await rows.allInnerTexts()).toEqual([expect.stringMatching(/^Voice call ended/), 'Missed Voice call']);
+  await expect
+    .poll(() => rows.allInnerTexts())
+    .toEqual([expect.stringMatching(/^Voice call ended/), 'Missed Voice call']);
 });
 
 test('whoever was away finds a missed call, and their friend no word of a message', async () => {
