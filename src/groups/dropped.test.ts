@@ -3,11 +3,12 @@
  * their page ends. `SEED=123` runs a schedule again, `SCHEDULES=50` as many new ones.
  */
 import { expect, test, vi } from 'vitest';
-import { type Chance, createChance } from '../crypto/core/testing/chance';
+import type { Chance } from '../crypto/core/testing/chance';
 import type { Did } from '../foundation/records';
 import type { InboundDelivery } from '../gateway/wire';
 import type { TestUser } from '../messaging/testing/testUser';
 import { didsOf, eventually, found, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import { playSchedules } from './testing/playSchedules';
 
 const people = peopleInGroups();
 const LENGTH = 40;
@@ -105,14 +106,5 @@ async function run(chance: Chance, log: string[]): Promise<void> {
 
 test('whatever a gateway drops, nothing is reported before it came, and all comes in the end', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : 1));
-  const times = Number(SCHEDULES ?? (SEED ? 1 : 2));
-  for (let seed = first; seed < first + times; seed++) {
-    const log: string[] = [];
-    await run(createChance(seed), log).catch((error) => {
-      throw new Error(`SEED=${seed}: ${log.join(' · ')}\n${error instanceof Error ? error.stack : error}`);
-    });
-    people.endAll();
-  }
+  await playSchedules(run, people.endAll);
 }, 3_600_000);

@@ -5,7 +5,7 @@
  */
 import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext } from '../crypto/actions';
-import { type Chance, createChance } from '../crypto/core/testing/chance';
+import type { Chance } from '../crypto/core/testing/chance';
 import type { Did, GroupId } from '../foundation/records';
 import { findContact } from '../messaging/contactList';
 import { mayPost } from '../messaging/sending/mayPost';
@@ -23,6 +23,7 @@ import {
   viewOf,
   write,
 } from './testing/people';
+import { playSchedules } from './testing/playSchedules';
 
 const people = peopleInGroups();
 const NAMES = ['Ann', 'Bob', 'Cal', 'Dan', 'Eve'] as const;
@@ -227,15 +228,5 @@ async function run(chance: Chance, log: string[]): Promise<void> {
 
 test('whatever people do to a group, they see the same one afterwards', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { SEED, SCHEDULES } = process.env;
-  // Always the same ones with all other tests, where a new find would hold up whoever is working on something else.
-  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : 1));
-  const times = Number(SCHEDULES ?? (SEED ? 1 : 2));
-  for (let seed = first; seed < first + times; seed++) {
-    const log: string[] = [];
-    await run(createChance(seed), log).catch((error) => {
-      throw new Error(`SEED=${seed}: ${log.join(' · ')}\n${error instanceof Error ? error.stack : error}`);
-    });
-    people.endAll();
-  }
+  await playSchedules(run, people.endAll);
 }, 3_600_000);
