@@ -2,6 +2,7 @@
  * Only the tab that has the connection hears of meetings. The others learn of them from it, so that whichever goes on after it
  * knows what it knew.
  */
+import { createTabChannel } from '../../device/tabChannel';
 import type { Store } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import type { MeetingBanners } from './meetingBanners';
@@ -11,29 +12,29 @@ const ASK = 'ask';
 
 /** For every tab. */
 export function hearOfBanners(store: Store, banners: MeetingBanners): () => void {
-  const channel = new BroadcastChannel(CHANNEL_NAME);
-  channel.onmessage = ({ data }: MessageEvent<string>) => {
-    if (data !== ASK && !store.get().isCryptoLeader) banners.take(data);
-  };
+  const tabs = createTabChannel<string>(CHANNEL_NAME);
+  const leave = tabs.join((told) => {
+    if (told !== ASK && !store.get().isCryptoLeader) banners.take(told);
+  });
   const stop = watch(
     store,
     (state) => state.isCryptoLeader,
-    (leads) => leads || channel.postMessage(ASK),
+    (leads) => leads || tabs.post(ASK),
   );
   return () => {
     stop();
-    channel.close();
+    leave();
   };
 }
 
 /** For the one that has the connection. */
 export function tellOfBanners(store: Store, banners: MeetingBanners): () => void {
-  const channel = new BroadcastChannel(CHANNEL_NAME);
-  const tell = () => channel.postMessage(banners.write());
-  channel.onmessage = ({ data }: MessageEvent<string>) => data === ASK && tell();
+  const tabs = createTabChannel<string>(CHANNEL_NAME);
+  const tell = () => tabs.post(banners.write());
+  const leave = tabs.join((told) => told === ASK && tell());
   const stop = watch(store, (state) => state.activeBanners, tell);
   return () => {
     stop();
-    channel.close();
+    leave();
   };
 }

@@ -16,15 +16,19 @@ export type Gap = readonly [after: MessageId, last: MessageId];
 export const isInGap = (gaps: readonly Gap[] | undefined, id: MessageId): boolean =>
   gaps?.some(([after, last]) => id > after && id <= last) ?? false;
 
-function readGap(value: unknown): Gap | undefined {
-  const [after, last] = readList(value, 2, readWhole) ?? [];
-  return after === undefined || last === undefined ? undefined : [after, last];
-}
-
 /** More than anybody names. */
 const MOST_MISSING = 100;
-/** Older versions of the app don't say which texts they lack. */
-const readMissing = (fields: Fields) => readList(fields.m, MOST_MISSING, readGap);
+/** The last text of each gap, and beside it where the gap begins: some versions of the app name and know that one text alone. */
+const encodeMissing = (gaps: readonly Gap[]) => ({
+  m: gaps.map(([, last]) => last),
+  a: gaps.length ? gaps.map(([after]) => after) : undefined,
+});
+/** Older versions don't say which texts they lack. */
+function readMissing({ m, a }: Fields): Gap[] | undefined {
+  const begins = readList(a, MOST_MISSING, (id) => readWhole(id) ?? Number.POSITIVE_INFINITY) ?? [];
+  const ends = readList(m, MOST_MISSING, (id) => readWhole(id) ?? 0);
+  return ends?.map((last, i) => [Math.min(begins[i] ?? last, last - 1), last]);
+}
 
 /** What a receipt does not cover: texts that never came, and those that came only after later ones had been read. */
 export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[] };
@@ -38,7 +42,7 @@ export const encodeReceiptControl = (
   encodeControl('receipt', {
     upTo,
     gid: groupId || undefined,
-    m: groupId && !missing.length ? undefined : missing,
+    ...(!groupId || missing.length ? encodeMissing(missing) : undefined),
     u: unseen.length ? unseen : undefined,
   });
 
@@ -52,7 +56,7 @@ export function parseReceipt(
 }
 
 export const encodeDeliveredControl = (upTo: MessageId, missing: readonly Gap[] = []): string =>
-  encodeControl('delivered', { upTo: Math.floor(upTo), m: missing });
+  encodeControl('delivered', { upTo: Math.floor(upTo), ...encodeMissing(missing) });
 
 export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: MessageId; missing?: Gap[] } | null {
   const upTo = readWhole(fields.upTo);
