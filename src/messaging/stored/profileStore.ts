@@ -18,7 +18,9 @@ export function readOwnProfile(value: unknown): OwnProfile {
   const emoji = readTrimmed(fields?.avatarEmoji, 32);
   const nickname = readTrimmed(fields?.nickname, 100);
   const avatarRef = readMediaDescriptor(fields?.avatarRef);
-  const [namedAt, picturedAt] = [readWhole(fields?.namedAt), readWhole(fields?.picturedAt)];
+  // Some versions noted one time for both.
+  const chosenAt = readWhole(fields?.updatedAt);
+  const [namedAt, picturedAt] = [fields?.namedAt, fields?.picturedAt].map((time) => readWhole(time) ?? chosenAt);
   return {
     ...(nickname && { nickname }),
     ...(namedAt && { namedAt }),
