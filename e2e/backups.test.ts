@@ -262,7 +262,8 @@ test('an archive is read in one tab while a friend writes through the other: bot
     await archive.getByRole('button', { name: /Select Backup File|\.hvvault/ }).click();
     await (await chooser).setFiles({ name: 'mine.hvvault', mimeType: 'application/json', buffer });
   };
-  await choose(Buffer.from(content.toString().replace(/"ciphertext": "./, '"ciphertext": "-')));
+  const damaged = content.toString().replace(/(?<="ciphertext": ")./, (first) => (first === '-' ? 'A' : '-'));
+  await choose(Buffer.from(damaged));
   await archive.getByRole('alert').getByText('Checksum mismatch').waitFor();
   await choose(content);
   await archive.getByText('SHA-256 Verified').waitFor();
