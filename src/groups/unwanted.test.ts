@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
 import type { TestUser } from '../messaging/testing/testUser';
+import { groupSystemText } from '../messaging/wording/groupSystemText';
 import { skRequestPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
@@ -74,6 +75,16 @@ test('whoever was removed and asks for the key again hears that, and not what th
   const said = () => encrypt.mock.calls.map(([, text]) => parsePayload(text));
   await eventually(() => expect(said()).toContainEqual(expect.objectContaining({ kind: 'group_kick' })));
   expect(JSON.stringify(said())).not.toContain('the miser');
+});
+
+test('a group that this app is too old for takes no more room in the chat than its notice', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const invitation = { kind: 'group_invite', protocolVersion: 9, groupName: 'x'.repeat(300_000) };
+  await bob.services.groupKeys.tell(ann.did, JSON.stringify(invitation));
+  const rows = () => ann.store.get().conversations[bob.did] ?? [];
+  await eventually(() => expect(rows()).toHaveLength(1));
+  expect(groupSystemText(rows()[0]!, { contacts: [] })).toContain('9');
+  expect(rows()[0]!.text.length).toBeLessThan(100);
 });
 
 test('whoever is blocked reaches the user only in groups that both were in before, or to which others have brought them', async () => {
