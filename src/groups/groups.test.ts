@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import type { Contact } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/gatewayRequest';
+import type { InboundDelivery } from '../gateway/wire';
 import { countUnread } from '../messaging/conversations';
 import { CONTACTS_KEY } from '../messaging/stored/contactStore';
 import { encodeReactionControl, encodeReceiptControl } from '../protocol/controlMessage';
@@ -261,6 +262,29 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   await write(ann, lab, 'six');
   await eventually(() => expect(texts(cal, lab)).toContain('six'));
   expect(texts(cal, lab)).toEqual(['six']);
+});
+
+test('a text that a gateway had dropped holds nothing up when it comes together with the next one', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
+  const { id } = ann.thread(lab)[0]!;
+  await write(ann, lab, 'one');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one']));
+  bob.store.set('conversations', (all) => ({ ...all, [lab]: [] }));
+
+  const held: InboundDelivery[] = [];
+  bob.services.session!.gateway.onIncomingMessage(async (delivery) => void held.push(delivery));
+  const hasCome = (type: string) => eventually(() => expect(held.map(({ envelope }) => envelope.type)).toContain(type));
+  await bob.services.sendControl(
+    ann.did,
+    encodeReceiptControl(id, lab, { missing: [[0, ann.thread(lab).at(-1)!.id]] }),
+  );
+  await hasCome('MESSAGE');
+  await write(ann, lab, 'two');
+  await hasCome('GROUP_FANOUT');
+  await Promise.all(held.map(bob.services.inboundDispatcher));
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two']));
 });
 
 test('a text whose receipt was lost goes to the group as the same one, and stands where its readers have it', async () => {
