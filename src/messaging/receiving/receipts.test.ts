@@ -16,10 +16,10 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** What the gateway has got, and whether it takes anything. */
-const gateway = { isReady: () => true, takes: true, got: [] as [Did, string][] };
+/** What the gateway has got, whether it takes anything, and how long it then needs to say so. */
+const gateway = { isReady: () => true, takes: true, confirmsAfterMs: 0, got: [] as [Did, string][] };
 beforeEach(() => {
-  Object.assign(gateway, { isReady: () => true, takes: true, got: [] });
+  Object.assign(gateway, { isReady: () => true, takes: true, confirmsAfterMs: 0, got: [] });
 });
 
 /** One start of the app: what is stored stays. */
@@ -27,6 +27,7 @@ function start(isCryptoLeader = true, blockedPeers: readonly BlockedPeer[] = [])
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Us', { isGroup: true })];
   const sendControl = async (did: Did, text: string) => {
     if (gateway.takes) gateway.got.push([did, text]);
+    if (gateway.confirmsAfterMs) await new Promise((then) => setTimeout(then, gateway.confirmsAfterMs));
     return { outcome: gateway.takes ? ('sent' as const) : ('failed' as const) };
   };
   return createReceipts({
@@ -144,6 +145,20 @@ test('whoever sends a message again hears of it again', async () => {
     [BEA, read(T + 1)],
     [CAL, delivered(T)],
   ]);
+});
+
+test.each([
+  ['arrived', delivered(T + 1)],
+  ['read', read(T + 1)],
+] as const)('so does whoever sends it again before the gateway has confirmed that it %s', async (what, word) => {
+  const receipts = start();
+  gateway.confirmsAfterMs = 1_000;
+  receipts[what](BEA, T + 1);
+  await settle();
+  expect(gateway.got.splice(0)).toEqual([[BEA, word]]);
+  receipts.arrived(BEA, T);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(gateway.got.at(-1)).toEqual([BEA, word]);
 });
 
 test('what came after later texts had been read is not called read with them', async () => {
