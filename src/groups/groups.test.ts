@@ -18,6 +18,7 @@ import {
   goOffline,
   goOnline,
   groupOf,
+  lose,
   peopleInGroups,
   seesGroup,
   texts,
@@ -223,19 +224,7 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
-  const { gateway } = bob.services.session!;
-  async function drop(text: string) {
-    const dropped = new Promise<void>((drop) =>
-      gateway.onIncomingMessage(async (delivery) => {
-        if (delivery.envelope.type === 'GROUP_FANOUT') drop();
-        else await bob.services.inboundDispatcher(delivery);
-      }),
-    );
-    await write(ann, lab, text);
-    await dropped;
-    gateway.onIncomingMessage(bob.services.inboundDispatcher);
-  }
-  await drop('one');
+  await lose(ann, bob, lab, 'one');
 
   const readByBob = () =>
     ann.thread(lab).flatMap(({ isSystem, readByDids }) => (isSystem ? [] : (readByDids?.includes(bob.did) ?? false)));
@@ -246,7 +235,7 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   await write(ann, lab, 'two');
   await eventually(() => expect(readByBob()).toEqual([true, true]));
   expect(seen).toContainEqual([false, true]);
-  for (const text of ['three', 'four']) await drop(text);
+  for (const text of ['three', 'four']) await lose(ann, bob, lab, text);
   // What somebody thinks of it comes before it.
   await ann.services.sendControl(lab, encodeReactionControl(ann.thread(lab).at(-1)!.id, '👍', ann.did));
   await write(ann, lab, 'five');
