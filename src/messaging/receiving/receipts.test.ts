@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
-import type { Did } from '../../foundation/records';
+import type { BlockedPeer, Did } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import { BEA, CAL, GROUP, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
 import { createReceipts } from './receipts';
@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 
 /** One start of the app: what is stored stays. */
-function start(isCryptoLeader = true) {
+function start(isCryptoLeader = true, blockedPeers: readonly BlockedPeer[] = []) {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Us', { isGroup: true })];
   const sendControl = async (did: Did, text: string) => {
     if (gateway.takes) gateway.got.push([did, text]);
@@ -31,7 +31,7 @@ function start(isCryptoLeader = true) {
     return { outcome: gateway.takes ? ('sent' as const) : ('failed' as const) };
   };
   return createReceipts({
-    store: messagingStore({ contacts, isCryptoLeader, gatewayStatus: 'ok' }),
+    store: messagingStore({ contacts, blockedPeers, isCryptoLeader, gatewayStatus: 'ok' }),
     services: { sendControl, session: { gateway }, otherDevice: onlyDevice, stateSaver: { onSaved: (then) => then() } },
     now: Date.now,
   });
@@ -81,6 +81,24 @@ test('what the gateway does not get is due after every start, and is tried again
   expect(gateway.got).toEqual([
     [BEA, read(T + 2)],
     [CAL, delivered(T + 3)],
+  ]);
+});
+
+test('whoever was blocked meanwhile hears nothing more, but of the groups that both are in', async () => {
+  gateway.takes = false;
+  const receipts = start();
+  receipts.read(BEA, T);
+  receipts.read(BEA, T + 1, GROUP);
+  receipts.arrived(CAL, T + 1);
+  await settle();
+  gateway.takes = true;
+  const blocked = [BEA, CAL].map((did) => ({ did, name: '' }));
+  await start(true, blocked).send();
+  expect(gateway.got.splice(0)).toEqual([[BEA, read(T + 1, GROUP)]]);
+  await start().send();
+  expect(gateway.got).toEqual([
+    [BEA, read(T)],
+    [CAL, delivered(T + 1)],
   ]);
 });
 

@@ -8,6 +8,7 @@ import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import type { Uncovered } from '../../protocol/controls/messageControls';
 import { takesSignals } from '../contactList';
+import { isBlocked } from '../contacts/blocklist';
 import { forgetUnseen, missingFrom, noteArrived, noteStored, noteUnseen, unseenFrom } from '../formerTexts';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
@@ -76,10 +77,13 @@ export function createReceipts({ store, services, now }: Deps) {
 
   function* due(): Generator<Receipt> {
     const told = stored.load('told');
+    // In groups that both belong to they go on reading each other.
+    const isRefused = (did: Did) => isBlocked(store.get().blockedPeers, did);
     const mayName = (did: Did, upTo: MessageId) =>
       missing.has(did) ? Math.min(upTo, missing.get(did)?.before ?? newest.get(did) ?? 0) : upTo;
     for (const [key, read] of Object.entries(stored.load('read'))) {
       const { peerDid: did, groupId } = readReceiptKey(key);
+      if (!groupId && isRefused(did)) continue;
       const upTo = groupId ? read : mayName(did, read);
       if (upTo > (told[key] ?? 0))
         yield covering(
@@ -89,6 +93,7 @@ export function createReceipts({ store, services, now }: Deps) {
         );
     }
     for (const [did, arrived] of Object.entries(stored.load('arrived'))) {
+      if (isRefused(did)) continue;
       const upTo = mayName(did, arrived);
       const known = knownOf(did);
       const sent = () => {
