@@ -79,6 +79,25 @@ test('what a closed tab had no time to send leaves through another one', async (
   expect(other.world.relayed).toEqual([`text ${T}`]);
 });
 
+test('two tabs that send a text at the same moment do so in one envelope, which the gateway recognises', async () => {
+  const kv = createMemoryKv();
+  const [slow, other] = [outboxHarness(kv), outboxHarness(kv)];
+  await other.outbox.deliver(other.text(T));
+  let finish = () => {};
+  slow.world.encrypt = () =>
+    new Promise((sealed) => {
+      finish = sealed;
+    });
+  const delivery = slow.outbox.deliver(slow.text(T + 1));
+  await vi.advanceTimersByTimeAsync(0);
+  other.world.accepts = () => new Promise(() => {});
+  void other.outbox.flush();
+  await vi.waitFor(() => expect(other.world.envelopes).toHaveLength(2));
+  finish();
+  expect((await delivery).outcome).toBe('sent');
+  expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);
+});
+
 test('no attempt counts while there is no connection, in a tab that sends through another one neither', async () => {
   const { outbox, world, store, text } = outboxHarness();
   const attempts = async () => (await outbox.getAll()).map((entry) => entry.attempts);

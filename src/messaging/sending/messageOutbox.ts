@@ -46,6 +46,9 @@ export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown 
 /** A text on its way to the gateway, in this envelope if it goes to a person. */
 type HandedOver = { envelopeId?: string; accepted: Promise<Accepted> };
 
+/** By which the gateway recognises what comes once more. */
+const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) => (encryptedEnvelope ?? fanout)?.id;
+
 /** Stores a text that has yet to leave. */
 type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
 
@@ -140,7 +143,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { envelope, fanout, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
-      if (stored?.text !== entry.text) return stored;
+      if (stored?.text !== entry.text || sealedIdOf(stored) !== sealedIdOf(entry)) return stored;
       stored.text = leaving.text;
       stored.handedOver = true;
       stored.lastAttemptAt = now();
@@ -149,8 +152,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       return stored;
     });
     if (!current) return null;
-    // Edited while it was being encrypted.
-    if (current.text !== leaving.text) return handOver(current);
+    // While it was being encrypted it was edited, or another tab did the same, or its reader began a new session.
+    if (current.text !== leaving.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
     if (leaving !== entry) numbering.showTime(entry, leaving);
     if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
     return { envelopeId: envelope?.id, accepted: deliver() };
