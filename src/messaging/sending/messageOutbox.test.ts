@@ -390,14 +390,27 @@ test('a timer that was chosen by a clock ahead of time gives way to a later one'
   expect(store.get().contacts[0]?.expireAfterSec).toBe(60);
 });
 
-test('after a session began anew, what waits is encrypted for the new one', async () => {
+test('after a session began anew, what waits or is just being encrypted is so for the new one', async () => {
   const { outbox, world, text } = outboxHarness();
   world.accepts = () => false;
   await outbox.deliver(text(T));
   await outbox.forgetEnvelopes(BEA);
   world.accepts = () => true;
   await outbox.flush();
-  expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 1', 'envelope 2']);
+  expect(world.envelopes.splice(0).map(({ id }) => id)).toEqual(['envelope 1', 'envelope 2']);
+
+  let finish = () => {};
+  world.encrypt = () =>
+    new Promise((sealed) => {
+      finish = sealed;
+    });
+  const delivery = outbox.deliver(text(T + 1));
+  await vi.advanceTimersByTimeAsync(0);
+  await outbox.forgetEnvelopes(BEA);
+  world.encrypt = async () => {};
+  finish();
+  await delivery;
+  expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 4']);
 });
 
 test('a text that was on its way when its reader began a new session goes once more', async () => {

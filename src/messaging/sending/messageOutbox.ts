@@ -49,6 +49,10 @@ type HandedOver = { envelopeId?: string; accepted: Promise<Accepted> };
 /** By which the gateway recognises what comes once more. */
 const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) => (encryptedEnvelope ?? fanout)?.id;
 
+/** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
+const isSame = (stored: MessageOutboxEntry, entry: MessageOutboxEntry) =>
+  stored.text === entry.text && stored.sessions === entry.sessions && sealedIdOf(stored) === sealedIdOf(entry);
+
 /** Stores a text that has yet to leave. */
 type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
 
@@ -143,7 +147,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { envelope, fanout, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
-      if (stored?.text !== entry.text || sealedIdOf(stored) !== sealedIdOf(entry)) return stored;
+      if (!stored || !isSame(stored, entry)) return stored;
       stored.text = leaving.text;
       stored.handedOver = true;
       stored.lastAttemptAt = now();
@@ -152,7 +156,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       return stored;
     });
     if (!current) return null;
-    // While it was being encrypted it was edited, or another tab did the same, or its reader began a new session.
+    // As it is by now.
     if (current.text !== leaving.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
     if (leaving !== entry) numbering.showTime(entry, leaving);
     if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
