@@ -62,11 +62,8 @@ export function createThreads({ store, services }: Deps) {
 
   return {
     openThread(did: Did, options?: OpenThreadOptions): void {
-      if (!store.get().storedStateLoaded) store.set('wantedThread', did);
-      else {
-        showThread(did, options);
-        enterThread(did, options);
-      }
+      showThread(did, options);
+      enterThread(did, options);
     },
 
     /** While the others are read: what it changes, and what others hear of it, waits for them. */

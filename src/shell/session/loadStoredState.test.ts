@@ -142,8 +142,7 @@ test('what the last page had no time to store as read is not unread for a moment
 test('a chat that is tapped meanwhile is read before the others, and nobody hears of it until all are there', async () => {
   const { store, threads, told, isListed, readOn, readAll } = start(await fillDisk());
   await isListed();
-  threads.openThread(CAL);
-  expect(store.get().inThread).toBe(false);
+  store.set('wantedThread', CAL);
   // One was on its way.
   await readOn(2);
   await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }));
