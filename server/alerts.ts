@@ -6,6 +6,7 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { DID_LENGTH } from './credentials';
 import type { Groups } from './groups';
+import { createLanes } from './lanes';
 import type { Call, Wake } from './mail/mailbox';
 import { inPieces } from './presence/inPieces';
 import { type Push, pushLifetimeMs } from './push';
@@ -167,15 +168,15 @@ export function createAlerts(deps: Deps) {
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
   const underWay = new Map<string, number>();
-  let waiting: Absence[] = [];
+  const waiting = createLanes<Absence>();
   let isWaking = false;
   /** All that came meanwhile goes together, so that nobody waits for the flood to one phone. */
   async function wakeAll() {
     if (isWaking) return;
     isWaking = true;
-    while (waiting.length) {
-      const absences = waiting.slice(0, MOST_AT_ONCE);
-      waiting = waiting.slice(MOST_AT_ONCE);
+    while (!waiting.isEmpty()) {
+      const absences: Absence[] = [];
+      while (absences.length < MOST_AT_ONCE && !waiting.isEmpty()) absences.push(waiting.take()!);
       const sends = await prepareAll(absences).catch((error) => void reportFailure(error));
       absences.forEach(({ end }, i) => void Promise.resolve(sends?.[i]?.()).then(end));
     }
@@ -277,7 +278,7 @@ export function createAlerts(deps: Deps) {
           else underWay.delete(thread);
           resolve();
         };
-        waiting.push({ recipient, wake, pair, isConnected, woken, end });
+        waiting.add(wake.sender, { recipient, wake, pair, isConnected, woken, end });
         void wakeAll();
       });
     },

@@ -102,7 +102,8 @@ test('nobody waits for the flood of somebody else, nor a friend for strangers, h
   for (let i = 0; i < 5_000; i++) add(`stranger ${i}`);
   await takeNext(500);
   for (let i = 0; i < 2; i++) add('ann');
-  expect((await takeNext(4)).filter((sender) => sender === 'ann')).toHaveLength(2);
-  // Nobody is forgotten.
-  expect((await takeNext(5_000)).filter(Boolean)).toHaveLength(5_002 - 500 - 4);
+  expect(await takeNext(3)).toEqual(['ann', 'ann', undefined]);
+  add('ann');
+  // Nor does anybody wait for friends.
+  expect((await takeNext(5_000)).filter(Boolean)).toHaveLength(5_000 - 500);
 });

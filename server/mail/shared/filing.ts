@@ -22,6 +22,7 @@ const MOST_BY_RULES = 500;
 const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
 /** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
 const LARGE_BYTES = 65_536;
+const MANY_RECIPIENTS = 50;
 /** Of their box, for people who are connected: they read on, and name what they have saved now and then. */
 const SHARE_OF_READERS = 0.2;
 const ALREADY_THERE = '23505';
@@ -349,7 +350,7 @@ export async function createFiling(deps: FilingDeps) {
 
   return async (filing: Filing): Promise<Results> => {
     const { letter, recipients } = filing;
-    const usual = letter.envelope.length < LARGE_BYTES ? small : large;
+    const usual = letter.envelope.length < LARGE_BYTES && recipients.length <= MANY_RECIPIENTS ? small : large;
     const parts = new Map<typeof small, Did[]>();
     for (const did of recipients) {
       const place = places.get(did) ?? { line: usual, letters: 0 };
