@@ -3,7 +3,7 @@
  * and who may read them.
  */
 import { createQueues } from '../src/foundation/queues';
-import { readAsText } from '../src/foundation/readers';
+import { type Fields, readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
@@ -12,7 +12,7 @@ import type { Allowances } from './allowances';
 import { makerOf } from './credentials';
 import type { Disk } from './disk';
 import type { Siblings } from './siblings';
-import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
 import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
@@ -209,7 +209,11 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     );
   });
 
-  const sync: FrameHandlers['GroupSync'] = async (connection, { group_id, after_seq }) => {
+  /** One after the other for each person, or a flood of them would hold up those of others. */
+  const sync: FrameHandlers['GroupSync'] = (connection, asked) =>
+    inTurn(connection.did, () => answer(connection, asked));
+
+  async function answer(connection: Connection, { group_id, after_seq }: Fields) {
     const groupId = groupIdOf(group_id);
     const latest = groupId ? lastFor(await inTurn(groupId, () => logOf(groupId)), connection.did) : 0;
     const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
@@ -233,7 +237,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       takes_all: true,
       commits: rows.map((row) => toFrame(groupId!, row)),
     });
-  };
+  }
 
   return {
     commit,

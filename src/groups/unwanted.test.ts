@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
 import type { TestUser } from '../messaging/testing/testUser';
+import { groupSystemText } from '../messaging/wording/groupSystemText';
 import { skRequestPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import {
@@ -11,6 +12,7 @@ import {
   found,
   goOffline,
   goOnline,
+  lose,
   peopleInGroups,
   seesGroup,
   texts,
@@ -76,6 +78,16 @@ test('whoever was removed and asks for the key again hears that, and not what th
   expect(JSON.stringify(said())).not.toContain('the miser');
 });
 
+test('a group that this app is too old for takes no more room in the chat than its notice', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const invitation = { kind: 'group_invite', protocolVersion: 9, groupName: 'x'.repeat(300_000) };
+  await bob.services.groupKeys.tell(ann.did, JSON.stringify(invitation));
+  const rows = () => ann.store.get().conversations[bob.did] ?? [];
+  await eventually(() => expect(rows()).toHaveLength(1));
+  expect(groupSystemText(rows()[0]!, { contacts: [] })).toContain('9');
+  expect(rows()[0]!.text.length).toBeLessThan(100);
+});
+
 test('whoever is blocked reaches the user only in groups that both were in before, or to which others have brought them', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const shared = await found(cal, 'Shared', [ann, bob]);
@@ -114,6 +126,25 @@ test('whoever is blocked reaches the user only in groups that both were in befor
   await write(cal, trap, 'Ann?');
   await eventually(() => expect(texts(phone, trap)).toContain('Ann?'));
   expect(texts(phone, trap)).not.toContain('and now?');
+});
+
+test('in a group, also what a gateway drops between the user and somebody blocked comes after all', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  await ann.services.conversationActions.blockContact(bob.did);
+  for (const [writer, reader] of [
+    [ann, bob],
+    [bob, ann],
+  ] as const) {
+    reader.store.set('activeContactDid', lab);
+    reader.store.set('inThread', true);
+    await write(writer, lab, 'one');
+    await eventually(() => expect(texts(reader, lab)).toContain('one'));
+    await lose(writer, reader, lab, `two by ${writer.name}`);
+    await write(writer, lab, 'three');
+    await eventually(() => expect(texts(reader, lab), reader.name).toContain(`two by ${writer.name}`));
+  }
 });
 
 test('what somebody blocked writes where others have brought the user in may come before the invitation', async () => {

@@ -209,8 +209,9 @@ test('a tab that was opened by the former password brings it back nowhere', asyn
   await expect(there.changeQuorId('anna')).rejects.toThrow('locked');
   expect(waitingCopy()).toEqual(made);
   expect(await here.unlockVault('the present')).toMatchObject({ quorId: 'ann', nickname: 'Anna' });
+  here.awaitHistory();
   await here.changeQuorId('anna');
-  expect([here.isUnlocked(), here.getUnlockedData()?.quorId]).toEqual([true, 'anna']);
+  expect([here.isUnlocked(), here.getUnlockedData()?.quorId, here.lacksHistory()]).toEqual([true, 'anna', true]);
 });
 
 test("the phone's biometrics give the password back", async () => {

@@ -171,6 +171,9 @@ export function createAccountVault({
     if (copy && current()?.data === data && changeVault({ copy })) dispatchWindowEvent('halvex:vault:copy-made');
   }
 
+  /** It is the same account: the chats that it was to bring along have still to come. */
+  const stillMissing = (): VaultExtras => ({ lacksHistory: lacksHistory() || undefined });
+
   async function unlockVault(typed: string): Promise<VaultData> {
     const { data, password } = await openVault(typed);
     // Another tab may have been quicker.
@@ -260,7 +263,7 @@ export function createAccountVault({
       const handle = normalizeQuorId(quorId);
       const { nickname, quorId: former } = opened.data;
       const data = { ...opened.data, quorId: handle, nickname: nickname === former ? handle : nickname };
-      await storeVault(data, opened.password, { copy: await copyOf(data, opened.password) });
+      await storeVault(data, opened.password, { copy: await copyOf(data, opened.password), ...stillMissing() });
       if (session === opened) session = { ...opened, data, seal: sealOfVault() };
       const { deriveDidFromSeedHex } = await import('./seedDerivation');
       port.registerQuorId(handle, deriveDidFromSeedHex(data.quorSeedHex), data.nickname);
@@ -315,7 +318,7 @@ export function createAccountVault({
       if (!hints || keys?.evmAddress !== hints.evmAddress) return 'invalid key';
       const { did, ...secrets } = keys;
       const data: VaultData = { ...secrets, quorId: hints.quorId, nickname: hints.nickname, createdAt: now() };
-      await storeVault(data, copy.password);
+      await storeVault(data, copy.password, stillMissing());
       endFormerPins();
       await open(data, copy.password);
       return null;

@@ -10,7 +10,7 @@ import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
-import { kickPayload, type LetterTag } from '../../protocol/groups/groupPayloads';
+import { kickPayload, type LetterTag, unsupportedPayload } from '../../protocol/groups/groupPayloads';
 import { type GroupPayload, type PayloadOf, parsePayload, readSoFar } from '../../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
@@ -144,7 +144,8 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       case 'group_kick':
         return takeRefusal(deps, payload, senderDid);
       case 'group_unsupported': {
-        const row = systemRow(senderDid, arrival.relayedAt, text);
+        // Not the text itself: a conversation with too much in it cannot be stored, and no other with it.
+        const row = systemRow(senderDid, arrival.relayedAt, unsupportedPayload(payload.protocolVersion));
         placeRows(store, [{ threadDid: senderDid, message: row }]);
         return services.otherTabs.post(senderDid, row);
       }

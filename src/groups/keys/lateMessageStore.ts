@@ -8,6 +8,8 @@ import type { Did, GroupId, MessageId } from '../../foundation/records';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
+/** In characters, however many there are: all of a group lie in one record, which would otherwise take no message of the others any more. */
+const MOST_OF_SENDER = 4_000_000;
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** As long as gateways keep mail. */
 const MAIL_LIFETIME_MS = 30 * 86_400_000;
@@ -52,13 +54,14 @@ const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOS
 
 /** Of each sender the newest ones. */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
-  const counts = new Map<Did, number>();
+  const kept = new Map<Did, { count: number; size: number }>();
   return entries
     .toReversed()
-    .filter(({ senderDid }) => {
-      const count = (counts.get(senderDid) ?? 0) + 1;
-      counts.set(senderDid, count);
-      return count <= GROUP_RETRY_MAX_PER_SENDER;
+    .filter((entry) => {
+      const { count, size } = kept.get(entry.senderDid) ?? { count: 0, size: 0 };
+      const next = { count: count + 1, size: size + JSON.stringify(entry).length };
+      kept.set(entry.senderDid, next);
+      return next.count <= GROUP_RETRY_MAX_PER_SENDER && next.size <= MOST_OF_SENDER;
     })
     .toReversed();
 }

@@ -13,6 +13,7 @@ import {
   parseFriendRequestEnvelope,
   removeFriendRequest,
   saveFriendRequests,
+  storedRequests,
   upsertFriendRequest,
 } from './friendRequests';
 import { selectFriends } from './selectFriends';
@@ -167,6 +168,16 @@ describe('friend requests', () => {
       'x',
     ]);
     expect(loadFriendRequests()).toMatchObject([{ did: BEA, name: 'new' }]);
+  });
+
+  test('strangers who ask push out neither whom the user has asked nor an answer that waits, and nobody seems answered', () => {
+    const did = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
+    const own = [request(BEA, { direction: 'out' }), request(CAL, { unsent: true })];
+    const strangers = Array.from({ length: 81 }, (_, i) => request(did(i)));
+    saveFriendRequests([...own, strangers[0]!], []);
+    saveFriendRequests([...own, ...strangers], [...own, strangers[0]!]);
+    expect(loadFriendRequests().map((one) => one.did)).toEqual([BEA, CAL, ...strangers.slice(1).map((one) => one.did)]);
+    expect(storedRequests.loadAll().filter((one) => one.isDeleted)).toEqual([]);
   });
 
   test.each([

@@ -149,6 +149,7 @@ export const storedRequests = lastingList<FriendRequest>({
   keyOf: ({ did, direction }) => `${direction} ${did}`,
   bare: ({ did, direction, status, ts }) => ({ did, direction, status, ts, name: '', avatarEmoji: '' }),
   most: FRIEND_REQUESTS_MAX_SAVED,
+  isOwn: ({ direction, unsent }) => direction === 'out' || unsent === true,
 });
 export const { load: loadFriendRequests, save: saveFriendRequests } = storedRequests;
 

@@ -5,6 +5,7 @@
 import type { Store } from '../../foundation/app';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId } from '../../foundation/records';
+import { encodeReactionControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap } from '../../protocol/controls/messageControls';
 import { messagesOf } from '../conversations';
 import { beginTexts, mayLeaveAgain } from '../formerTexts';
@@ -49,8 +50,9 @@ export function createResending({ store, services, now, update }: Deps) {
   function forget(entries: Entries, did: Did) {
     beginTexts(did);
     for (const entry of Object.values(entries)) {
-      if (!entry.encryptedEnvelope || !sameDid(entry.conversationId, did)) continue;
-      forgotten.add(entry.encryptedEnvelope.id);
+      if (!sameDid(entry.conversationId, did)) continue;
+      entry.sessions = (entry.sessions ?? 0) + 1;
+      if (entry.encryptedEnvelope) forgotten.add(entry.encryptedEnvelope.id);
       delete entry.encryptedEnvelope;
     }
   }
@@ -59,9 +61,17 @@ export function createResending({ store, services, now, update }: Deps) {
     // The gateway took these a moment ago, and their record was about to go.
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
-    for (const [i, { id, text }] of rows.entries()) {
+    for (const [i, row] of rows.entries()) {
+      const { id, text, senderDid: me, reactions } = row;
       const createdAt = first - rows.length + i;
-      entries[id] = { id, conversationId: did, isGroup: false, text, handedOver: true, attempts: 0, createdAt };
+      const common = { conversationId: did, isGroup: false, attempts: 0 };
+      entries[id] = { ...common, id, text, handedOver: true, createdAt };
+      // The user's own reaction has found nothing there.
+      const emoji = reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
+      if (!emoji) continue;
+      const reaction = encodeReactionControl(sharedIdOf(row), emoji, me);
+      const behind = { id: id + 0.5, createdAt: createdAt + 0.5 };
+      entries[behind.id] = { ...common, ...behind, text: reaction, notify: false };
     }
   }
 

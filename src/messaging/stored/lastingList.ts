@@ -16,6 +16,8 @@ type Options<T> = {
   bare(record: T): T;
   /** The newest are kept, of the marks as many. */
   most?: number;
+  /** What the user has begun has room of its own: whatever others send pushes out no more than that of others. */
+  isOwn?(record: T): boolean;
 };
 
 const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
@@ -26,11 +28,16 @@ export function lastingList<T extends Lasting>({
   keyOf,
   bare,
   most = Number.POSITIVE_INFINITY,
+  isOwn = () => false,
 }: Options<T>) {
   const { withMarks, join } = lastingRecords(keyOf, bare);
   const loadAll = () => read(readLocalJson(key));
-  const newest = (all: readonly T[]) =>
-    [false, true].flatMap((gone) => all.filter((one) => Boolean(one.isDeleted) === gone).slice(-most));
+  const newest = (all: readonly T[]) => {
+    const shareOf = (one: T) => `${Boolean(one.isDeleted)} ${isOwn(one)}`;
+    const shares = new Set(all.map(shareOf));
+    const kept = new Set([...shares].flatMap((share) => all.filter((one) => shareOf(one) === share).slice(-most)));
+    return all.filter((one) => kept.has(one));
+  };
   const withoutMarks = (all: readonly T[]) => all.filter((record) => !record.isDeleted);
   const load = (): readonly T[] => withoutMarks(loadAll());
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));
@@ -58,7 +65,11 @@ export function lastingList<T extends Lasting>({
           if (record) next.set(id, record);
           else next.delete(id);
         }
-        const all = newest(withMarks(stored, [...next.values()].slice(-most), now));
+        const kept = newest([...next.values()]);
+        // Where there is no room for somebody, nobody has answered them: that leaves no mark.
+        const isKept = byKey(kept);
+        const others = stored.filter((one) => isKept.has(keyOf(one)) || !next.has(keyOf(one)));
+        const all = newest(withMarks(others, kept, now));
         const written = byKey(all);
         for (const id of changed) since.set(id, since.get(id) ?? written.get(id)?.updatedAt);
         return isSame(all, stored) ? value : all;

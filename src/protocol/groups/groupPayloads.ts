@@ -69,6 +69,9 @@ export const invitePayload = (group: GroupRecord, { at, ...soFar }: KnownSoFar &
   });
 };
 
+/** What is noted of somebody who wanted to bring the user into a group that only a newer app can read. */
+export const unsupportedPayload = (protocolVersion: number): string => tagged('group_invite', { protocolVersion });
+
 export const senderKeyPayload = (distribution: Distribution, soFar: KnownSoFar = {}): string =>
   payload('group_sk_dist', { distribution, ...soFar });
 
