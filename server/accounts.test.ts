@@ -146,6 +146,27 @@ test('only a newer password takes the place of another one', async () => {
   }
 });
 
+test('a copy that somebody filed in another one’s name comes before none that is theirs, and keeps none out', async () => {
+  const gateway = await runGateway();
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const put = async (quor_id: string, encrypted_blob: string, headers: Record<string, string>, more = {}) => {
+    const body = JSON.stringify({ quor_id, did: ann.did, auth_token: encrypted_blob, encrypted_blob, ...more });
+    return (await fetch(`${gateway.origin}/quorid/vault/put`, { method: 'POST', headers, body })).status;
+  };
+  const byAnn = { Authorization: `Bearer ${ann.token}` };
+  await ann.post('/quorid/register', { quor_id: 'fern', did: ann.did });
+  expect(await put('fern', 'of ann', byAnn)).toBe(200);
+  gateway.advance(1_000);
+  expect(await put('moss', 'of eve', {})).toBe(200);
+  expect(await put('reed', 'of eve', {}, { password_set_at: Date.now() })).toBe(200);
+  expect(await put('sage', 'of eve', { Authorization: `Bearer ${eve.token}` })).toBe(401);
+  const people = await fetch(`${gateway.origin}/quorid/vault/people`, { headers: byAnn });
+  expect(await people.json()).toEqual({ error: 'none', former_copy: 'of ann' });
+
+  await ann.post('/quorid/register', { quor_id: 'reed', did: ann.did });
+  expect(await put('reed', 'of ann', byAnn, { password_set_at: 1 })).toBe(200);
+});
+
 test('people are written from the newest version alone, and given to whoever proves the DID', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];

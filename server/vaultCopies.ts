@@ -17,7 +17,7 @@ import type { Siblings } from './siblings';
 import { one, type Query, type Store, type Value } from './store/store';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
-type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number | null };
+type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number | null; is_counted: number };
 export type VaultUpload = {
   handle: string;
   did: Did;
@@ -77,7 +77,7 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
   /** The newest first. */
   const copiesOf = (handle: string, ask: Query) =>
     ask<Copy>(
-      `SELECT did, nickname, token_hash, password_set_at FROM vault_copies
+      `SELECT did, nickname, token_hash, password_set_at, is_counted FROM vault_copies
       WHERE quor_id = ? AND (replaced_at IS NULL OR replaced_at > ?) ORDER BY replaced_at IS NOT NULL, replaced_at DESC`,
       handle,
       clock.earliest() - KEPT_MS,
@@ -104,9 +104,11 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     // A device that still has the former password must not bring it back. No clock is ahead of ours.
     const setAt = Math.min(passwordSetAt ?? 0, now());
     // One that is to come was set by a clock that was ahead, and says nothing.
-    const known = old?.did === did ? (old.password_set_at ?? 0) : 0;
+    // Nor does one that anybody may have filed keep its owner out.
+    const isOwn = old?.did === did && (!isProven || Number(old.is_counted) === 1);
+    const known = isOwn ? (old.password_set_at ?? 0) : 0;
     const knownSetAt = known > now() ? 0 : known;
-    if (old?.did === did && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
+    if (isOwn && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
     if (!hasRoom) return 'no room left';
     // One per owner: the account is uploaded again at every change of its contacts.
     const older = await remove('quor_id = ? AND did = ? AND replaced_at IS NOT NULL', ask, handle, old?.did ?? '');
@@ -193,8 +195,10 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     async withFriends(did: Did): Promise<string | undefined> {
       const copy = await one(
         query<{ encrypted_blob: string }>(
+          // Under a handle that nobody has, anybody may have filed one in their name.
           `SELECT encrypted_blob FROM vault_copies WHERE did = ? AND password_set_at IS NULL
-          ORDER BY filed_at DESC LIMIT 1`,
+          ORDER BY quor_id IN (SELECT quor_id FROM handles WHERE did = ?) DESC, filed_at DESC LIMIT 1`,
+          did,
           did,
         ),
       );

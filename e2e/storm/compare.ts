@@ -103,6 +103,16 @@ async function comparePhotos({ name, people, didFor }: Room, written: readonly W
   return problems;
 }
 
+/** For whoever looks for the cause. */
+export async function logHeld(rooms: readonly Room[], log: (line: string) => void): Promise<void> {
+  for (const { name, people, didFor } of rooms)
+    for (const person of people) {
+      const { rows } = await person.view(person.tabs[0]!, didFor(person));
+      const lines = rows.map(({ id, text, status = '' }) => `${text} (${new Date(id).toISOString()} ${status})`);
+      log(`in ${name}, ${person.name} holds ${lines.join(', ')}`);
+    }
+}
+
 /** Waits until nothing is wrong any more, and answers what stays so. */
 export async function compare(
   people: readonly Device[],
@@ -127,13 +137,7 @@ export async function compare(
       problems = await look();
     }
     log(`${when}: ${problems.length ? problems.join('; ') : 'all is well'}`);
-    if (problems.length)
-      for (const { name, people, didFor } of rooms)
-        for (const person of people) {
-          const { rows } = await person.view(person.tabs[0]!, didFor(person));
-          const lines = rows.map(({ id, text, status = '' }) => `${text} (${new Date(id).toISOString()} ${status})`);
-          log(`in ${name}, ${person.name} holds ${lines.join(', ')}`);
-        }
+    if (problems.length) await logHeld(rooms, log);
     return problems.map((problem) => `${when}: ${problem}`);
   }
 

@@ -1,5 +1,6 @@
 /** Somebody who is away gets thirty texts and photos from the others, and comes back on a new phone by handle and password. */
 import { appIn } from '../appInPage';
+import { logHeld } from './compare';
 import { type Device, sendPicture } from './device';
 import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
@@ -79,6 +80,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
     await wait(200);
     problems = await look();
   }
-  if (!problems.length) log('all is on the new phone');
+  if (problems.length) await logHeld(open, log);
+  else log('all is on the new phone');
   return [...problems, ...Array.from(early, (text) => `"${text}" was called delivered before it stood there`)];
 }

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import type { Contact } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/gatewayRequest';
+import type { InboundDelivery } from '../gateway/wire';
 import { countUnread } from '../messaging/conversations';
 import { CONTACTS_KEY } from '../messaging/stored/contactStore';
 import { encodeReactionControl, encodeReceiptControl } from '../protocol/controlMessage';
@@ -17,6 +18,7 @@ import {
   goOffline,
   goOnline,
   groupOf,
+  lose,
   peopleInGroups,
   seesGroup,
   texts,
@@ -222,19 +224,7 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
-  const { gateway } = bob.services.session!;
-  async function drop(text: string) {
-    const dropped = new Promise<void>((drop) =>
-      gateway.onIncomingMessage(async (delivery) => {
-        if (delivery.envelope.type === 'GROUP_FANOUT') drop();
-        else await bob.services.inboundDispatcher(delivery);
-      }),
-    );
-    await write(ann, lab, text);
-    await dropped;
-    gateway.onIncomingMessage(bob.services.inboundDispatcher);
-  }
-  await drop('one');
+  await lose(ann, bob, lab, 'one');
 
   const readByBob = () =>
     ann.thread(lab).flatMap(({ isSystem, readByDids }) => (isSystem ? [] : (readByDids?.includes(bob.did) ?? false)));
@@ -245,7 +235,7 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   await write(ann, lab, 'two');
   await eventually(() => expect(readByBob()).toEqual([true, true]));
   expect(seen).toContainEqual([false, true]);
-  for (const text of ['three', 'four']) await drop(text);
+  for (const text of ['three', 'four']) await lose(ann, bob, lab, text);
   // What somebody thinks of it comes before it.
   await ann.services.sendControl(lab, encodeReactionControl(ann.thread(lab).at(-1)!.id, '👍', ann.did));
   await write(ann, lab, 'five');
@@ -261,6 +251,29 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   await write(ann, lab, 'six');
   await eventually(() => expect(texts(cal, lab)).toContain('six'));
   expect(texts(cal, lab)).toEqual(['six']);
+});
+
+test('a text that a gateway had dropped holds nothing up when it comes together with the next one', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
+  const { id } = ann.thread(lab)[0]!;
+  await write(ann, lab, 'one');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one']));
+  bob.store.set('conversations', (all) => ({ ...all, [lab]: [] }));
+
+  const held: InboundDelivery[] = [];
+  bob.services.session!.gateway.onIncomingMessage(async (delivery) => void held.push(delivery));
+  const hasCome = (type: string) => eventually(() => expect(held.map(({ envelope }) => envelope.type)).toContain(type));
+  await bob.services.sendControl(
+    ann.did,
+    encodeReceiptControl(id, lab, { missing: [[0, ann.thread(lab).at(-1)!.id]] }),
+  );
+  await hasCome('MESSAGE');
+  await write(ann, lab, 'two');
+  await hasCome('GROUP_FANOUT');
+  await Promise.all(held.map(bob.services.inboundDispatcher));
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two']));
 });
 
 test('a text whose receipt was lost goes to the group as the same one, and stands where its readers have it', async () => {

@@ -12,6 +12,7 @@ import {
   found,
   goOffline,
   goOnline,
+  lose,
   peopleInGroups,
   seesGroup,
   texts,
@@ -125,6 +126,25 @@ test('whoever is blocked reaches the user only in groups that both were in befor
   await write(cal, trap, 'Ann?');
   await eventually(() => expect(texts(phone, trap)).toContain('Ann?'));
   expect(texts(phone, trap)).not.toContain('and now?');
+});
+
+test('in a group, also what a gateway drops between the user and somebody blocked comes after all', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  await ann.services.conversationActions.blockContact(bob.did);
+  for (const [writer, reader] of [
+    [ann, bob],
+    [bob, ann],
+  ] as const) {
+    reader.store.set('activeContactDid', lab);
+    reader.store.set('inThread', true);
+    await write(writer, lab, 'one');
+    await eventually(() => expect(texts(reader, lab)).toContain('one'));
+    await lose(writer, reader, lab, `two by ${writer.name}`);
+    await write(writer, lab, 'three');
+    await eventually(() => expect(texts(reader, lab), reader.name).toContain(`two by ${writer.name}`));
+  }
 });
 
 test('what somebody blocked writes where others have brought the user in may come before the invitation', async () => {

@@ -2,9 +2,9 @@
  * How much of the feed is kept. It shares one small storage with the blocklist and the app lock, which must not run out of room
  * because a friend posts a lot. The user's own album lies nowhere else: it stays, and what others wrote goes.
  */
-import { sameDid } from '../foundation/did';
+import { normalizeDid, sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
-import type { MomentPost } from '../protocol/moments';
+import type { MomentComment, MomentPost } from '../protocol/moments';
 import type { MomentNotice } from './momentsState';
 
 /** Of the user, and as many of all others. */
@@ -13,23 +13,68 @@ const MOST_NOTICES = 100;
 /** Of the five million or so that the browser gives the whole app. */
 export const MOST_CHARACTERS = 1_500_000;
 const MOST_CHARACTERS_OF_NOTICES = 300_000;
+/** Where there is too little room, so much of it belongs to one person. What they have beyond that goes first. */
+const SHARE = 1 / 3;
 
 const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
   [...list].sort((a, b) => b.createdAt - a.createdAt);
 
+type Measure<T> = { whose(entry: T): Did; sizeOf?(entry: T): number };
+
+/** Each of the two with the oldest at its beginning. */
+function splitByShare<T extends { createdAt: number }>(
+  entries: readonly T[],
+  room: number,
+  { whose, sizeOf = () => 1 }: Measure<T>,
+) {
+  const sums = new Map<Did, number>();
+  const [beyond, within]: [T[], T[]] = [[], []];
+  for (const entry of newestFirst(entries)) {
+    const did = normalizeDid(whose(entry));
+    const sum = (sums.get(did) ?? 0) + sizeOf(entry);
+    sums.set(did, sum);
+    (sum > SHARE * room ? beyond : within).push(entry);
+  }
+  return { beyond: beyond.reverse(), within: within.reverse() };
+}
+
+/** What has to go until `excess` is gone. */
+function firstToGo<T extends { createdAt: number }>(
+  entries: readonly T[],
+  excess: number,
+  room: number,
+  measure: Measure<T>,
+): Set<T> {
+  const gone = new Set<T>();
+  if (excess <= 0) return gone;
+  const { beyond, within } = splitByShare(entries, room, measure);
+  for (const entry of [...beyond, ...within]) {
+    if (excess <= 0) break;
+    gone.add(entry);
+    excess -= measure.sizeOf?.(entry) ?? 1;
+  }
+  return gone;
+}
+
+const byAuthor = { whose: ({ authorDid }: MomentPost | MomentComment) => authorDid };
+const byActor = { whose: ({ actorDid }: MomentNotice) => actorDid };
+
 export function newestPosts(posts: readonly MomentPost[], me: Did): readonly MomentPost[] {
-  const left = { own: MOST_POSTS, others: MOST_POSTS };
-  return newestFirst(posts).filter(({ authorDid }) => left[sameDid(authorDid, me) ? 'own' : 'others']-- > 0);
+  const isOwn = ({ authorDid }: MomentPost) => sameDid(authorDid, me);
+  const others = posts.filter((post) => !isOwn(post));
+  const gone = firstToGo(others, others.length - MOST_POSTS, MOST_POSTS, byAuthor);
+  let left = MOST_POSTS;
+  return newestFirst(posts).filter((post) => (isOwn(post) ? left-- > 0 : !gone.has(post)));
 }
 
 /** Each has photos of a friend's, whose description can be long. */
 export function newestNotices(notices: readonly MomentNotice[]): readonly MomentNotice[] {
-  let room = MOST_CHARACTERS_OF_NOTICES;
-  const fits = (notice: MomentNotice) => {
-    room -= jsonOf(notice).length;
-    return room >= 0;
-  };
-  return newestFirst(notices).slice(0, MOST_NOTICES).filter(fits);
+  const tooMany = firstToGo(notices, notices.length - MOST_NOTICES, MOST_NOTICES, byActor);
+  const kept = newestFirst(notices).filter((notice) => !tooMany.has(notice));
+  const sizeOf = (notice: MomentNotice) => jsonOf(notice).length;
+  const excess = sum(kept.map(sizeOf)) - MOST_CHARACTERS_OF_NOTICES;
+  const tooLong = firstToGo(kept, excess, MOST_CHARACTERS_OF_NOTICES, { ...byActor, sizeOf });
+  return kept.filter((notice) => !tooLong.has(notice));
 }
 
 const texts = new WeakMap<object, string>();
@@ -44,11 +89,10 @@ export function jsonOf(entry: MomentPost | MomentNotice): string {
 const sizeOf = (value: unknown) => JSON.stringify(value).length + 1;
 const sum = (sizes: readonly number[]) => sizes.reduce((all, one) => all + one, 0);
 
-/** Without the oldest words that were said there, until `excess` characters are gone. */
-function withoutOldest(posts: readonly MomentPost[], field: 'comments' | 'likes', excess: number) {
-  const words = posts.flatMap((post) => post[field] as readonly { createdAt: number }[]);
+/** Without these words that were said there, the first ones first, until `excess` characters are gone. */
+function without(posts: readonly MomentPost[], field: 'comments' | 'likes', words: readonly unknown[], excess: number) {
   const gone = new Set<unknown>();
-  for (const word of words.sort((a, b) => a.createdAt - b.createdAt)) {
+  for (const word of words) {
     if (excess <= 0) break;
     gone.add(word);
     excess -= sizeOf(word);
@@ -58,27 +102,28 @@ function withoutOldest(posts: readonly MomentPost[], field: 'comments' | 'likes'
       ? { ...post, [field]: (post[field] as readonly unknown[]).filter((word) => !gone.has(word)) }
       : post,
   );
-  return { trimmed, excess };
+  return { kept: gone.size ? trimmed : posts, excess };
 }
 
 /**
- * As many of the posts, the newest first, as fit into so many characters: first the oldest of others go, then the oldest comments,
- * then the oldest likes. The same list when nothing has to go, or nothing more can.
+ * As many of the posts, the newest first, as fit into so many characters: first what one friend has said in plenty goes, then the
+ * oldest posts of others, then the oldest comments, then the oldest likes. The same list when nothing has to go, or nothing more can.
  */
 export function fitPosts(posts: readonly MomentPost[], me: Did, room: number): readonly MomentPost[] {
-  let excess = sum(posts.map((post) => jsonOf(post).length + 1)) + 1 - room;
+  const sizeOfPost = (post: MomentPost) => jsonOf(post).length + 1;
+  let excess = sum(posts.map(sizeOfPost)) + 1 - room;
   if (excess <= 0) return posts;
-  const gone = new Set<MomentPost>();
-  for (const post of posts.toReversed()) {
-    if (excess <= 0) break;
-    if (sameDid(post.authorDid, me)) continue;
-    gone.add(post);
-    excess -= jsonOf(post).length + 1;
-  }
-  let kept: readonly MomentPost[] = gone.size ? posts.filter((post) => !gone.has(post)) : posts;
+  const isOfOthers = ({ authorDid }: Pick<MomentPost, 'authorDid'>) => !sameDid(authorDid, me);
+  const words = posts.flatMap(({ comments }) => comments).filter(isOfOthers);
+  const { beyond } = splitByShare(words, room, { ...byAuthor, sizeOf });
+  let kept = posts;
+  ({ kept, excess } = without(kept, 'comments', beyond, excess));
+  const gone = firstToGo<MomentPost>(kept.filter(isOfOthers), excess, room, { ...byAuthor, sizeOf: sizeOfPost });
+  if (gone.size) kept = kept.filter((post) => !gone.has(post));
+  excess -= sum([...gone].map(sizeOfPost));
   for (const field of ['comments', 'likes'] as const) {
-    if (excess <= 0 || !kept.some((post) => post[field].length)) continue;
-    ({ trimmed: kept, excess } = withoutOldest(kept, field, excess));
+    const oldestFirst = newestFirst<{ createdAt: number }>(kept.flatMap((post) => [...post[field]])).reverse();
+    ({ kept, excess } = without(kept, field, oldestFirst, excess));
   }
   return kept;
 }

@@ -118,6 +118,33 @@ test('a friend who posts a lot takes neither the user’s album nor the storage 
   expect(JSON.stringify(kept).length).toBeLessThan(1_500_000);
 });
 
+test('what one friend posts and says in plenty costs the others neither their posts nor their words', async () => {
+  const tab = openTab(createSharedRecords(100_000));
+  const own = tab.moments.createPost(draft('my album'))!;
+  const say = (from: string, id: string, text: string) =>
+    tab.receive(
+      {
+        ...{ action: 'comment', postId: own.id, postAuthorDid: ME },
+        comment: { id, authorDid: from, authorName: '', text, createdAt: now },
+      },
+      from,
+    );
+  await tab.receive({ action: 'post', post: post('by Cal', { authorDid: CAL }) }, CAL);
+  await say(CAL, 'nice', 'nice');
+  now += 1_000;
+  const hasAll = () => {
+    const { posts, notices } = tab.feed();
+    expect(posts.map(({ id }) => id)).toEqual(expect.arrayContaining([own.id, 'by Cal']));
+    expect(posts.find(({ id }) => id === own.id)!.comments[0]).toMatchObject({ text: 'nice' });
+    expect(notices.filter(({ actorDid }) => actorDid === CAL)).toHaveLength(2);
+  };
+  for (let i = 0; i < 150; i++) await say(BEA, `c${i}`, 'x'.repeat(500));
+  hasAll();
+  const posts = Array.from({ length: 350 }, (_, i) => post(`p${i}`, { createdAt: T + 100 + i }));
+  await tab.receive({ action: 'sync_resp', posts, at: 0 });
+  hasAll();
+});
+
 test('where storage is full, old posts of others make room; an own post without any is refused', async () => {
   const tab = openTab(createSharedRecords(20_000));
   const posts = Array.from({ length: 30 }, (_, i) => post(`p${i}`, { text: 'x'.repeat(1_000), createdAt: T + i }));

@@ -175,6 +175,7 @@ test.each([
   ['an unknown reason', { k: 'call_log', r: 'bored' }],
   ['a call without an id', { k: 'call', a: 'invite', cid: '' }],
   ['a meeting without a group', { k: 'group_meeting', act: 'join', mid: 'm' }],
+  ['a meeting with an endless id', { k: 'group_meeting', act: 'start', mid: 'm'.repeat(501), gid: group }],
   ['a kind named like a member of every object', { k: 'constructor' }],
 ])('refuses %s', (_what, fields) => expect(read(fields)).toBe(null));
 

@@ -182,10 +182,9 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
-      await inTurnOf(groupId, async () => {
-        await take(text, { ...arrival, threadDid: groupId });
-        await late.drain(groupId);
-      });
+      // Not in the group's turn: whoever has that may be waiting for everything that came from this person before, and so for this.
+      await take(text, { ...arrival, threadDid: groupId });
+      void drain(groupId).catch((error) => warn('late messages not read', error));
     },
 
     drain,

@@ -60,6 +60,20 @@ export async function found(owner: TestUser, name: string, members: readonly Tes
 export const write = (user: TestUser, groupId: GroupId, body: string) =>
   user.services.messageSender.send(groupId, { body });
 
+/** Writes what the gateway then drops on its way to one of the members. */
+export async function lose(writer: TestUser, reader: TestUser, groupId: GroupId, body: string): Promise<void> {
+  const { gateway } = reader.services.session!;
+  const dropped = new Promise<void>((drop) =>
+    gateway.onIncomingMessage(async (delivery) => {
+      if (delivery.envelope.type === 'GROUP_FANOUT') drop();
+      else await reader.services.inboundDispatcher(delivery);
+    }),
+  );
+  await write(writer, groupId, body);
+  await dropped;
+  gateway.onIncomingMessage(reader.services.inboundDispatcher);
+}
+
 /** What stands in the thread, but for notices. */
 export const texts = (user: TestUser, groupId: GroupId): string[] =>
   user.thread(groupId).flatMap(({ text, isSystem }) => (isSystem ? [] : [decodeEnvelope(text).body]));

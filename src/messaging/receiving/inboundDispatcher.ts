@@ -12,6 +12,7 @@ import { createQueues } from '../../foundation/queues';
 import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
+import { parsePeerControl } from '../../protocol/controlMessage';
 import { KEY_TAGS, LETTER_TAGS } from '../../protocol/groups/groupPayloads';
 import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
@@ -32,10 +33,15 @@ import type { Receipts } from './receipts';
 import { createSecondTries, type SecondTriesDeps } from './secondTries';
 import { isDuplicateCryptoError, isUnreadableError, type SessionRecovery } from './sessionRecovery';
 
-/** The last one comes from older versions. */
-const GROUP_KEYS: readonly unknown[] = [...KEY_TAGS, 'group_sk_response'];
+/** Of what people write to one another in groups: its keys, and what a gateway had dropped. The last one comes from older versions. */
+const GROUP_MAIL: readonly unknown[] = [...KEY_TAGS, 'group_missed', 'group_sk_response'];
 const GROUP_PAYLOADS: readonly unknown[] = [...LETTER_TAGS, 'group_sk_response', 'group_unsupported'];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
+
+function isForGroup(text: string): boolean {
+  const control = parsePeerControl(text);
+  return control?.kind === 'receipt' ? control.groupId !== undefined : GROUP_MAIL.includes(payloadKind(text));
+}
 
 type Deps = InboundFriendRequestsDeps &
   DeliveryLedgerDeps &
@@ -119,8 +125,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const { senderDid } = arrival;
     // Decrypted all the same: the session stays in step for the day they are unblocked. In groups that both belong to they go on
     // reading each other.
-    if (isUnwanted(senderDid) && !GROUP_KEYS.includes(payloadKind(text)))
-      return services.inboundMessages.refuse(text, arrival);
+    if (isUnwanted(senderDid) && !isForGroup(text)) return services.inboundMessages.refuse(text, arrival);
     services.sessionRecovery.recordSuccess(senderDid);
     if (shouldRepublishBundle) services.ownKeys.renew();
     if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid, text);

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
-import type { Did } from '../../foundation/records';
+import type { BlockedPeer, Did } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import { BEA, CAL, GROUP, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
 import { createReceipts } from './receipts';
@@ -16,21 +16,22 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** What the gateway has got, and whether it takes anything. */
-const gateway = { isReady: () => true, takes: true, got: [] as [Did, string][] };
+/** What the gateway has got, whether it takes anything, and how long it then needs to say so. */
+const gateway = { isReady: () => true, takes: true, confirmsAfterMs: 0, got: [] as [Did, string][] };
 beforeEach(() => {
-  Object.assign(gateway, { isReady: () => true, takes: true, got: [] });
+  Object.assign(gateway, { isReady: () => true, takes: true, confirmsAfterMs: 0, got: [] });
 });
 
 /** One start of the app: what is stored stays. */
-function start(isCryptoLeader = true) {
+function start(isCryptoLeader = true, blockedPeers: readonly BlockedPeer[] = []) {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Us', { isGroup: true })];
   const sendControl = async (did: Did, text: string) => {
     if (gateway.takes) gateway.got.push([did, text]);
+    if (gateway.confirmsAfterMs) await new Promise((then) => setTimeout(then, gateway.confirmsAfterMs));
     return { outcome: gateway.takes ? ('sent' as const) : ('failed' as const) };
   };
   return createReceipts({
-    store: messagingStore({ contacts, isCryptoLeader, gatewayStatus: 'ok' }),
+    store: messagingStore({ contacts, blockedPeers, isCryptoLeader, gatewayStatus: 'ok' }),
     services: { sendControl, session: { gateway }, otherDevice: onlyDevice, stateSaver: { onSaved: (then) => then() } },
     now: Date.now,
   });
@@ -83,6 +84,24 @@ test('what the gateway does not get is due after every start, and is tried again
   ]);
 });
 
+test('whoever was blocked meanwhile hears nothing more, but of the groups that both are in', async () => {
+  gateway.takes = false;
+  const receipts = start();
+  receipts.read(BEA, T);
+  receipts.read(BEA, T + 1, GROUP);
+  receipts.arrived(CAL, T + 1);
+  await settle();
+  gateway.takes = true;
+  const blocked = [BEA, CAL].map((did) => ({ did, name: '' }));
+  await start(true, blocked).send();
+  expect(gateway.got.splice(0)).toEqual([[BEA, read(T + 1, GROUP)]]);
+  await start().send();
+  expect(gateway.got).toEqual([
+    [BEA, read(T)],
+    [CAL, delivered(T + 1)],
+  ]);
+});
+
 test('a tab that follows leaves them to the one that leads', async () => {
   start(false).read(BEA, T);
   await settle();
@@ -126,6 +145,20 @@ test('whoever sends a message again hears of it again', async () => {
     [BEA, read(T + 1)],
     [CAL, delivered(T)],
   ]);
+});
+
+test.each([
+  ['arrived', delivered(T + 1)],
+  ['read', read(T + 1)],
+] as const)('so does whoever sends it again before the gateway has confirmed that it %s', async (what, word) => {
+  const receipts = start();
+  gateway.confirmsAfterMs = 1_000;
+  receipts[what](BEA, T + 1);
+  await settle();
+  expect(gateway.got.splice(0)).toEqual([[BEA, word]]);
+  receipts.arrived(BEA, T);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(gateway.got.at(-1)).toEqual([BEA, word]);
 });
 
 test('what came after later texts had been read is not called read with them', async () => {

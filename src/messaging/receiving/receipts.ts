@@ -8,6 +8,7 @@ import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import type { Uncovered } from '../../protocol/controls/messageControls';
 import { takesSignals } from '../contactList';
+import { isBlocked } from '../contacts/blocklist';
 import { forgetUnseen, missingFrom, noteArrived, noteStored, noteUnseen, unseenFrom } from '../formerTexts';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
@@ -47,7 +48,9 @@ export function createReceipts({ store, services, now }: Deps) {
   let isRunning = false;
   let isWanted = false;
 
-  type Receipt = { did: Did; text: string; sent(): void };
+  type Receipt = { did: Did; from: string; upTo: MessageId; text: string; sent(): void };
+  /** The receipt that the gateway has still to confirm. What it covers may come again before that. */
+  let leaving: { from: string; upTo: MessageId; isOutdated?: true } | undefined;
 
   /**
    * People go on writing for the device that they heard last. Where the user has another one, a receipt leaves at once, when it
@@ -69,15 +72,18 @@ export function createReceipts({ store, services, now }: Deps) {
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => encode({ missing: missingFrom(from, end()), unseen: unseenFrom(from) });
     const text = look();
-    return { did, text, sent: () => void (look() === text && sent()) };
+    return { did, from, upTo, text, sent: () => void (look() === text && sent()) };
   }
 
   function* due(): Generator<Receipt> {
     const told = stored.load('told');
+    // In groups that both belong to they go on reading each other.
+    const isRefused = (did: Did) => isBlocked(store.get().blockedPeers, did);
     const mayName = (did: Did, upTo: MessageId) =>
       missing.has(did) ? Math.min(upTo, missing.get(did)?.before ?? newest.get(did) ?? 0) : upTo;
     for (const [key, read] of Object.entries(stored.load('read'))) {
       const { peerDid: did, groupId } = readReceiptKey(key);
+      if (!groupId && isRefused(did)) continue;
       const upTo = groupId ? read : mayName(did, read);
       if (upTo > (told[key] ?? 0))
         yield covering(
@@ -87,6 +93,7 @@ export function createReceipts({ store, services, now }: Deps) {
         );
     }
     for (const [did, arrived] of Object.entries(stored.load('arrived'))) {
+      if (isRefused(did)) continue;
       const upTo = mayName(did, arrived);
       const known = knownOf(did);
       const sent = () => {
@@ -100,11 +107,14 @@ export function createReceipts({ store, services, now }: Deps) {
 
   async function run() {
     let hasFailed = false;
-    for (const { did, text, sent } of due()) {
+    for (const { did, from, upTo, text, sent } of due()) {
       if (!mayHear(did)) continue;
+      const current: typeof leaving = { from, upTo };
+      leaving = current;
       const { outcome } = await services.sendControl(did, text);
+      leaving = undefined;
       if (outcome === 'failed') hasFailed = true;
-      else sent();
+      else if (!current.isOutdated) sent();
     }
     if (!hasFailed) retryMs = FIRST_RETRY_MS;
     else if (isConnected(store.get(), services.session)) {
@@ -140,6 +150,7 @@ export function createReceipts({ store, services, now }: Deps) {
 
   /** What was said of somebody's messages holds no longer. */
   function tellAnew(from: string) {
+    if (leaving?.from === from) leaving.isOutdated = true;
     reported.delete(from);
     stored.settle('told', from, Number.POSITIVE_INFINITY);
     sendIn(pause(REPORT_PAUSE_MS));
@@ -187,7 +198,7 @@ export function createReceipts({ store, services, now }: Deps) {
       const did = normalizeDid(peerDid);
       if (!takesSignals(store.get().contacts, did)) return;
       // Its writer sent it again, or late, and takes no earlier word for it.
-      if (id <= knownOf(did)) tellAnew(did);
+      if (id <= Math.max(knownOf(did), leaving?.from === did ? leaving.upTo : 0)) tellAnew(did);
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
       // What a full disk does not take may be lost with this device, and its writer sends it again only if it never arrived.
       services.stateSaver.onSaved(() => {

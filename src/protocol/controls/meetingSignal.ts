@@ -16,6 +16,8 @@ import type { CallMode } from './localNotices';
 const ACTIONS = ['start', 'join', 'leave', 'end', 'offer', 'answer', 'ice', 'state_sync', 'screen_share'] as const;
 const MAX_PARTICIPANTS = 1_000;
 const MAX_NAME_LENGTH = 64;
+/** Devices remember many of them. */
+const MAX_ID_LENGTH = 500;
 
 export type MeetingSignal = {
   kind: 'group_meeting';
@@ -67,7 +69,7 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
 
   const action = readOneOf(fields.act ?? fields.action, ACTIONS);
   const [meetingId, groupId] = [required('mid', 'meetingId'), required('gid', 'groupId')];
-  if (!action || !meetingId || !groupId) return null;
+  if (!action || !meetingId || meetingId.length > MAX_ID_LENGTH || !groupId) return null;
   return {
     kind: 'group_meeting',
     action,
