@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import type { Contact } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/gatewayRequest';
+import type { InboundDelivery } from '../gateway/wire';
 import { countUnread } from '../messaging/conversations';
 import { CONTACTS_KEY } from '../messaging/stored/contactStore';
 import { encodeReactionControl, encodeReceiptControl } from '../protocol/controlMessage';
@@ -250,6 +251,22 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   await write(ann, lab, 'six');
   await eventually(() => expect(texts(cal, lab)).toContain('six'));
   expect(texts(cal, lab)).toEqual(['six']);
+});
+
+test('a text that leaves once more holds up none that comes right behind it', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await found(ann, 'Lab', [bob]);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  await lose(ann, bob, lab, 'one');
+  const { gateway } = bob.services.session!;
+  const held: InboundDelivery[] = [];
+  gateway.onIncomingMessage(async (delivery) => void held.push(delivery));
+  await ann.services.groupKeys.sendAgain(lab, bob.did, [ann.thread(lab).at(-1)!.text]);
+  await eventually(() => expect(held).toHaveLength(1));
+  await write(ann, lab, 'two');
+  await eventually(() => expect(held).toHaveLength(2));
+  for (const delivery of held) void bob.services.inboundDispatcher(delivery);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two']));
 });
 
 test('a text whose receipt was lost goes to the group as the same one, and stands where its readers have it', async () => {

@@ -182,10 +182,9 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
-      await inTurnOf(groupId, async () => {
-        await take(text, { ...arrival, threadDid: groupId });
-        await late.drain(groupId);
-      });
+      // Not in the group's turn: what its sender wrote next may hold that, and waits for this very letter.
+      await take(text, { ...arrival, threadDid: groupId });
+      void drain(groupId).catch((error) => warn('late messages not read', error));
     },
 
     drain,
