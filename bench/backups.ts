@@ -7,6 +7,7 @@ import { appIn } from '../e2e/appInPage';
 import { openRestore, openSettings, restoreByHandle } from '../e2e/steps';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
+import { backUp, openCloud, takeBack } from './cloudBackup';
 import { longestHalt, watchTasks } from './watchTasks';
 
 const CHATS = 100;
@@ -40,14 +41,9 @@ const fill = async (page: Page) =>
     [CHATS, MESSAGES],
   );
 
-/** Files are made in the section, and copies at the gateway in a sheet above it. */
 async function openFiles(page: Page): Promise<Locator> {
   await openSettings(page, 'Chat backup');
   return page.locator('[data-settings-section]');
-}
-async function openCloud(page: Page): Promise<Locator> {
-  await page.getByRole('button', { name: /^End-to-End Encrypted Cloud Backup/ }).click();
-  return page.getByRole('dialog');
 }
 
 export default async function bench(report: Report): Promise<void> {
@@ -79,12 +75,7 @@ export default async function bench(report: Report): Promise<void> {
     await (await downloaded).saveAs(file);
 
     const cloud = await openCloud(ada.page);
-    await cloud.getByLabel('Enter encryption password').fill(PASSWORD);
-    await cloud.getByLabel('Confirm encryption password').fill(PASSWORD);
-    await measured('… to the gateway', ada.page, async () => {
-      await cloud.getByRole('button', { name: 'Create Encrypted Backup' }).click();
-      await cloud.getByText('Encrypted cloud backup completed').waitFor();
-    });
+    await measured('… to the gateway', ada.page, () => backUp(cloud));
     await ada.context.close();
 
     const phone = async () => {
@@ -108,12 +99,7 @@ export default async function bench(report: Report): Promise<void> {
     const second = await phone();
     await openFiles(second.page);
     const fetching = await openCloud(second.page);
-    await fetching.getByRole('radio', { name: /Restore/ }).click();
-    await fetching.getByLabel('Enter decryption password').fill(PASSWORD);
-    await measured('… back from the gateway', second.page, async () => {
-      await fetching.getByRole('button', { name: 'Decrypt & Restore' }).click();
-      await fetching.getByText('Chat history restored successfully').waitFor();
-    });
+    await measured('… back from the gateway', second.page, () => takeBack(fetching));
   } finally {
     await app.stop();
   }

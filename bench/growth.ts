@@ -1,8 +1,11 @@
 /** Five years later: the same account with 1, 3, 10 and 30 times as many friends and messages. */
 import type { Page } from 'playwright';
-import { startTestApp } from '../e2e/testApp';
+import { appIn } from '../e2e/appInPage';
+import { openRestore, openSettings, restoreByHandle } from '../e2e/steps';
+import { type Person, startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
+import { backUp, openCloud, takeBack } from './cloudBackup';
 import { fillDevice } from './fillDevice';
 import { longestHalt, watchTasks } from './watchTasks';
 
@@ -20,6 +23,51 @@ async function usedMegabytes(page: Page): Promise<number> {
   const { usedSize } = await session.send('Runtime.getHeapUsage');
   return usedSize / 1_000_000;
 }
+
+/** While `work` runs: also what nobody has cleared away yet, and the bytes that lie beside the texts and objects. */
+async function peakMegabytes(page: Page, work: Promise<unknown>): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  let [most, isOver] = [0, false];
+  const end = work.finally(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    const { usedSize, backingStorageSize } = await session.send('Runtime.getHeapUsage');
+    most = Math.max(most, usedSize + backingStorageSize);
+    await Promise.race([end, page.waitForTimeout(100)]);
+  }
+  return most / 1_000_000;
+}
+
+/** To the gateway from this page, and back on a new phone. */
+async function measureBackup({ page, context, name }: Person, newDevice: () => Promise<Person>) {
+  await openSettings(page, 'Chat backup');
+  const sheet = await openCloud(page);
+  await watchTasks(page);
+  const startedAt = performance.now();
+  const backupMemory = await peakMegabytes(page, backUp(sheet));
+  const backup = (performance.now() - startedAt) / 1_000;
+  const backupHalt = await longestHalt(page);
+  const held = await countMessages(page);
+  await context.close();
+
+  const phone = await newDevice();
+  await openRestore(phone.page);
+  await restoreByHandle(phone.page, name);
+  await openSettings(phone.page, 'Chat backup');
+  const fetching = await openCloud(phone.page);
+  await watchTasks(phone.page);
+  const askedAt = performance.now();
+  await takeBack(fetching);
+  const restore = (performance.now() - askedAt) / 1_000;
+  const restoreHalt = await longestHalt(phone.page);
+  const missing = held - (await countMessages(phone.page));
+  await phone.context.close();
+  return { backup, backupHalt, backupMemory, restore, restoreHalt, missing };
+}
+
+const countMessages = async (page: Page): Promise<number> =>
+  (await appIn(page)).evaluate(({ store }) => Object.values(store.get().conversations).flat().length);
 
 async function measure(page: Page) {
   const start = async () => {
@@ -46,13 +94,14 @@ async function measure(page: Page) {
 export default async function bench(report: Report): Promise<void> {
   await buildAll();
   const app = await startTestApp({ recordFrames: false });
-  const measured: Awaited<ReturnType<typeof measure>>[] = [];
+  type Figures = Awaited<ReturnType<typeof measure>> & Awaited<ReturnType<typeof measureBackup>>;
+  const measured: Figures[] = [];
   try {
     for (const size of SIZES) {
-      const { page, context } = await app.newUser(`size_${size}`);
-      await fillDevice(page, size * FRIENDS, MESSAGES);
-      measured.push(await measure(page));
-      await context.close();
+      const person = await app.newUser(`size_${size}`);
+      await fillDevice(person.page, size * FRIENDS, MESSAGES);
+      const figures = await measure(person.page);
+      measured.push({ ...figures, ...(await measureBackup(person, () => app.newDevice('phone'))) });
     }
   } finally {
     await app.stop();
@@ -70,4 +119,10 @@ export default async function bench(report: Report): Promise<void> {
   report('  longest halt of the page meanwhile', all('searchHalt'), 'ms', '< 100');
   report('memory of the page', all('memory'), 'MB', '< 150');
   report('  after the search', all('memoryAfter'), 'MB', '< 150');
+  report('a backup to the gateway', all('backup'), 's');
+  report('  longest halt of the page meanwhile', all('backupHalt'), 'ms', '< 100');
+  report('  memory meanwhile', all('backupMemory'), 'MB', '< 300');
+  report('… and back on a new phone', all('restore'), 's');
+  report('  longest halt of the page meanwhile', all('restoreHalt'), 'ms', '< 100');
+  report('  messages that are missing then', all('missing'), '', '0');
 }

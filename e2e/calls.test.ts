@@ -75,17 +75,19 @@ test('two friends see and hear each other, also after a change of network, and t
   await ben.page.keyboard.type('See you at');
   const small = ben.page.getByRole('region', { name: ada.name });
   await small.getByText('Incoming video call').waitFor();
-  // Nor does anything cover the answer, on the smallest phone.
+  // Nor does anything cover the answer or what is being written, on the smallest phone.
   await ben.page.setViewportSize({ width: 320, height: 568 });
+  for (let i = 0; i < 3; i++) await ben.page.keyboard.press('Shift+Enter');
   const running = await appIn(ben.page);
   await running.evaluate(({ services }) =>
     services.toast('cal_m: Are you there?', 1e6, { label: 'Open', onPress() {} }),
   );
   for (const name of ['Accept', 'Decline']) await small.getByRole('button', { name }).click({ trial: true });
+  await ben.page.getByLabel('Message…').click({ trial: true, position: { x: 50, y: 4 } });
   await running.evaluate(({ services }) => services.toast('Gone', 1));
   await ben.page.setViewportSize({ width: 420, height: 800 });
   await ben.page.keyboard.type(' eight');
-  expect(await ben.page.getByLabel('Message…').inputValue()).toBe('See you at eight');
+  expect(await ben.page.getByLabel('Message…').inputValue()).toBe('See you at\n\n\n eight');
   await small.getByRole('button', { name: 'Full screen' }).click();
   const ringing = ben.page.getByRole('dialog', { name: ada.name });
   // Nor does a key that comes late answer it.

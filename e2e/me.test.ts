@@ -193,6 +193,8 @@ test('whoever erases everything leaves nothing, in any tab, and needs to mean it
   await openThread(ben.page, ada.name);
   await ben.page.getByRole('img', { name: 'lantern.jpg' }).waitFor();
   await leaveThread(page);
+  // As after a meeting that this tab heard of.
+  await other.evaluate((did) => sessionStorage.setItem('halvex_meeting_banners_v1', JSON.stringify([did])), did);
   await expect.poll(() => everythingKept(page)).toContain('copper lantern 51');
   expect(await everythingKept(page)).toContain('kept file: media-cache');
 

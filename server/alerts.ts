@@ -1,10 +1,14 @@
 /** What happens when somebody is not there: the sender hears of it, the recipient's device is woken, and calls ring on. */
 import { randomBytes } from 'node:crypto';
+import { createQueues } from '../src/foundation/queues';
 import type { Did, GroupId, PresenceMode } from '../src/foundation/records';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
+import { DID_LENGTH } from './credentials';
 import type { Groups } from './groups';
+import { createLanes } from './lanes';
 import type { Call, Wake } from './mail/mailbox';
+import { inPieces } from './presence/inPieces';
 import { type Push, pushLifetimeMs } from './push';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
@@ -22,9 +26,21 @@ type Ringing = {
   pulse: number;
   next_at: number;
 };
+/** A letter for somebody who is not there. */
+type Absence = {
+  recipient: Did;
+  wake: Wake;
+  /** Sender and recipient. */
+  pair: string;
+  isConnected: boolean;
+  woken(): void;
+  end(): void;
+};
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
 const RING_EVERY_MS = 6_000;
+/** Of one person, who may call a whole group. All that ring are looked through every second. */
+const MOST_CALLS = 500;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
 const MOST_TOLD = 100_000;
@@ -32,6 +48,11 @@ const MOST_TOLD = 100_000;
 const WAKE_BYTES = 200;
 /** Letters of one person to another: those behind them would say the same to the phone. */
 const MOST_UNDER_WAY = 10;
+/** Letters whose readers are woken together. */
+const MOST_AT_ONCE = 1_000;
+const MOST_WRITTEN_AT_ONCE = 50;
+/** Of those, letters of strangers to one person: it rings without the others, too. */
+const MOST_STRANGERS = 50;
 
 type Deps = {
   store: Store;
@@ -53,13 +74,10 @@ export function createAlerts(deps: Deps) {
   /** Who has already heard that this person is away, or may not. */
   const told = new Map<Did, Set<string>>();
 
-  /** What one call is told after another: an invitation must not come behind the word that ends it. */
-  let calls: Promise<unknown> = Promise.resolve();
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const run = calls.then(work);
-    calls = run.catch((error) => report('a call could not be noted', error));
-    return run;
-  }
+  const queues = createQueues();
+  /** What one person says of their calls, one after the other: an invitation must not come behind the word that ends it. */
+  const inTurn = (caller: Did, work: () => Promise<unknown>) =>
+    queues(caller, work).catch((error) => report('a call could not be noted', error));
 
   const ring = ({ recipient, wake, mode, pulse }: Ringing) =>
     push.send(recipient, { w: wake, c: true, m: mode, p: pulse }, wake);
@@ -111,37 +129,81 @@ export function createAlerts(deps: Deps) {
 
   async function stopRinging(recipient: Did) {
     if (await one(query('SELECT 1 FROM ringing WHERE recipient = ?', recipient)))
-      await inTurn(() => query('DELETE FROM ringing WHERE recipient = ?', recipient));
+      await query('DELETE FROM ringing WHERE recipient = ?', recipient);
   }
 
-  /** What the recipient's lists say of the sender. Whoever has said nothing yet has no friends, and hides from nobody. */
-  async function standingOf(sender: Did, recipient: Did) {
-    const row = await one(
-      query<{ mode: PresenceMode; names_friends: number; is_friend: unknown }>(
-        `SELECT mode, names_friends, EXISTS (SELECT 1 FROM friends WHERE did = presence.did AND friend = ?) AS is_friend
-         FROM presence WHERE did = ?`,
-        sender,
-        recipient,
-      ),
+  /** What the recipients' lists say of the senders. Whoever has said nothing yet has no friends, and hides from nobody. */
+  async function standingsOf(pairs: readonly string[]) {
+    const rows = await query<{
+      pair: string;
+      mode: PresenceMode | null;
+      names_friends: number;
+      is_friend: unknown;
+      has_phone: unknown;
+    }>(
+      `SELECT pair, mode, names_friends,
+         EXISTS (SELECT 1 FROM friends WHERE friends.did = recipient AND friend = sender) AS is_friend,
+         EXISTS (SELECT 1 FROM subscriptions WHERE subscriptions.did = recipient) AS has_phone
+       FROM (
+         SELECT value AS pair, substr(value, 1, ${DID_LENGTH}) AS sender, substr(value, ${DID_LENGTH + 2}) AS recipient
+         FROM json_each(?)
+       ) AS asked LEFT JOIN presence ON presence.did = recipient`,
+      JSON.stringify(pairs),
     );
-    const isFriend = Boolean(row?.is_friend);
-    return {
-      mayHearOfAbsence: (isRequest = false) => (isRequest || isFriend) && (!row || row.mode === 'mutual'),
-      // An older version of the app keeps its friends to itself while its user hides.
-      mayRing: isFriend || !row || (row.mode === 'hidden' && !Number(row.names_friends)),
-    };
+    return new Map(
+      rows.map(({ pair, mode, names_friends, is_friend, has_phone }) => {
+        const isFriend = Boolean(is_friend);
+        const standing = {
+          isFriend,
+          mayHearOfAbsence: (isRequest = false) => (isRequest || isFriend) && (!mode || mode === 'mutual'),
+          // An older version of the app keeps its friends to itself while its user hides.
+          mayRing: isFriend || !mode || (mode === 'hidden' && !Number(names_friends)),
+          hasPhone: Boolean(has_phone),
+        };
+        return [pair, standing];
+      }),
+    );
+  }
+  type Standing = NonNullable<ReturnType<Awaited<ReturnType<typeof standingsOf>>['get']>>;
+
+  const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
+  const underWay = new Map<string, number>();
+  const waiting = createLanes<Absence>();
+  let isWaking = false;
+  /** All that came meanwhile goes together, so that nobody waits for the flood to one phone. */
+  async function wakeAll() {
+    if (isWaking) return;
+    isWaking = true;
+    while (!waiting.isEmpty()) {
+      const absences: Absence[] = [];
+      while (absences.length < MOST_AT_ONCE && !waiting.isEmpty()) absences.push(waiting.take()!);
+      const sends = await prepareAll(absences).catch((error) => void reportFailure(error));
+      absences.forEach(({ end }, i) => void Promise.resolve(sends?.[i]?.()).then(end));
+    }
+    isWaking = false;
   }
 
-  const underWay = new Map<string, number>();
-  /** No call waits behind the letters of a flood. */
-  const last: Record<'call' | 'letter', Promise<void>> = { call: Promise.resolve(), letter: Promise.resolve() };
-  /** What has to be done in turn. `woken` runs when the push services have it, or nobody can be woken. */
-  async function prepare(
-    recipient: Did,
-    { sender, group, call, tellSender: asks, isRequest }: Wake,
-    woken: () => void,
-    isConnected: boolean,
-  ) {
+  async function prepareAll(absences: readonly Absence[]) {
+    const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]);
+    const strangers = new Map<Did, number>();
+    const sends: (() => unknown)[] = [];
+    await inPieces(absences, MOST_WRITTEN_AT_ONCE, async (piece) => {
+      const prepared = piece.map((absence) => {
+        const { recipient, pair, woken } = absence;
+        const standing = standings.get(pair)!;
+        const count = strangers.get(recipient) ?? 0;
+        if (!standing.isFriend) strangers.set(recipient, count + 1);
+        const isEnough = !standing.isFriend && count >= MOST_STRANGERS;
+        return isEnough ? woken : prepare(absence, standing).catch((error) => () => reportFailure(error));
+      });
+      sends.push(...(await Promise.all(prepared)));
+    });
+    return sends;
+  }
+
+  /** Answers what has to be done in turn. */
+  async function prepare({ recipient, wake, isConnected, woken }: Absence, standing: Standing) {
+    const { sender, group, call, tellSender: asks, isRequest } = wake;
     const known = told.get(recipient) ?? new Set();
     const what = isRequest ? `request ${sender}` : sender;
     const wants = asks && !isConnected && !known.has(what);
@@ -149,12 +211,11 @@ export function createAlerts(deps: Deps) {
       if (told.size >= MOST_TOLD) told.clear();
       told.set(recipient, known.add(what));
     }
-    const standing = wants || call ? await standingOf(sender, recipient) : undefined;
+    const { isFriend, hasPhone } = standing;
     // As in the open app.
-    if (call && !standing!.mayRing) return woken;
-    const tells = wants && standing!.mayHearOfAbsence(isRequest);
-    const canWake = await push.reaches(recipient);
-    if (!tells && !canWake) return woken;
+    if (call && !standing.mayRing) return woken;
+    const tells = wants && standing.mayHearOfAbsence(isRequest);
+    if (!tells && !hasPhone) return woken;
     const id = randomBytes(16).toString('base64url');
     const thread = (await groups.withMember(sender, group)) ?? sender;
     const isInvitation = call?.action === 'invite';
@@ -164,29 +225,34 @@ export function createAlerts(deps: Deps) {
       tellSender(sender, recipient, id);
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
-    if (!canWake) return woken;
+    if (!hasPhone) return woken;
     // A call that is over, or rings already, needs no other push.
     return isInvitation
-      ? () => inTurn(() => startRinging(sender, recipient, call, id)).then(woken)
-      : () => push.send(recipient, { w: id, p: 0 }, thread, woken);
+      ? () => inTurn(sender, () => startRinging(sender, recipient, call, id).then(woken))
+      : () => push.send(recipient, { w: id, p: 0 }, thread, { isFriend, done: woken });
   }
 
   return {
-    mayHearOfAbsence: async (sender: Did, recipient: Did): Promise<boolean> =>
-      (await standingOf(sender, recipient)).mayHearOfAbsence(),
+    async mayHearOfAbsence(sender: Did, recipient: Did): Promise<boolean> {
+      const [standing] = (await standingsOf([`${sender} ${recipient}`])).values();
+      return standing!.mayHearOfAbsence();
+    },
 
     /** Follows a call by the signals of the caller. */
     noteCall(caller: Did, recipient: Did, { id, action, mode }: Call) {
       if (action === 'ice') return;
-      void inTurn(() =>
+      void inTurn(caller, () =>
         action === 'invite'
           ? query(
-              `INSERT INTO ringing VALUES (?, ?, ?, '', ?, 0, NULL, ?) ON CONFLICT DO NOTHING`,
+              `INSERT INTO ringing
+               SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), '', CAST(? AS TEXT), 0, NULL, CAST(? AS BIGINT)
+               WHERE (SELECT count(*) FROM ringing WHERE caller = ?) < ${MOST_CALLS} ON CONFLICT DO NOTHING`,
               caller,
               recipient,
               id,
               mode,
               now() + RING_MS,
+              caller,
             )
           : query('DELETE FROM ringing WHERE caller = ? AND recipient = ? AND call_id = ?', caller, recipient, id),
       );
@@ -194,31 +260,27 @@ export function createAlerts(deps: Deps) {
 
     /**
      * `isConnected`: their line works, but nobody behind it takes anything. Pushes leave in the order of the letters. Resolves when
-     * this one is on its way; `woken` runs when nobody has to see to it any more.
+     * this one is on its way; `woken` runs when the push services have it, or nobody can be woken.
      */
     absent(recipient: Did, wake: Wake, woken: () => void, isConnected = false): Promise<void> {
-      const pair = `${wake.sender} ${recipient} ${wake.group ?? ''}`;
-      const before = underWay.get(pair) ?? 0;
+      const pair = `${wake.sender} ${recipient}`;
+      const thread = `${pair} ${wake.group ?? ''}`;
+      const before = underWay.get(thread) ?? 0;
       if (before >= MOST_UNDER_WAY && !wake.call) {
         woken();
         return Promise.resolve();
       }
-      underWay.set(pair, before + 1);
-      const kind = wake.call ? 'call' : 'letter';
-      const earlier = last[kind];
-      const prepared = prepare(recipient, wake, woken, isConnected);
-      // It may fail before its turn, which is when somebody looks.
-      prepared.catch(() => {});
-      last[kind] = earlier
-        .then(() => prepared)
-        .then((send) => send())
-        .catch((error) => report('somebody away could not be woken', error))
-        .then(() => {
-          const rest = underWay.get(pair)! - 1;
-          if (rest) underWay.set(pair, rest);
-          else underWay.delete(pair);
-        });
-      return last[kind];
+      underWay.set(thread, before + 1);
+      return new Promise((resolve) => {
+        const end = () => {
+          const rest = underWay.get(thread)! - 1;
+          if (rest) underWay.set(thread, rest);
+          else underWay.delete(thread);
+          resolve();
+        };
+        waiting.add(wake.sender, { recipient, wake, pair, isConnected, woken, end });
+        void wakeAll();
+      });
     },
 
     /** The recipient is there again. Resolves when nothing rings any more. */

@@ -1,4 +1,4 @@
-/** Encrypted backups of whole histories, tens of megabytes each: they are kept as they arrive and come back as they are. */
+/** Encrypted backups of whole histories, up to hundreds of megabytes each: they are kept as they arrive and come back as they are. */
 import type { Did } from '../src/foundation/records';
 import type { Clock } from './clock';
 import { personDid, sha256 } from './credentials';
@@ -8,7 +8,8 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 
-const KEPT = 3;
+/** Of one person, as far as they fit into the room for them. */
+const MOST_KEPT = 3;
 const TIME_DIGITS = 15;
 
 type Deps = { disk: Disk; sources: Sources; files: Files; settings: Settings; clock: Pick<Clock, 'laterThan'> };
@@ -47,10 +48,14 @@ export function createBackups({ disk, sources, files, settings, clock }: Deps) {
       });
       if (problem) return problem;
       sources.add(did, size);
-      for (const old of (await files.list(folderOf(did))).slice(0, -KEPT)) {
-        const name = `${folderOf(did)}/${old}`;
-        sources.add(did, -((await files.find(name))?.size ?? 0));
-        await files.remove(name);
+      let total = 0;
+      for (const [i, name] of (await files.list(folderOf(did))).reverse().entries()) {
+        const path = `${folderOf(did)}/${name}`;
+        const bytes = (await files.find(path))?.size ?? 0;
+        total += bytes;
+        if (i < MOST_KEPT && total <= settings.backupBytes) continue;
+        sources.add(did, -bytes);
+        await files.remove(path);
       }
       return { cid };
     },

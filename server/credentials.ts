@@ -16,6 +16,8 @@ import { one, type Store } from './store/store';
 
 const TOKEN_DAYS = 30;
 
+export const DID_LENGTH = QUOR_DID_PREFIX.length + 32;
+
 /** A person's DID in its one form, or undefined for anything else. */
 export function personDid(value: unknown): Did | undefined {
   if (typeof value !== 'string' || value.length > 100) return undefined;

@@ -4,6 +4,7 @@ import { request } from 'node:http';
 import { join } from 'node:path';
 import { brotliDecompressSync, gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
+import { MOST_BACKUP_BYTES } from '../src/foundation/gatewayRequests';
 import { NO_ROOM } from '../src/gateway/wire';
 import { headerPolicy } from './contentPolicy';
 import { createOutline } from './outline';
@@ -126,9 +127,19 @@ test('a backup is read and replaced by its owner alone', async () => {
   await once(huge.end(JSON.stringify(backup(2, 20_000_000))), 'finish');
   expect(await latest(eve)).toBe(401);
   expect(await latest(ann)).toEqual(backup(1));
-  for (const n of [3, 4, 5, 6]) expect(await upload(ann, backup(n))).toBe(200);
-  expect(await latest(ann)).toEqual(backup(6));
-  expect(await (await openFiles(dataDir)).list(`backups/${ann.did.slice(9)}`)).toHaveLength(3);
+  const kept = async () => (await (await openFiles(dataDir)).list(`backups/${ann.did.slice(9)}`)).length;
+  for (const n of [3, 4, 5, 6]) expect(await upload(ann, backup(n, 50_000))).toBe(200);
+  expect(await latest(ann)).toEqual(backup(6, 50_000));
+  expect(await kept()).toBe(3);
+  // One may take all of the room, and says before how much that is.
+  expect(await upload(ann, backup(7))).toBe(200);
+  expect(await latest(ann)).toEqual(backup(7));
+  expect(await kept()).toBe(1);
+  for (const who of [ann, eve]) {
+    const headers = { Authorization: `Bearer ${who.token}`, 'X-Quor-Did': who.did };
+    const head = await fetch(`${gateway.origin}/backup/latest?did=${who.did}`, { method: 'HEAD', headers });
+    expect(head.headers.get(MOST_BACKUP_BYTES)).toBe('300000');
+  }
 });
 
 test('the outline of a large object is the same however it is cut into pieces', () => {

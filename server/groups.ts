@@ -3,7 +3,7 @@
  * and who may read them.
  */
 import { createQueues } from '../src/foundation/queues';
-import { readAsText } from '../src/foundation/readers';
+import { type Fields, readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
@@ -12,7 +12,7 @@ import type { Allowances } from './allowances';
 import { makerOf } from './credentials';
 import type { Disk } from './disk';
 import type { Siblings } from './siblings';
-import { BYTES_AS_A_FRAME, type FrameHandlers, type Sockets } from './sockets';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
 import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
@@ -123,7 +123,12 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     taken_at,
   });
 
-  const commit: FrameHandlers['GroupCommit'] = async (connection, data) => {
+  /** One after the other for each person: a flood of one would hold up what others ask. */
+  const inTheirTurn =
+    (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
+      inTurn(connection.did, () => handle(connection, data));
+
+  const commit: FrameHandlers['GroupCommit'] = inTheirTurn(async (connection, data) => {
     const { did } = connection;
     const groupId = groupIdOf(data.group_id);
     const payload = readPayload(data.payload_hex);
@@ -166,7 +171,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     remember(groupId, log);
     allowances.use(did, payload.length, true);
     connection.spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
-  };
+  });
 
   /** To the members who are connected here, and with it all before it that was missed. */
   async function pass(groupId: GroupId, seq: number) {
@@ -209,7 +214,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     );
   });
 
-  const sync: FrameHandlers['GroupSync'] = async (connection, { group_id, after_seq }) => {
+  const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq }) => {
     const groupId = groupIdOf(group_id);
     const latest = groupId ? lastFor(await inTurn(groupId, () => logOf(groupId)), connection.did) : 0;
     const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
@@ -233,7 +238,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       takes_all: true,
       commits: rows.map((row) => toFrame(groupId!, row)),
     });
-  };
+  });
 
   return {
     commit,

@@ -95,8 +95,8 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
       switches.isAway ? void request.socket.destroy() : void handle(request, response),
     );
     own.prependListener('connection', greet);
-    // A backup of 100 MB from a slow line.
-    own.requestTimeout = 15 * 60_000;
+    // A backup of 300 MB from a slow line.
+    own.requestTimeout = 45 * 60_000;
     own.keepAliveTimeout = IDLE_MS;
     // Neither side moves any more.
     own.timeout = 2 * 60_000;

@@ -48,11 +48,11 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
 
   const removeEndpoint = (endpoint: string, did: Did) =>
     query('DELETE FROM subscriptions WHERE endpoint = ? AND did = ?', endpoint, did);
-  const of = (did: Did) => query<Subscription>('SELECT * FROM subscriptions WHERE did = ?', did);
 
   const publicLookup = createPublicLookup();
   const queue = createPushQueue({ now: clock.elapsed, report });
   chores.every(1_000, queue.retry);
+  let waiting: { did: Did; body: PushBody; topic: string; isFriend: boolean; done: () => void }[] = [];
   let looked = Promise.resolve();
 
   function isAcceptable(endpoint: unknown): endpoint is string {
@@ -99,6 +99,37 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
     return status < 500 && status !== 429;
   }
 
+  /** Where they are is looked up for all together: nobody waits for the flood to one phone. */
+  async function sendAll() {
+    if (!waiting.length) return;
+    const all = waiting;
+    waiting = [];
+    const subscriptions = await query<Subscription>(
+      'SELECT * FROM subscriptions WHERE did IN (SELECT value FROM json_each(?))',
+      JSON.stringify([...new Set(all.map(({ did }) => did))]),
+    );
+    const phones = new Map<Did, Subscription[]>();
+    for (const one of subscriptions) phones.set(one.did, [...(phones.get(one.did) ?? []), one]);
+    for (const { did, body, topic, isFriend, done } of all) {
+      const theirs = phones.get(did) ?? [];
+      let left = theirs.length;
+      if (!left) done();
+      const end = (isTaken: boolean) => {
+        left--;
+        if (isTaken || !left) done();
+      };
+      for (const subscription of theirs)
+        queue.add({
+          did,
+          host: new URL(subscription.endpoint).host,
+          about: `${subscription.endpoint} ${topic}`,
+          rank: body.c ? 'call' : isFriend ? 'friend' : 'other',
+          run: (patienceMs) => post(subscription, body, topic, patienceMs),
+          end,
+        });
+    }
+  }
+
   return {
     publicKey: keys.publicKey,
 
@@ -135,32 +166,12 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
       else await query('DELETE FROM subscriptions WHERE did = ?', did);
     },
 
-    reaches: async (did: Did) => (await of(did)).length > 0,
-
     forget: queue.forget,
 
     /** In the order of the calls. `done` runs when one of their phones has it, or none will. */
-    send(did: Did, body: PushBody, topic: string, done = () => {}) {
-      looked = looked
-        .then(async () => {
-          const subscriptions = await of(did);
-          let left = subscriptions.length;
-          if (!left) return done();
-          const end = (isTaken: boolean) => {
-            left--;
-            if (isTaken || !left) done();
-          };
-          for (const subscription of subscriptions)
-            queue.add({
-              did,
-              host: new URL(subscription.endpoint).host,
-              about: `${subscription.endpoint} ${topic}`,
-              isCall: body.c === true,
-              run: (patienceMs) => post(subscription, body, topic, patienceMs),
-              end,
-            });
-        })
-        .catch((error) => report('push failed', error));
+    send(did: Did, body: PushBody, topic: string, { isFriend = false, done = () => {} } = {}) {
+      waiting.push({ did, body, topic, isFriend, done });
+      looked = looked.then(sendAll).catch((error) => report('push failed', error));
     },
   };
 }

@@ -5,7 +5,7 @@ function start() {
   let time = 0;
   const queue = createPushQueue({ now: () => time, report() {} });
   /** Posts that have left, in order, and how each of them may end. */
-  const posts: { name: string; answer(): void; fallSilent(): void }[] = [];
+  const posts: { name: string; rank: string; answer(): void; refuse(): void; fallSilent(): void }[] = [];
   let ended = 0;
   const settle = async () => {
     for (let i = 0; i < 5; i++) await new Promise(setImmediate);
@@ -20,13 +20,19 @@ function start() {
     wait(ms: number) {
       time += ms;
     },
-    add(did: string, host: string, isCall = false) {
+    add(did: string, host: string, rank: 'call' | 'friend' | 'other' = 'other', about = host) {
       const run = () =>
         new Promise<boolean>((resolve, reject) => {
           const silence = Object.assign(new Error('aborted'), { code: 'ABORT_ERR' });
-          posts.push({ name: `${did} ${host}`, answer: () => resolve(true), fallSilent: () => reject(silence) });
+          posts.push({
+            name: `${did} ${host}`,
+            rank,
+            answer: () => resolve(true),
+            refuse: () => resolve(false),
+            fallSilent: () => reject(silence),
+          });
         });
-      queue.add({ did, host, about: host, isCall, run, end: () => ended++ });
+      queue.add({ did, host, about, rank, run, end: () => ended++ });
     },
   };
 }
@@ -75,7 +81,7 @@ test('each person has a share, calls go first, and a host that is away for a mom
   for (let person = 0; person < 18; person++) for (let i = 0; i < 30; i++) add(`busy ${person}`, 'good');
   expect(posts).toHaveLength(180);
   add('ann', 'good');
-  add('bob', 'good', true);
+  add('bob', 'good', 'call');
   expect(posts).toHaveLength(180);
   for (const post of posts.splice(0, 2)) post.answer();
   await settle();
@@ -94,6 +100,34 @@ test('each person has a share, calls go first, and a host that is away for a mom
   posts.pop()!.answer();
   await settle();
   expect(posts).toHaveLength(4);
+});
+
+test('a friend rings a phone through a flood of strangers', async () => {
+  const { add, posts, settle, ended } = start();
+  add('ann', 'good');
+  posts.pop()!.answer();
+  await settle();
+  for (let i = 0; i < 1_000; i++) add('ann', 'good');
+  add('ann', 'good', 'friend');
+  for (let i = 0; i < 1_000; i++) add('ann', 'good');
+  // The others have to give way.
+  expect(ended()).toBe(1 + 2_001 - 10 - 200);
+  posts[0]!.answer();
+  await settle();
+  expect(posts.map(({ rank }) => rank).indexOf('friend')).toBe(10);
+
+  // Nor do they take the places for another try.
+  const later = start();
+  for (let i = 0; i < 21; i++) {
+    later.add('ann', 'good', i < 20 ? 'other' : 'friend', `about ${i}`);
+    later.posts.pop()!.refuse();
+    await later.settle();
+  }
+  later.wait(3_000);
+  later.retry();
+  later.posts[0]!.answer();
+  await later.settle();
+  expect(later.posts.map(({ rank }) => rank)).toContain('friend');
 });
 
 test('what was on its way when its reader came is not tried again, and what is new is', async () => {

@@ -1,15 +1,18 @@
 /**
  * Who posts next. Where pushes go is named by whoever subscribes, and nothing says that somebody answers there: each person has a share
- * of the places, calls go first, and all hosts that have not answered yet have a few places together.
+ * of the places, calls go first and friends before strangers, and all hosts that have not answered yet have a few places together.
  */
 import type { Did } from '../src/foundation/records';
+
+/** Who goes first, and who is the last to give way. */
+const RANKS = { call: 2, friend: 1, other: 0 } as const;
 
 type Job = {
   did: Did;
   host: string;
   /** To this phone, about this conversation. */
   about: string;
-  isCall: boolean;
+  rank: keyof typeof RANKS;
   /** False when it shall come again later. Rejects with `ABORT_ERR` when nobody has answered for so long. */
   run(patienceMs: number): Promise<boolean>;
   /** The service has it, or never will. */
@@ -55,9 +58,7 @@ type Deps = { now(): number; report(event: string, error: unknown): void };
 export function createPushQueue({ now, report }: Deps) {
   const lines = new Map<Did, Line>();
   const hosts = new Map<string, Host>();
-  /** Ready for a place. */
-  const calls: Job[] = [];
-  const others: Job[] = [];
+  const ready: Job[] = [];
   const unsure: Host[] = [];
   /** For another try, by person and what they are about: of those about the same, the newest is enough. */
   const late = new Map<Did, Map<string, Late>>();
@@ -76,8 +77,8 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   const insert = (jobs: Job[], job: Job) => {
-    const behind = job.isCall ? jobs.findIndex(({ isCall }) => !isCall) : -1;
-    jobs.splice(behind < 0 ? jobs.length : behind, 0, job);
+    const before = jobs.findLastIndex(({ rank }) => RANKS[rank] >= RANKS[job.rank]);
+    jobs.splice(before + 1, 0, job);
   };
 
   /** The next ones of a person, as many as they may have at once. */
@@ -93,9 +94,9 @@ export function createPushQueue({ now, report }: Deps) {
   function place(job: Job) {
     const host = hostOf(job);
     if (host.restsUntil > now()) return leave(job, host.answeredAt < 0 ? 'failed' : 'later');
-    if (host.isKnown) return void (job.isCall ? calls : others).push(job);
+    if (host.isKnown) return insert(ready, job);
     insert(host.waiting, job);
-    if (!host.isAsked && host.waiting.length === 1) unsure[job.isCall ? 'unshift' : 'push'](host);
+    if (!host.isAsked && host.waiting.length === 1) unsure[job.rank === 'call' ? 'unshift' : 'push'](host);
   }
 
   function end(job: Job, isTaken = false) {
@@ -117,10 +118,16 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function postpone(job: Job) {
-    const { did, about, tries = 0 } = job;
+    const { did, about, rank, tries = 0 } = job;
     const pauseMs = AGAIN_MS[tries];
     const theirs = late.get(did) ?? new Map<string, Late>();
-    if (pauseMs === undefined || theirs.size >= MOST_LATE_OF_ONE || late.size >= MOST_LATE) return end(job);
+    if (pauseMs === undefined || (!theirs.size && late.size >= MOST_LATE)) return end(job);
+    if (theirs.size >= MOST_LATE_OF_ONE) {
+      const other = [...theirs.values()].find(({ job: { rank: theirRank } }) => RANKS[theirRank] < RANKS[rank]);
+      if (!other) return end(job);
+      theirs.delete(other.job.about);
+      end(other.job);
+    }
     late.set(did, theirs.set(about, { job: { ...job, tries: tries + 1 }, dueAt: now() + pauseMs }));
   }
 
@@ -128,8 +135,8 @@ export function createPushQueue({ now, report }: Deps) {
     const line = lines.get(job.did)!;
     line.running.delete(job);
     if (!line.running.size && !line.waiting.length) lines.delete(job.did);
-    if (!job.isCall) replaceLate(job);
-    if (outcome === 'later' && !job.isCall) {
+    if (job.rank !== 'call') replaceLate(job);
+    if (outcome === 'later' && job.rank !== 'call') {
       if (!line.seen?.has(job)) postpone(job);
     } else end(job, outcome === 'taken');
     // Not at once: a long line to a silent host would take as many levels.
@@ -143,7 +150,7 @@ export function createPushQueue({ now, report }: Deps) {
 
   function start() {
     while (running < MOST_AT_ONCE - MOST_UNSURE) {
-      const job = calls.shift() ?? others.shift();
+      const job = ready.shift();
       if (!job) break;
       if (!hostOf(job).isKnown) {
         // It has fallen silent since.

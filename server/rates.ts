@@ -20,9 +20,8 @@ export function createPace(perSecond: number, now: () => number) {
     },
     /** How much was taken lately. */
     taken: () => Math.max(0, burst - tokens - (Math.max(0, now() - at) * perSecond) / 1_000),
-    /** The last one cost nearly nothing. */
-    giveBack() {
-      tokens += 0.9;
+    giveBack(cost: number) {
+      tokens += cost;
     },
   };
 }

@@ -1,6 +1,12 @@
 /** Everything the gateway answers outside the socket, as one table. */
 import { createHmac } from 'node:crypto';
-import type { AnswerTo, GatewayRequest, RefusalOf, UncheckedBody } from '../src/foundation/gatewayRequests';
+import {
+  type AnswerTo,
+  type GatewayRequest,
+  MOST_BACKUP_BYTES,
+  type RefusalOf,
+  type UncheckedBody,
+} from '../src/foundation/gatewayRequests';
 import { readNumber } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { AccountPeople } from './accountPeople';
@@ -119,8 +125,9 @@ export function createRoutes(deps: Deps): Route[] {
     const did = proven(ask, ask.query.get('did'));
     if (!did || !proven(ask, ask.request.headers['x-quor-did'])) return unproven;
     const latest = await backups.latest(did);
-    if (!latest) return refuse(404, 'no backup');
-    const headers = { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' };
+    const most = { [MOST_BACKUP_BYTES]: String(settings.backupBytes) };
+    if (!latest) return { ...refuse(404, 'no backup'), headers: most };
+    const headers = { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store', ...most };
     return { file: latest.file, headers: { ...headers, ETag: `"${latest.mark}"` } };
   }
 

@@ -36,6 +36,7 @@ export type Settings = {
   blobQuotaBytes: number;
   /** What a person may leave here besides files: letters that wait for others, commits of groups, copies of their account. */
   textQuotaBytes: number;
+  /** All backups of one person. A single one may take all of it. */
   backupBytes: number;
   /** Frames a second that one connection may send for long; ten times as many at once. */
   framesPerSecond: number;
@@ -80,7 +81,7 @@ export const defaultSettings = (root = projectRoot()): Settings => ({
   mailboxDays: 30,
   blobQuotaBytes: 2_048 * MB,
   textQuotaBytes: 512 * MB,
-  backupBytes: 100 * MB,
+  backupBytes: 300 * MB,
   framesPerSecond: 200,
   lookupsPerMinute: 300,
   strangersPerAddress: 20,

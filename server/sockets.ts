@@ -37,8 +37,8 @@ export type Connection = {
   spend(frames: number): void;
   /** Work on the frame at hand that would hold up others for too long: the next piece of it. */
   next(piece: () => void): void;
-  /** The frame at hand was a mere repeat. */
-  giveBack(): void;
+  /** So many of them were none after all. */
+  giveBack(frames: number): void;
   /** Runs once all frames that came before the one at hand are done with: at once, unless the database still works on them. */
   whenDone(then: () => void): void;
   /** Bytes that the other side has not taken yet. */
@@ -91,7 +91,7 @@ const BYTES_AS_LONG = 8_192;
 /** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
 const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
-/** Frames of one connection that the database still works on. Until there are fewer, no more are read. */
+/** Frames of one connection that the database still works on, each by its cost. Until there are fewer, no more are read. */
 const MOST_UNDONE = 500;
 /** Connections of one person. */
 const MOST_PLACES = 20;
@@ -201,23 +201,31 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     let pause: ReturnType<typeof setTimeout> | undefined;
     /** Frames that the database still works on, and how many there have been. */
     let undone = 0;
+    /** What they cost, and the frame at hand. */
+    let undoneCost = 0;
+    let cost = 0;
     let lastFrame = 0;
     /** Each waits for so many of the frames up to its own place. */
     let waiting: { upTo: number; frames: number; run: () => void }[] = [];
 
     function read() {
-      if (pause || line.waits() || undone >= MOST_UNDONE) socket.pause();
+      if (pause || line.waits() || undoneCost >= MOST_UNDONE) socket.pause();
       else socket.resume();
     }
 
-    function finishLater(answer: Promise<void>, bytes: number) {
+    function finishLater(answer: Promise<void>, bytes: number, frames = 1) {
       const part = deps.intake.open(address, cut);
       part.add(bytes);
       const frame = ++lastFrame;
-      if (++undone === MOST_UNDONE) read();
+      undone++;
+      undoneCost += frames;
+      if (undoneCost >= MOST_UNDONE) read();
       const end = () => {
         part.end();
-        if (undone-- === MOST_UNDONE) read();
+        undone--;
+        const wasFull = undoneCost >= MOST_UNDONE;
+        undoneCost -= frames;
+        if (wasFull) read();
         if (!waiting.length) return;
         for (const one of waiting) if (frame <= one.upTo) one.frames--;
         const ready = waiting.filter(({ frames }) => !frames);
@@ -252,8 +260,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         sendText,
         spend,
         next: (piece) => line.next(guard(piece)),
-        giveBack() {
-          pace.giveBack();
+        giveBack(frames) {
+          pace.giveBack(frames);
           if (pause && !pace.take(0)) readOn();
         },
         whenDone(then) {
@@ -282,6 +290,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
     /** Reads no further while too much was asked for. */
     function spend(frames: number) {
+      cost += frames;
       const wait = pace.take(frames);
       if (!wait || pause) return;
       pause = setTimeout(readOn, wait);
@@ -317,6 +326,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     function receive(raw: Buffer) {
+      cost = 0;
       spend(1 + raw.length / BYTES_AS_A_FRAME);
       const frame = readFrame(raw.toString());
       if (!frame) return;
@@ -326,7 +336,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       if (action === 'Auth') return login(data);
       if (!connection || !Object.hasOwn(handlers, action)) return;
       const answer = handlers[action as keyof FrameHandlers](connection, data, envelopeText);
-      if (answer) finishLater(answer, raw.length);
+      if (answer) finishLater(answer, raw.length, cost);
     }
 
     sockets.set(socket, state);

@@ -29,3 +29,22 @@ test('a message that cannot be filed is sent again, and refused when it fails ag
     [[], [envelope.id]],
   ]);
 });
+
+test('a letter to many costs its sender while it is being filed, and in the end for those alone who did not have it', async () => {
+  const didOf = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
+  const recipients = Array.from({ length: 201 }, (_, i) => didOf(i));
+  let answer: (filed: unknown) => void = () => {};
+  const relay = createRelay({
+    mailbox: { letter: () => ({ acceptedAt: 0 }), file: () => new Promise((resolve) => (answer = resolve)) },
+    now: () => 0,
+  } as never);
+  let spent = 0;
+  const connection = { did: didOf(201), spend: (n: number) => (spent += n), giveBack: (n: number) => (spent -= n) };
+  const envelope = { type: 'GROUP_FANOUT', sender_did: connection.did };
+  const done = relay.RelayFanout(connection as never, { envelope, recipients });
+  expect(Math.round(spent)).toBe(20);
+  const filed = { stored: true, dropped: 0, place: 'elsewhere' };
+  answer(recipients.map((did, i) => [did, i < 100 ? { takenAt: 1 } : filed]));
+  await done;
+  expect(Math.round(spent)).toBe(10);
+});

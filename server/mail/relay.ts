@@ -20,6 +20,8 @@ const KINDS: Record<RelayEnvelope['type'], true> = {
 const MOST_RECIPIENTS = 250;
 /** So many are as much work as another frame. */
 const RECIPIENTS_AS_A_FRAME = 10;
+/** Of its frame. */
+const REPEAT_GIVES_BACK = 0.9;
 /** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
 const INVITE_KEPT_MS = 7 * 60_000;
 const SIGNAL_KEPT_MS = 60_000;
@@ -133,6 +135,10 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs, wake);
     letter.isService = isService;
 
+    const costFor = (readers: number) =>
+      Math.max(0, readers - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME);
+    if (recipients.size > 1) from.spend(costFor(recipients.size));
+
     function fail(error: unknown) {
       report('a message could not be filed', error);
       // Without a receipt the app sends it again on its next connection. What fails there, too, would come for ever.
@@ -152,8 +158,8 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
         if (named.taken.length < MOST_NAMED)
           named.taken.push([id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
       }
-      if (news.length) from.spend((news.length - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME));
-      else from.giveBack();
+      const left = costFor(recipients.size) - costFor(news.length) + (news.length ? 0 : REPEAT_GIVES_BACK);
+      if (left) from.giveBack(left);
       const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
       if (isRefused) refuse();
       for (const [recipient, { stored, dropped, place, n }] of news) {

@@ -63,7 +63,7 @@ export type GatewayRequests = {
 
   /** Bytes. */
   'GET /blobs/*': { answer: never };
-  /** The file as it was uploaded. */
+  /** The file as it was uploaded. Its head says how large the next one may be, also where there is none yet. */
   'GET /backup/latest': { answer: never };
   'POST /backup/upload': { answer: { cid: string } };
 
@@ -74,6 +74,9 @@ export type GatewayRequests = {
   /** Which conversation a push is about. */
   'GET /wake/*': { answer: { sender_did: Did; is_call: boolean; call_mode: string } };
 };
+
+/** Gateways of former versions do not say. */
+export const MOST_BACKUP_BYTES = 'X-Quor-Most-Bytes';
 
 export type GatewayRequest = keyof GatewayRequests;
 export type BodyOf<R extends GatewayRequest> = GatewayRequests[R] extends { body: infer B } ? B : Record<never, never>;

@@ -253,19 +253,26 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   expect(texts(cal, lab)).toEqual(['six']);
 });
 
-test('a text that leaves once more holds up none that comes right behind it', async () => {
+test('a text that a gateway had dropped holds nothing up when it comes together with the next one', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(ann, 'Lab', [bob]);
-  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
-  await lose(ann, bob, lab, 'one');
-  const { gateway } = bob.services.session!;
+  await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
+  const { id } = ann.thread(lab)[0]!;
+  await write(ann, lab, 'one');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one']));
+  bob.store.set('conversations', (all) => ({ ...all, [lab]: [] }));
+
   const held: InboundDelivery[] = [];
-  gateway.onIncomingMessage(async (delivery) => void held.push(delivery));
-  await ann.services.groupKeys.sendAgain(lab, bob.did, [ann.thread(lab).at(-1)!.text]);
-  await eventually(() => expect(held).toHaveLength(1));
+  bob.services.session!.gateway.onIncomingMessage(async (delivery) => void held.push(delivery));
+  const hasCome = (type: string) => eventually(() => expect(held.map(({ envelope }) => envelope.type)).toContain(type));
+  await bob.services.sendControl(
+    ann.did,
+    encodeReceiptControl(id, lab, { missing: [[0, ann.thread(lab).at(-1)!.id]] }),
+  );
+  await hasCome('MESSAGE');
   await write(ann, lab, 'two');
-  await eventually(() => expect(held).toHaveLength(2));
-  for (const delivery of held) void bob.services.inboundDispatcher(delivery);
+  await hasCome('GROUP_FANOUT');
+  await Promise.all(held.map(bob.services.inboundDispatcher));
   await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two']));
 });
 

@@ -34,7 +34,7 @@ export function FullScreenLayer({ label, onClose, stage, wide, clear, unasked, c
             aria-label={label}
             initialFocus={unasked ? layer.popup.ref : undefined}
           >
-            <div className={styles.column}>{children}</div>
+            <div className={classes(styles.column, unasked && styles.unasked)}>{children}</div>
           </Base.Popup>
         </Base.Portal>
       </Base.Root>

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import {
   AboveLayers,
+  Banner,
   BottomSheet,
   Button,
   createOverlays,
@@ -11,6 +12,7 @@ import {
   OverlayRoot,
   type Overlays,
   PinField,
+  Toast,
   useCloseLayer,
 } from '.';
 
@@ -294,4 +296,32 @@ test('a PIN takes digits only, from Chinese keyboards too, and reports the last 
   await userEvent.type(page.getByLabelText('PIN'), 'x345');
   await expect.element(page.getByLabelText('PIN')).toHaveValue('1234');
   expect(complete).toEqual(['1234']);
+});
+
+const answer = { label: 'Answer', onPress() {} };
+test.each([
+  ['a word about what has just happened', <Toast key="" text="News" action={answer} />],
+  ['a banner', <Banner key="" action={answer} />],
+  [
+    'a layer',
+    <FullScreenLayer key="" label="Call" unasked>
+      <Button>{answer.label}</Button>
+    </FullScreenLayer>,
+  ],
+])('%s that comes by itself takes no tap that was meant for what stood there', async (_what, news) => {
+  // The moment lasts until the test ends it.
+  const { style } = document.documentElement;
+  style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
+  root.render(<OverlayRoot overlays={overlays}>{news}</OverlayRoot>);
+  await expect.element(button('Answer')).toBeVisible();
+  const isReached = () => {
+    const { left, top, width, height } = button('Answer').element().getBoundingClientRect();
+    return button('Answer')
+      .element()
+      .contains(document.elementFromPoint(left + width / 2, top + height / 2));
+  };
+  expect(isReached()).toBe(false);
+  for (const animation of document.getAnimations()) animation.finish();
+  await expect.poll(isReached).toBe(true);
+  style.removeProperty('--let-taps-pass');
 });

@@ -24,12 +24,14 @@ export type Filing = {
   quiet: boolean;
   /** It may have been filed a moment ago, when the answer got lost. */
   isAgain?: boolean;
+  /** Others get it by another line: the sender's gateway has its answer only when all have it. */
+  isPart?: boolean;
 };
 export type Outcome = {
   /** For each letter in its order. */
   results: [Did, Filed][][];
-  /** Who has mail, up to which number, and the gateways where they are. `isFound`: it was there already. */
-  news: Map<Did, { n: number; places: string; isFound?: boolean }>;
+  /** Who has mail, up to which number, and the gateways where they are. `isToRead`: here, too, nobody brings it to them. */
+  news: Map<Did, { n: number; places: string; isToRead?: boolean }>;
 };
 
 export type FilingDeps = {
@@ -296,8 +298,8 @@ export function createCarefulFiling(deps: Deps) {
       }
       const news: Outcome['news'] = new Map();
       for (const did of found)
-        news.set(did, { n: people.get(did)!.last, places: people.get(did)!.places, isFound: true });
-      for (const [did, n] of last) news.set(did, { n, places: people.get(did)!.places, isFound: found.has(did) });
+        news.set(did, { n: people.get(did)!.last, places: people.get(did)!.places, isToRead: true });
+      for (const [did, n] of last) news.set(did, { n, places: people.get(did)!.places, isToRead: found.has(did) });
       return { results, news };
     },
   };

@@ -3,9 +3,14 @@ import type { Did } from '../../../src/foundation/records';
 import { defaultSettings } from '../../settings';
 import type { Filing } from './carefulFiling';
 import { createFiling } from './filing';
+import { createFriendsFirst } from './waitingLetters';
 
 /** `ask` answers what is asked of the database, by the people for whom letters are written. */
-function start(answer: (people: string[]) => unknown, other: (sql: string) => unknown = () => []) {
+function start(
+  answer: (people: string[]) => unknown,
+  other: (sql: string) => unknown = () => [],
+  onNews: (did: Did) => void = () => {},
+) {
   const query = async (sql: string, ...values: unknown[]) => {
     if (sql.includes('letter_blocks')) return [{ n: 1 }];
     return sql.includes('INSERT INTO mail') ? answer(String(values[1]).slice(1, -1).split(',')) : other(sql);
@@ -18,6 +23,7 @@ function start(answer: (people: string[]) => unknown, other: (sql: string) => un
     allowances: { hasRoom: () => true, use() {} },
     sockets: () => ({ isOnline: () => false }),
     clock: { now: () => 0 },
+    onNews,
     report: (_event: string, error: unknown) => expect.unreachable(String(error)),
   } as never);
 }
@@ -53,6 +59,7 @@ test('one letter that takes the database too long keeps back no other, and is re
 
 test('nobody waits for a large letter or a full mailbox but whoever writes to the same person', async () => {
   const asked: string[] = [];
+  const heard: Did[] = [];
   const never = new Promise(() => {});
   const file = await start(
     (people) => {
@@ -60,6 +67,7 @@ test('nobody waits for a large letter or a full mailbox but whoever writes to th
       return people.includes('cal') ? never : filedFor(people.filter((did) => did !== 'full'));
     },
     (sql) => (sql === 'BEGIN' ? never : []),
+    (did) => heard.push(did),
   );
   const done: string[] = [];
   const send = (did: Did, envelope?: string) => void file(letterTo(did, envelope)).then(() => done.push(did));
@@ -69,4 +77,33 @@ test('nobody waits for a large letter or a full mailbox but whoever writes to th
   for (const did of ['cal', 'full', 'eve']) send(did);
   await expect.poll(() => done).toEqual(['eve']);
   expect(asked).toEqual(['cal', 'full', 'eve']);
+  // Others in a group hear of it before all have it.
+  void file({ ...letterTo('full'), recipients: ['full', 'dan'] });
+  void file({ ...letterTo('cal'), recipients: ['cal', 'fay'] });
+  await expect.poll(() => heard).toEqual(['dan', 'fay']);
+});
+
+test('nobody waits for the flood of somebody else, nor a friend for strangers, however many they are', async () => {
+  const asked: string[][] = [];
+  const file = await start((people) => {
+    asked.push(people);
+    return filedFor(people);
+  });
+  for (let i = 0; i < 10_000; i++) void file({ ...letterTo(`away ${i}`), sender: 'eve' });
+  await file(letterTo('bob'));
+  expect([asked.length, asked[0]!.length]).toEqual([1, 3_000]);
+
+  const waiting = createFriendsFirst<Filing>((async () => [{ pair: 'ann bob' }]) as never);
+  const add = (sender: Did) => waiting.add({ ...letterTo('bob'), sender });
+  const takeNext = async (count: number) => {
+    await waiting.arrange!();
+    return Array.from({ length: count }, () => waiting.take()?.sender);
+  };
+  for (let i = 0; i < 5_000; i++) add(`stranger ${i}`);
+  await takeNext(500);
+  for (let i = 0; i < 2; i++) add('ann');
+  expect(await takeNext(3)).toEqual(['ann', 'ann', undefined]);
+  add('ann');
+  // Nor does anybody wait for friends.
+  expect((await takeNext(5_000)).filter(Boolean)).toHaveLength(5_000 - 500);
 });

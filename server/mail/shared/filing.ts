@@ -10,15 +10,19 @@ import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createIds } from './ids';
 import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf } from './statements';
+import { createFriendsFirst, createWaitingLetters, type WaitingLetters } from './waitingLetters';
 
 type Results = Outcome['results'][number];
 type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; reject(error: unknown): void };
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
 /** Deliveries that are filed at once: more would let the others wait. */
 const MOST_AT_ONCE = 3_000;
+/** By the rules, which take longer. */
+const MOST_BY_RULES = 500;
 const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
 /** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
 const LARGE_BYTES = 65_536;
+const MANY_RECIPIENTS = 50;
 /** Of their box, for people who are connected: they read on, and name what they have saved now and then. */
 const SHARE_OF_READERS = 0.2;
 const ALREADY_THERE = '23505';
@@ -88,27 +92,27 @@ export async function createFiling(deps: FilingDeps) {
   const careful = createCarefulFiling({ ...deps, nextLetterId, idsOf });
 
   /** What comes while others are being filed goes together behind them. */
-  function createLine(work: Work) {
-    let waiting: Waiting[] = [];
+  function createLine(waiting: WaitingLetters<Waiting>, most: number, work: Work) {
     const fileSoon = createLoop(
       async () => {
-        while (waiting.length) await fileNext();
+        for (let batch = await takeNext(); batch.length; batch = await takeNext()) await fileAll(batch);
       },
       (error) => report('mail could not be filed', error),
     );
 
-    async function fileNext() {
+    async function takeNext() {
+      await waiting.arrange?.();
+      const batch: Waiting[] = [];
       let deliveries = 0;
       let size = 0;
-      let count = 0;
-      while (count < waiting.length && deliveries < MOST_AT_ONCE && size < MOST_SIZE_AT_ONCE) {
-        const { letter, recipients } = waiting[count++]!;
-        deliveries += recipients.length;
-        size += letter.envelope.length;
+      while (deliveries < most && size < MOST_SIZE_AT_ONCE) {
+        const filing = waiting.take();
+        if (!filing) break;
+        batch.push(filing);
+        deliveries += filing.recipients.length;
+        size += filing.letter.envelope.length;
       }
-      const batch = waiting.slice(0, count);
-      waiting = waiting.slice(count);
-      await fileAll(batch);
+      return batch;
     }
 
     async function fileAll(batch: Waiting[]) {
@@ -129,7 +133,7 @@ export async function createFiling(deps: FilingDeps) {
 
     return (filing: Filing) =>
       new Promise<Results>((resolve, reject) => {
-        waiting.push({ ...filing, resolve, reject });
+        waiting.add({ ...filing, resolve, reject });
         void fileSoon();
       });
   }
@@ -144,7 +148,7 @@ export async function createFiling(deps: FilingDeps) {
     }
   }
 
-  const fileByRules = createLine((batch) =>
+  const fileByRules = createLine(createFriendsFirst(postgres.query), MOST_BY_RULES, (batch) =>
     careful.file(
       batch,
       batch.some(({ isAgain }) => isAgain),
@@ -191,7 +195,10 @@ export async function createFiling(deps: FilingDeps) {
     const { results, news } = outcome;
     const all = batch.map((filing, i): Results | Promise<Results> => {
       const filed = results[i]!;
-      if (filed.length === filing.recipients.length) return filed;
+      const isWhole = filed.length === filing.recipients.length;
+      // Nobody in a group waits for the full mailbox of one member.
+      if (!isWhole || filing.isPart) for (const [did] of filed) news.get(did)!.isToRead = true;
+      if (isWhole) return filed;
       const isFiled = new Set(filed.map(([did]) => did));
       const recipients = filing.recipients.filter((did) => !isFiled.has(did));
       return askRules({ ...filing, recipients, isAgain: isAgain || filing.isAgain }).then((more) => [
@@ -324,8 +331,8 @@ export async function createFiling(deps: FilingDeps) {
   /** Each gateway hears who has mail there. */
   function tellOthers(news: Outcome['news']) {
     const words = new Map<string, (string | number)[]>();
-    for (const [did, { n, places, isFound }] of news) {
-      if (isFound) onNews(did, n);
+    for (const [did, { n, places, isToRead }] of news) {
+      if (isToRead) onNews(did, n);
       for (const name of places.split(' ')) {
         if (!name || name === own) continue;
         const text = words.get(name);
@@ -336,13 +343,14 @@ export async function createFiling(deps: FilingDeps) {
     for (const [gateway, text] of words) siblings.tell('mail', text.join(' '), gateway);
   }
 
-  const [small, large] = [createLine(fileQuick), createLine(fileQuick)];
+  const createQuick = () => createLine(createWaitingLetters(), MOST_AT_ONCE, fileQuick);
+  const [small, large] = [createQuick(), createQuick()];
   /** Where letters for somebody are waiting: no other one may overtake them. */
   const places = new Map<Did, { line: typeof small; letters: number }>();
 
   return async (filing: Filing): Promise<Results> => {
     const { letter, recipients } = filing;
-    const usual = letter.envelope.length < LARGE_BYTES ? small : large;
+    const usual = letter.envelope.length < LARGE_BYTES && recipients.length <= MANY_RECIPIENTS ? small : large;
     const parts = new Map<typeof small, Did[]>();
     for (const did of recipients) {
       const place = places.get(did) ?? { line: usual, letters: 0 };
@@ -353,7 +361,9 @@ export async function createFiling(deps: FilingDeps) {
       else parts.set(place.line, [did]);
     }
     try {
-      const filed = await Promise.all([...parts].map(([line, dids]) => line({ ...filing, recipients: dids })));
+      const filed = await Promise.all(
+        [...parts].map(([line, dids]) => line({ ...filing, recipients: dids, isPart: parts.size > 1 })),
+      );
       return filed.flat();
     } finally {
       for (const did of recipients) if (!--places.get(did)!.letters) places.delete(did);

@@ -3,6 +3,17 @@ import type { Query } from '../../store/store';
 import type { MailFacts } from '../mailboxRoom';
 import { listOf } from './statements';
 
+/** Those of the pairs of a sender and a recipient, with a blank between them, of whom the recipient says so. */
+export async function friendsAmong(query: Query, pairs: readonly string[]): Promise<Set<string>> {
+  const rows = await query<{ pair: string }>(
+    `SELECT friend || ' ' || did AS pair FROM unnest(CAST(? AS text[]), CAST(? AS text[])) AS pair (sender, recipient)
+     JOIN friends ON did = recipient AND friend = sender`,
+    listOf(pairs.map((pair) => pair.split(' ')[0]!)),
+    listOf(pairs.map((pair) => pair.split(' ')[1]!)),
+  );
+  return new Set(rows.map(({ pair }) => pair));
+}
+
 /** What the rules ask for, looked up together. Until then the answer is no, and what follows from it does not count. */
 export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
@@ -57,14 +68,8 @@ export function createFacts(query: Query) {
       await fill(boxes, full);
       await fill(outdated, searched, outdatedAt);
       if (pairs.length) {
-        const rows = await query<{ pair: string }>(
-          `SELECT friend || ' ' || did AS pair FROM unnest(CAST(? AS text[]), CAST(? AS text[])) AS pair (sender, recipient)
-           JOIN friends ON did = recipient AND friend = sender`,
-          listOf(pairs.map((pair) => pair.split(' ')[0]!)),
-          listOf(pairs.map((pair) => pair.split(' ')[1]!)),
-        );
-        for (const pair of pairs) friends.set(pair, false);
-        for (const { pair } of rows) friends.set(pair, true);
+        const found = await friendsAmong(query, pairs);
+        for (const pair of pairs) friends.set(pair, found.has(pair));
       }
       if (strangers.length) {
         const rows = await query<{ did: Did }>(

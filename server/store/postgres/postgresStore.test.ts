@@ -66,3 +66,13 @@ test('a connection that ends in the moment in which it is ready ends nothing els
   });
   expect([await store.query('SELECT 1 AS n'), count]).toEqual([[{ n: 1 }], 3]);
 });
+
+test('a flood of one question holds up no other', async () => {
+  const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
+  onTestFinished(store.close);
+  let answered = 0;
+  const flood = Array.from({ length: 2_000 }, () => store.query('SELECT 1 AS n').then(() => answered++));
+  await store.query('SELECT 2 AS n');
+  expect(answered).toBeLessThan(100);
+  await Promise.all(flood);
+});

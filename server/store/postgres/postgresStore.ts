@@ -4,6 +4,7 @@
  */
 import pg from 'pg';
 import { createQueues } from '../../../src/foundation/queues';
+import { createLanes } from '../../lanes';
 import { plain, type Query, type Store } from '../store';
 import { schema } from './schema';
 
@@ -161,7 +162,26 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     };
   const queryPool = queryOn(pool);
 
-  async function inTransaction<T>(work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> {
+  const lanes = createLanes<() => void>();
+  let connected = 0;
+  /** Whatever is asked has turns by its kind, so that a flood of one question holds up no other. */
+  async function inLane<T>(kind: string, work: () => Promise<T>): Promise<T> {
+    if (connected < MOST_CONNECTIONS) connected++;
+    else await new Promise<void>((resolve) => lanes.add(kind, resolve));
+    try {
+      return await work();
+    } finally {
+      const next = lanes.take();
+      if (next) next();
+      else connected--;
+    }
+  }
+  const queryInLane: Query = (sql, ...values) => inLane(sql, () => queryPool(sql, ...values)) as never;
+
+  const inTransaction = <T>(kind: string, work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> =>
+    inLane(kind, () => transact(work, silenceMs));
+
+  async function transact<T>(work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> {
     const client = await pool.connect();
     let problem: unknown;
     try {
@@ -184,10 +204,14 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   const alone = <T>(name: string, work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> =>
     inTurn(name, () =>
       patiently(() =>
-        inTransaction(async (query) => {
-          await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', name);
-          return work(query);
-        }, silenceMs),
+        inTransaction(
+          name.split(' ')[0]!,
+          async (query) => {
+            await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', name);
+            return work(query);
+          },
+          silenceMs,
+        ),
       ),
     );
 
@@ -209,20 +233,22 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   });
 
   return {
-    query: (sql, ...values) => patiently(() => queryPool(sql, ...values)) as never,
+    query: (sql, ...values) => patiently(() => queryInLane(sql, ...values)) as never,
     alone: (name, work) => alone(name, work),
-    transaction: (work) => patiently(() => inTransaction(work)),
+    transaction: (work) => patiently(() => inTransaction('', work)),
     inTime: {
-      query: (sql, ...values) => patiently(() => queryPool(sql, ...values), true) as never,
-      transaction: (work) => patiently(() => inTransaction(work), true),
+      query: (sql, ...values) => patiently(() => queryInLane(sql, ...values), true) as never,
+      transaction: (work) => patiently(() => inTransaction('', work), true),
     },
     committed: async () => {},
     async clockAheadMs(machineNow) {
-      const askedAt = machineNow();
-      const [row] = await queryPool<{ ms: number }>(
-        'SELECT CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT) AS ms',
-      );
-      const answeredAt = machineNow();
+      const [askedAt, row, answeredAt] = await inLane('clock', async () => {
+        const before = machineNow();
+        const [found] = await queryPool<{ ms: number }>(
+          'SELECT CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT) AS ms',
+        );
+        return [before, found, machineNow()] as const;
+      });
       // Its answer was true at some moment between: only what lies outside is a difference.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },

@@ -14,6 +14,8 @@ import { done, failed, Notice, type NoticeText } from './notice';
 import { whenText } from './whenText';
 
 const MIN_LETTERS = 6;
+/** Of the room at the gateway: the rest lasts for some more months. */
+const NEARLY_ALL = 0.8;
 /** Long enough to read that it went well. */
 const CLOSES_AFTER_MS = 1_200;
 
@@ -38,7 +40,18 @@ export function CloudBackupSheet({ onClose }: { onClose(): void }) {
   const [isBusy, setBusy] = useState(false);
   const [isOver, setOver] = useState(false);
   const [notice, setNotice] = useState<NoticeText | null>(null);
+  /** Whether the next backup finds room at the gateway. */
+  const [room, setRoom] = useState<NoticeText | null>(null);
   const [last, setLast] = useState(() => getLastBackupMeta(did));
+
+  useEffect(() => {
+    const look = (share: number) => {
+      if (share > 1) setRoom(failed('backup.cloudTooLarge'));
+      else if (share > NEARLY_ALL)
+        setRoom({ tone: 'info', key: 'backup.cloudNearlyFull', params: { percent: Math.floor(share * 100) } });
+    };
+    cloud.shareOfRoom().then(look, () => undefined);
+  }, [cloud]);
 
   useEffect(() => {
     if (!isOver) return;
@@ -125,7 +138,7 @@ export function CloudBackupSheet({ onClose }: { onClose(): void }) {
           onChange={choose}
         />
         {last && <LastBackup meta={last} />}
-        <Notice notice={notice} />
+        <Notice notice={notice ?? (isBackup ? room : null)} />
         <p className={styles.hint}>{t(isBackup ? 'backup.createHint' : 'backup.restoreHint')}</p>
         <PasswordField
           label={t(isBackup ? 'backup.enterBackupPassword' : 'backup.enterRestorePassword')}

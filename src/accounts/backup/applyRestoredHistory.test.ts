@@ -186,6 +186,24 @@ test('a restore for which there is no room changes nothing, and one that ends wi
   expect(phone.vault.lacksHistory).toBe(false);
 });
 
+test('an account that leaves while its history comes back takes nothing of it into the next one', async () => {
+  const dids = [BEA, CAL, DAN, GROUP];
+  const conversations = Object.fromEntries(dids.map((did) => [did, numbered(T, 1_000)]));
+  const phone = await backupDevice();
+  const { updateMany } = phone.kv;
+  phone.kv.updateMany = async (selection, change) => {
+    await updateMany(selection, change);
+    if (!phone.store.get().conversations[BEA]) return;
+    phone.services.session = null;
+    phone.stores.forget();
+    phone.store.set('storedStateLoaded', false);
+    phone.store.set('conversations', {});
+  };
+  const contacts = dids.map((did) => person(did, 'Somebody'));
+  await expect(applyRestoredHistory(phone, read({ did: ME, contacts, conversations }))).rejects.toThrow('No account');
+  expect(phone.store.get().conversations).toEqual({});
+});
+
 test('an album for which there is no room keeps neither groups nor sessions from beginning, and says so', async () => {
   const backups = {
     album: {

@@ -6,7 +6,7 @@ import { writeLocal } from '../../device/localStore';
 import { StorageQuota } from '../../device/storageQuota';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import { isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
+import { isGroupDid, normalizeDid, sameDid, toDidSet } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { dropExpiredMessages } from '../../foundation/expiry';
 import type { Contact, Conversations, Did, MessageId, RestoredHistory } from '../../foundation/records';
@@ -23,6 +23,9 @@ import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
 import { whileSignedIn } from './whileSignedIn';
+
+/** As many as take some 50 ms. */
+const MESSAGES_AT_ONCE = 3_000;
 
 export type RestoreApp = {
   store: Store;
@@ -79,11 +82,12 @@ const withoutAdded = (conversations: Conversations, added: AddedRows): Conversat
   );
 
 /** Apart from all others what the user has deleted since. */
-function split({ store, services }: RestoreApp, conversations: Conversations) {
+async function split({ store, services }: RestoreApp, conversations: Conversations) {
   const kept: Record<Did, Conversations[Did]> = {};
   const deleted: Record<Did, Conversations[Did]> = {};
   const isDeleted = services.historyStore.findDeleted();
   for (const [did, messages] of Object.entries(conversations)) {
+    await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
     const all = dropExpiredMessages(messages, sharedNow());
     kept[did] = all.filter(({ id }) => !isDeleted(did, id));
@@ -117,33 +121,53 @@ async function addDeleted(app: RestoreApp, deleted: Conversations): Promise<numb
   return addMessages(app, deleted);
 }
 
-/** Thread by thread, so that the page can draw in between. */
+/** Some threads at a time, and stored before the next ones come: all at once, they would halt the page. */
+function* someAtATime(conversations: Conversations): Generator<[Did, Conversations[Did]][]> {
+  let threads: [Did, Conversations[Did]][] = [];
+  let count = 0;
+  for (const thread of Object.entries(conversations)) {
+    threads.push(thread);
+    count += thread[1].length;
+    if (count < MESSAGES_AT_ONCE) continue;
+    yield threads;
+    threads = [];
+    count = 0;
+  }
+  yield threads;
+}
+
 async function addMessages({ store, services }: RestoreApp, conversations: Conversations, drafts: Drafts = {}) {
   const { historyStore, stateSaver } = services;
   const isRunning = store.get().storedStateLoaded;
-  let stored = isRunning ? {} : await historyStore.loadConversations();
   const added = new Map<Did, ReadonlySet<MessageId>>();
+  const place = (all: Conversations, [did, messages]: [Did, Conversations[Did]]) => {
+    const next = placeMessages(all, did, messages);
+    const before = new Set(messagesOf(all, did).map(({ id }) => id));
+    added.set(did, new Set(messagesOf(next, did).flatMap(({ id }) => (before.has(id) ? [] : [id]))));
+    return next;
+  };
 
-  for (const [did, messages] of Object.entries(conversations)) {
-    const place = (all: Conversations) => {
-      const next = placeMessages(all, did, messages);
-      const before = new Set(messagesOf(all, did).map(({ id }) => id));
-      added.set(did, new Set(messagesOf(next, did).flatMap(({ id }) => (before.has(id) ? [] : [id]))));
-      return next;
-    };
-    if (isRunning) store.set('conversations', place);
-    else stored = place(stored);
-    await letDraw();
-  }
-  if (isRunning) store.set('drafts', (now) => ({ ...drafts, ...now }));
-  if (isRunning)
-    await stateSaver.saveOrFail().catch(async (error) => {
+  if (isRunning) {
+    const checkAccount = whileSignedIn({ services });
+    store.set('drafts', (now) => ({ ...drafts, ...now }));
+    try {
+      for (const threads of someAtATime(conversations)) {
+        checkAccount();
+        store.set('conversations', (all) => threads.reduce(place, all));
+        await stateSaver.saveOrFail();
+      }
+    } catch (error) {
       // What has no room here would keep everything that comes later from being stored.
       store.set('conversations', (all) => withoutAdded(all, added));
       await stateSaver.save();
       throw error;
-    });
-  else {
+    }
+  } else {
+    let stored = await historyStore.loadConversations();
+    for (const thread of Object.entries(conversations)) {
+      await letDraw();
+      stored = place(stored, thread);
+    }
     await historyStore.saveConversations(stored);
     await historyStore.saveDrafts({ ...drafts, ...(await historyStore.loadDrafts()) });
     // The session that begins next reads everything anew.
@@ -174,20 +198,25 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
 }
 
 /** Of what is not here yet. */
-function sizeOfNews({ store }: RestoreApp, conversations: Conversations): number {
-  const news = Object.entries(conversations).map(([did, messages]) => {
+async function sizeOfNews({ store }: RestoreApp, conversations: Conversations): Promise<number> {
+  let size = 0;
+  for (const [did, messages] of Object.entries(conversations)) {
+    await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
-    return [did, messages.filter(({ id }) => !here.has(id))];
-  });
-  return sizeOfChats(Object.fromEntries(news));
+    size += sizeOfChats({ [did]: messages.filter(({ id }) => !here.has(id)) });
+  }
+  return size;
 }
 
 /** Works while a session runs, and before the first one of an account that has just arrived, which has looked for room. */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { accountVault } = app.services;
-  const size = app.store.get().storedStateLoaded ? sizeOfNews(app, history.conversations) : 0;
+  if (!app.store.get().storedStateLoaded) return addHistory(app, history);
+  const checkAccount = whileSignedIn(app);
+  const size = await sizeOfNews(app, history.conversations);
+  if (size && !(await StorageQuota.hasRoomFor(size))) throw new ErrorForUser('common.storageFull');
+  checkAccount();
   if (!size) return addHistory(app, history);
-  if (!(await StorageQuota.hasRoomFor(size))) throw new ErrorForUser('common.storageFull');
   const isKnownToLack = accountVault.lacksHistory();
   accountVault.awaitHistory();
   try {
@@ -201,6 +230,7 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
 
 async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { storedStateLoaded: isRunning, myIdentity } = app.store.get();
+  const checkAccount = isRunning ? whileSignedIn(app) : () => {};
   // Whoever has just read a backup needs no word on making one.
   noteBackup();
   // The archive of a friend's account has the user among its people.
@@ -209,7 +239,8 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
   const { [normalizeDid(me)]: _, ...conversations } = history.conversations;
   const { added: contacts, deleted: gone } = await addPeople(app, others);
   const threads = Object.entries(conversations).filter(([did]) => !gone.has(did));
-  const { kept, deleted } = split(app, Object.fromEntries(threads));
+  const { kept, deleted } = await split(app, Object.fromEntries(threads));
+  checkAccount();
   let messages = await addMessages(app, kept, openDrafts(app, history));
   // Whose album and cover these are, an archive of another account has no say.
   const isOwn = !me || !history.did || sameDid(history.did, me);
@@ -242,9 +273,8 @@ async function loadTexts() {
 
 /** Friends may still write to the phone that is gone. */
 async function renewSessions({ store, services }: RestoreApp, restored: readonly Contact[]) {
-  const friends = store
-    .get()
-    .contacts.filter((contact) => !contact.unconfirmed && restored.some(({ did }) => sameDid(did, contact.did)));
+  const dids = toDidSet(restored.map(({ did }) => did));
+  const friends = store.get().contacts.filter(({ did, unconfirmed }) => !unconfirmed && dids.has(normalizeDid(did)));
   if (!friends.length || !(await services.sessionRecovery.resetAllPeerSessions(friends))) return;
   await loadTexts();
   services.toast(translate('backup.restoreSessionReset'));

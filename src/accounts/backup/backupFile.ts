@@ -8,10 +8,10 @@ import { type BackupMeta, noteOtherFile, setBackupMeta } from '../../messaging/s
 import { buildBackupPayload, countMessages } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
 import { historyJson } from './historyJson';
-import { textBlob } from './largeTexts';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
 import { readHistory } from './readHistory';
+import { textBlob } from './textBlob';
 import { whileSignedIn } from './whileSignedIn';
 
 export type FileApp = { store: Store; services: RestoreApp['services'] & Pick<Services, 'session'> };

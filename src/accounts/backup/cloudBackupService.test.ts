@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
-import { sha256Hex } from '../../foundation/bytes';
-import { BEA, message, person, T } from '../../messaging/testing/fixtures';
+import { sha256Hex, utf8 } from '../../foundation/bytes';
+import { MOST_BACKUP_BYTES } from '../../foundation/gatewayRequests';
+import { BEA, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { getLastBackupMeta } from './cloudBackupMeta';
 import { createCloudBackupService } from './cloudBackupService';
 import { backupDevice } from './testing/backupDevice';
 
@@ -13,20 +15,26 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** Keeps one backup. `lose` has it take the next upload and say nothing. */
+const MOST = 100_000;
+
+/** Keeps one backup. `lose` has it take the next upload and say nothing, and `most` is how much it says that it takes. */
 function gatewayFor() {
   let kept = '';
-  const gateway = { lose: false, during: () => {} };
+  const gateway = { lose: false, most: 0, uploads: 0, during: () => {}, answer: (text: string): BodyInit => text };
   const fetch = async (_: string, { method, body }: RequestInit = {}): Promise<Response> => {
+    const head = gateway.most ? { [MOST_BACKUP_BYTES]: String(gateway.most) } : undefined;
     if (method === 'POST') {
-      kept = await (body as Blob).text();
-      if (kept.length > 100_000) return new Response(null, { status: 413 });
+      gateway.uploads++;
+      const sent = await (body as Blob).text();
+      if (sent.length > MOST) return new Response(null, { status: 413 });
+      kept = sent;
       if (gateway.lose) throw new TypeError('Failed to fetch');
       return Response.json({ cid: sha256Hex(kept) });
     }
-    if (!kept) return new Response(null, { status: 404 });
+    if (!kept) return new Response(null, { status: 404, headers: head });
     if (method === 'GET') gateway.during();
-    return new Response(method === 'GET' ? kept : null, { headers: { ETag: `"${sha256Hex(kept).slice(0, 16)}"` } });
+    const headers = { ETag: `"${sha256Hex(kept).slice(0, 16)}"`, ...head };
+    return new Response(method === 'GET' ? gateway.answer(kept) : null, { headers });
   };
   return Object.assign(gateway, { fetch });
 }
@@ -43,7 +51,7 @@ test('asks before it replaces a backup of another device, and not after an answe
     asked.push(count);
     return false;
   };
-  const [old, next, huge] = [await deviceWith(3), await deviceWith(1), await deviceWith(900)];
+  const [old, next] = [await deviceWith(3), await deviceWith(1)];
   gateway.lose = true;
   expect(await old.cloud.backup(SECRET, refuse)).toBe('unreachable');
   gateway.lose = false;
@@ -55,7 +63,59 @@ test('asks before it replaces a backup of another device, and not after an answe
   expect(await next.cloud.restore('another')).toBe('wrong password');
   expect(await next.cloud.restore(SECRET)).toEqual({ messages: 2, contacts: 0 });
   expect(await next.cloud.backup(SECRET, refuse)).toBe('saved');
-  expect(await huge.cloud.backup(SECRET, async () => true)).toBe('too large');
+});
+
+test('what the gateway has no room for is not made where it says how much it has, and refused where it does not', async () => {
+  const gateway = gatewayFor();
+  const rows = Array.from({ length: 900 }, (_, i) => message(T + i, '你好'));
+  const device = await backupDevice([person(BEA, 'Bea')], rows);
+  const cloud = createCloudBackupService(device, { fetch: gateway.fetch, kv: device.kv });
+  expect(await cloud.shareOfRoom()).toBe(0);
+  expect(await cloud.backup(SECRET, async () => true)).toBe('too large');
+  expect(gateway.uploads).toBe(1);
+  gateway.most = MOST;
+  expect(await cloud.shareOfRoom()).toBeGreaterThan(1);
+  expect(await cloud.backup(SECRET, async () => true)).toBe('too large');
+  expect(gateway.uploads).toBe(1);
+  device.store.set('conversations', { [BEA]: rows.slice(0, 300) });
+  const share = await cloud.shareOfRoom();
+  expect(await cloud.backup(SECRET, async () => true)).toBe('saved');
+  expect(share).toBeCloseTo((getLastBackupMeta(ME)?.sizeBytes ?? 0) / MOST, 2);
+});
+
+test('a gateway that answers something else, too much or half of it changes nothing here', async () => {
+  const gateway = gatewayFor();
+  const old = await backupDevice([person(BEA, 'Bea')], [message(T)]);
+  await createCloudBackupService(old, { fetch: gateway.fetch, kv: old.kv }).backup(SECRET, async () => true);
+  const phone = await backupDevice();
+  const cloud = createCloudBackupService(phone, { fetch: gateway.fetch, kv: phone.kv, mostBytes: MOST });
+  let sent = 0;
+  const chunk = new Uint8Array(50_000).fill(0x41);
+  const endless = () =>
+    new ReadableStream({
+      pull(stream) {
+        sent += chunk.length;
+        stream.enqueue(chunk);
+      },
+    });
+  const half = (text: string) =>
+    new ReadableStream({
+      start: (stream) => stream.enqueue(utf8(text.slice(0, 200))),
+      pull: (stream) => stream.error(new TypeError('network error')),
+    });
+  const answers: [what: string, answer: typeof gateway.answer, said: string][] = [
+    ['nothing', () => '', 'wrong password'],
+    ['a page', () => '<!doctype html>', 'wrong password'],
+    ['the half of it', (text) => text.slice(0, -200), 'wrong password'],
+    ['a line that breaks', half, 'unreachable'],
+    ['no end', endless, 'wrong password'],
+  ];
+  for (const [what, answer, said] of answers) {
+    gateway.answer = answer;
+    expect(await cloud.restore(SECRET), what).toBe(said);
+  }
+  expect(sent).toBeLessThan(MOST + 10 * chunk.length);
+  expect(phone.texts(BEA)).toEqual([]);
 });
 
 test('nothing is written for an account that has left while its backup was on the way', async () => {
@@ -74,4 +134,13 @@ test('nothing is written for an account that has left while its backup was on th
   ).rejects.toThrow();
   expect(await phone.kv.getMany({ prefix: 'halvex_history_v1' })).toEqual(new Map());
   expect(await phone.kv.get('halvex_cloud_backup_mark_v1')).toBe(null);
+
+  // While it is sealed, which takes a while.
+  const { store, services } = old;
+  const leave = () => void Object.assign(services, { session: null });
+  const features = { backups: { slow: { pack: () => void setTimeout(leave), takeIn: () => {} } } };
+  Object.assign(services, { features });
+  const cloud = createCloudBackupService({ store, services }, { fetch: gateway.fetch, kv: old.kv });
+  await expect(cloud.backup(SECRET, async () => true)).rejects.toThrow();
+  expect(gateway.uploads).toBe(1);
 });

@@ -1,26 +1,21 @@
 /** One backup at the gateway, which only the user's password opens. Each answer says what happened, so that no screen guesses. */
 import { kv as appKv, type Kv } from '../../device/kv';
 import type { Services } from '../../foundation/app';
-import { sha256HexAsync } from '../../foundation/bytes';
+import type { Bytes } from '../../foundation/bytes';
 import { sharedNow } from '../../foundation/clock';
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
-import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
+import { MOST_BACKUP_BYTES, type UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { parseFields, readText } from '../../foundation/readers';
+import type { Conversations } from '../../foundation/records';
 import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
 import { saveLastBackupMeta } from './cloudBackupMeta';
-import {
-  CLOUD_BACKUP_MAGIC,
-  type CloudBackupPayload,
-  decryptPayload,
-  encryptPayload,
-  readUpload,
-  toUpload,
-} from './cloudEnvelope';
-import { textOf } from './largeTexts';
-import { readHistory } from './readHistory';
+import { CLOUD_BACKUP_MAGIC, type CloudBackupPayload, openBackup, packUpload, sizeOfUpload } from './cloudEnvelope';
+import { blobOf } from './pieces';
+import { createHistoryReader } from './readHistory';
+import { readLongJson } from './readLongJson';
 import { whileSignedIn } from './whileSignedIn';
 
 const MARK_KEY = 'halvex_cloud_backup_mark_v1';
@@ -29,10 +24,14 @@ type Problem = 'refused' | 'unreachable';
 export type BackupAnswer = 'saved' | 'kept' | 'too large' | Problem;
 export type RestoreAnswer = Added | 'none' | 'wrong password' | Problem;
 
-type Deps = { fetch?: typeof fetchWithTimeout; kv?: Pick<Kv, 'get' | 'put'>; now?(): number };
+type Deps = {
+  fetch?: typeof fetchWithTimeout;
+  kv?: Pick<Kv, 'get' | 'put'>;
+  now?(): number;
+  /** More than any history takes. A gateway may send without end. */
+  mostBytes?: number;
+};
 
-/** As gateways take them. */
-const MOST_BYTES = 100_000_000;
 /** How long a new login is waited for. */
 const [LOGIN_LOOKS, LOOK_EVERY_MS] = [40, 250];
 
@@ -42,9 +41,21 @@ const limitFor = (bytes: number) => 15_000 + bytes / 30;
 /** How the id of an upload begins; proxies write it in more than one way. */
 const markOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
 
+/** What is too long is cut off, and opens as little as anything else that is damaged. */
+async function* bodyOf({ body }: Response, mostBytes: number): AsyncGenerator<Bytes> {
+  const reader = body?.getReader();
+  for (let size = 0; reader && size <= mostBytes; ) {
+    const { value } = await reader.read();
+    if (!value) return;
+    size += value.length;
+    yield value as Bytes;
+  }
+  await reader?.cancel();
+}
+
 export function createCloudBackupService(
   app: RestoreApp & { services: Pick<Services, 'session' | 'securityAuditLog'> },
-  { fetch = fetchWithTimeout, kv = appKv, now = sharedNow }: Deps = {},
+  { fetch = fetchWithTimeout, kv = appKv, now = sharedNow, mostBytes = 1_000_000_000 }: Deps = {},
 ) {
   const { store, services } = app;
   const me = () => store.get().myIdentity!;
@@ -67,12 +78,12 @@ export function createCloudBackupService(
     return answer;
   }
 
-  async function latest(method: 'GET' | 'HEAD', limitMs?: number): Promise<Response | Problem | 'none'> {
+  /** There may be none. */
+  async function latest(method: 'GET' | 'HEAD', limitMs?: number): Promise<Response | Problem> {
     const path = `/backup/latest?did=${encodeURIComponent(normalizeDid(me().did))}`;
     const answer = await send(path, { method }, limitMs);
     if (!answer) return 'unreachable';
-    if (answer.status === 404) return 'none';
-    return answer.ok ? answer : 'refused';
+    return answer.ok || answer.status === 404 ? answer : 'refused';
   }
 
   /**
@@ -103,26 +114,42 @@ export function createCloudBackupService(
       meta,
     };
   }
-  async function pack(password: string) {
-    const envelope = await encryptPayload(await assemble(), password);
-    const { timestamp: lastBackupAt, messageCount } = envelope;
-    const body = await toUpload(normalizeDid(me().did), envelope);
-    return { body, meta: { did: me().did, lastBackupAt, messageCount, sizeBytes: body.size } };
+
+  /** Anew after each change of the chats. */
+  let counted: { conversations: Conversations; bytes: Promise<number> } | undefined;
+  async function shareOf({ headers }: Response): Promise<number> {
+    const most = Number(headers.get(MOST_BACKUP_BYTES));
+    const { conversations } = store.get();
+    if (most && counted?.conversations !== conversations)
+      counted = { conversations, bytes: assemble().then(sizeOfUpload) };
+    return most && counted ? (await counted.bytes) / most : 0;
   }
 
   return {
+    /**
+     * Of the room that the gateway has for a backup, what one would take now: more than 1 does not fit. 0 where nobody knows, since
+     * former gateways do not say.
+     */
+    async shareOfRoom(): Promise<number> {
+      const found = await latest('HEAD');
+      return typeof found === 'string' ? 0 : shareOf(found);
+    },
+
     /** `mayReplace` is asked when another backup would be lost, which these chats do not hold. */
     async backup(password: string, mayReplace: (messageCount: number) => Promise<boolean>): Promise<BackupAnswer> {
       const checkAccount = whileSignedIn(app);
       const found = await latest('HEAD');
-      if (found === 'refused' || found === 'unreachable') return found;
-      const there = found === 'none' ? '' : markOf(found.headers.get('ETag'));
-      const isOwn = found === 'none' || (await loadMarks()).includes(there);
+      if (typeof found === 'string') return found;
+      if ((await shareOf(found)) > 1) return 'too large';
+      const there = found.ok ? markOf(found.headers.get('ETag')) : '';
+      const isOwn = !found.ok || (await loadMarks()).includes(there);
       if (!isOwn && !(await mayReplace(countMessages(store.get().conversations)))) return 'kept';
 
-      const { body, meta } = await pack(password);
       checkAccount();
-      const mark = markOf(await sha256HexAsync(new Uint8Array(await body.arrayBuffer())));
+      const payload = await assemble();
+      const { body, hashHex } = await packUpload(payload, password, checkAccount);
+      checkAccount();
+      const mark = markOf(hashHex);
       await noteMarks(isOwn ? there : '', mark);
       const answer = await send(
         '/backup/upload',
@@ -135,8 +162,10 @@ export function createCloudBackupService(
       const blobCid = readText(said?.cid);
       checkAccount();
       await noteMarks(mark, markOf(blobCid));
-      saveLastBackupMeta({ ...meta, blobCid });
-      services.securityAuditLog.record('backup_created', '完成安全云备份', `${meta.messageCount} 条聊天记录`);
+      const { did, timestamp: lastBackupAt, meta } = payload;
+      const { messageCount } = meta;
+      saveLastBackupMeta({ did, lastBackupAt, messageCount, sizeBytes: body.size, blobCid });
+      services.securityAuditLog.record('backup_created', '完成安全云备份', `${messageCount} 条聊天记录`);
       return 'saved';
     },
 
@@ -144,13 +173,16 @@ export function createCloudBackupService(
       const checkAccount = whileSignedIn(app);
       const found = await latest('HEAD');
       if (typeof found === 'string') return found;
-      const answer = await latest('GET', limitFor(Number(found.headers.get('Content-Length')) || MOST_BYTES));
+      if (!found.ok) return 'none';
+      const answer = await latest('GET', limitFor(Number(found.headers.get('Content-Length')) || mostBytes));
       if (typeof answer === 'string') return answer;
-      const bytes = await answer.arrayBuffer().catch(() => null);
-      if (!bytes) return 'unreachable';
-      const envelope = await readUpload((await textOf(new Uint8Array(bytes))) ?? '');
-      const payload = envelope && (await decryptPayload(envelope, password));
-      const history = await readHistory(payload);
+      if (!answer.ok) return 'none';
+      const file = await blobOf(bodyOf(answer, mostBytes)).catch(() => null);
+      if (!file) return 'unreachable';
+      const text = await openBackup(file, password);
+      const reader = createHistoryReader();
+      const payload = text && (await readLongJson(text, 'conversations', reader.take));
+      const history = payload?.magic === CLOUD_BACKUP_MAGIC && reader.end(payload);
       if (!history) return 'wrong password';
       checkAccount();
       const added = await applyRestoredHistory(app, history);

@@ -1,17 +1,22 @@
 /**
- * How a backup lies at the gateway: sealed with a key that only the user's password gives. A history can take tens of megabytes in
- * each of its forms, so every step drops the last one, and the page draws in between.
+ * How a backup lies at the gateway: sealed with a key that only the user's password gives, in an envelope, in an upload. Each is the
+ * base64 of the one inside. A long history takes hundreds of megabytes in each of these forms, so it passes through them in pieces.
  */
-import { type Bytes, fromBase64, randomBytes, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { pbkdf2 } from '../../crypto/core/pbkdf2';
+import { type Bytes, fromBase64, randomBytes, toBase64, toHex, utf8 } from '../../foundation/bytes';
+import { normalizeDid } from '../../foundation/did';
 import { type Fields, parseFields, readFields, readText } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord } from '../../foundation/records';
 import { SALT_BYTES } from '../../vault/passwordBox';
 import { historyPieces } from './historyJson';
-import { textBlob, textOf } from './largeTexts';
-import { letDraw } from './letDraw';
+import { blobOf, inBase64, inUtf8, outOfBase64, outOfUtf8, type Pieces } from './pieces';
+import { IV_BYTES, openPieces, sealPieces } from './sealPieces';
 
 export const CLOUD_BACKUP_MAGIC = 'HV_E2EE_BACKUP_V1';
 const ROUNDS = 100_000;
+/** Of all that stands around the sealed text in an envelope or upload. */
+const MOST_AROUND = 10_000;
 
 export type CloudBackupPayload = {
   magic: typeof CLOUD_BACKUP_MAGIC;
@@ -27,81 +32,85 @@ export type CloudBackupPayload = {
   meta: { messageCount: number; contactCount: number; platform: string };
 };
 
-export type CloudBackupEnvelope = {
-  version: 1;
-  saltB64: string;
-  ivB64: string;
-  ciphertextB64: string;
-  timestamp: number;
-  messageCount: number;
-  checksum: string;
-};
+/** How large the upload will be, nearly to the byte. */
+export async function sizeOfUpload(payload: CloudBackupPayload): Promise<number> {
+  let bytes = 0;
+  for await (const piece of inUtf8(historyPieces(payload))) bytes += piece.length;
+  return Math.ceil((bytes * 16) / 9) + 500;
+}
+
+async function* seenBy(look: (piece: Bytes) => void, pieces: Pieces): AsyncGenerator<Bytes> {
+  for await (const piece of pieces) {
+    look(piece);
+    yield piece;
+  }
+}
 
 /** The password counts as it was typed, blanks included. */
-async function deriveKey(password: string, salt: Bytes): Promise<CryptoKey> {
-  const secret = await crypto.subtle.importKey('raw', utf8(password), 'PBKDF2', false, ['deriveKey']);
-  const stretching = { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: ROUNDS };
-  const key = { name: 'AES-GCM', length: 256 };
-  return crypto.subtle.deriveKey(stretching, secret, key, false, ['encrypt', 'decrypt']);
-}
-
-async function bytesOf(payload: CloudBackupPayload): Promise<Bytes> {
-  const pieces: Blob[] = [];
-  for await (const piece of historyPieces(payload)) pieces.push(new Blob([piece]));
-  return new Uint8Array(await new Blob(pieces).arrayBuffer());
-}
-
-export async function encryptPayload(payload: CloudBackupPayload, password: string): Promise<CloudBackupEnvelope> {
+async function* envelopeOf(payload: CloudBackupPayload, password: string): AsyncGenerator<Bytes> {
   const { timestamp, meta } = payload;
-  const [salt, iv] = [randomBytes(SALT_BYTES), randomBytes(12)];
-  const key = await deriveKey(password, salt);
-  const sealed = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, await bytesOf(payload)));
-  const checksum = (await sha256HexAsync(sealed)).slice(0, 16);
-  await letDraw();
-  return {
-    version: 1,
-    saltB64: toBase64(salt),
-    ivB64: toBase64(iv),
-    ciphertextB64: toBase64(sealed),
-    timestamp,
-    messageCount: meta.messageCount,
-    checksum,
-  };
+  const [salt, iv] = [randomBytes(SALT_BYTES), randomBytes(IV_BYTES)];
+  const key = await pbkdf2(password, salt, ROUNDS);
+  const hash = sha256.create();
+  const sealed = sealPieces({ key, iv }, inUtf8(historyPieces(payload)));
+  yield utf8(`{"version":1,"saltB64":"${toBase64(salt)}","ivB64":"${toBase64(iv)}","ciphertextB64":"`);
+  yield* inBase64(seenBy((piece) => hash.update(piece), sealed));
+  const checksum = toHex(hash.digest()).slice(0, 16);
+  yield utf8(`","timestamp":${timestamp},"messageCount":${meta.messageCount},"checksum":"${checksum}"}`);
 }
 
-/** The whole request. */
-export async function toUpload(did: Did, envelope: CloudBackupEnvelope): Promise<Blob> {
-  const { timestamp, messageCount } = envelope;
-  await letDraw();
-  // What is base64 already needs no look at each of its letters.
-  const [before, after] = JSON.stringify({ ...envelope, ciphertextB64: '' }).split('""');
-  const text = `${before}"${envelope.ciphertextB64}"${after}`;
-  const envelopeB64 = await textBlob(text, (piece) => toBase64(utf8(piece)));
-  const head = JSON.stringify({ did, timestamp, messageCount }).slice(0, -1);
-  return new Blob([`${head},"envelopeB64":"`, envelopeB64, '"}'], { type: 'application/json' });
+async function* uploadOf(payload: CloudBackupPayload, password: string): AsyncGenerator<Bytes> {
+  const { did, timestamp, meta } = payload;
+  const head = JSON.stringify({ did: normalizeDid(did), timestamp, messageCount: meta.messageCount }).slice(0, -1);
+  yield utf8(`${head},"envelopeB64":"`);
+  yield* inBase64(envelopeOf(payload, password));
+  yield utf8('"}');
+}
+
+/** The whole request, and the SHA-256 by which the gateway names it. `checkAccount` ends the work by failing. */
+export async function packUpload(payload: CloudBackupPayload, password: string, checkAccount: () => void) {
+  const hash = sha256.create();
+  const look = (piece: Bytes) => {
+    checkAccount();
+    hash.update(piece);
+  };
+  const body = await blobOf(seenBy(look, uploadOf(payload, password)));
+  return { body: new Blob([body], { type: 'application/json' }), hashHex: toHex(hash.digest()) };
+}
+
+type Opened = { fields: Fields; letters: Blob };
+
+/** The long text of this name stays in the file; an empty one stands for it among the other fields. */
+async function openObject(file: Blob, name: string): Promise<Opened | null> {
+  const textAt = async (from: number, to: number) =>
+    new TextDecoder('latin1').decode(await file.slice(from, to).arrayBuffer());
+  const head = await textAt(0, MOST_AROUND);
+  const begin = new RegExp(`"${name}"\\s*:\\s*"`).exec(head);
+  if (!begin) return null;
+  const start = begin.index + begin[0].length;
+  const restAt = Math.max(start, file.size - MOST_AROUND);
+  const rest = await textAt(restAt, file.size);
+  const length = rest.indexOf('"');
+  const fields = parseFields(head.slice(0, start) + rest.slice(length));
+  return fields && { fields, letters: file.slice(start, restAt + length) };
 }
 
 /** What the gateway keeps: the envelope itself, or its text in base64. */
-export async function readUpload(text: string): Promise<Fields | null> {
-  const answer = parseFields(text);
-  const envelope = readFields(answer?.envelope);
-  if (envelope) return envelope;
-  await letDraw();
-  const bytes = fromBase64(readText(answer?.envelopeB64) ?? '');
-  return bytes && parseFields((await textOf(bytes)) ?? '');
+async function openUpload(file: Blob): Promise<Opened | null> {
+  const open = await openObject(file, 'ciphertextB64');
+  const envelope = readFields(open?.fields.envelope);
+  if (open && envelope) return { fields: envelope, letters: open.letters };
+  const packed = await openObject(file, 'envelopeB64');
+  const inner = packed && (await outOfBase64(packed.letters));
+  return inner && openObject(inner, 'ciphertextB64');
 }
 
-/** Null for a wrong password, and for whatever is damaged: nobody can tell these apart. */
-export async function decryptPayload(envelope: Fields, password: string): Promise<Fields | null> {
-  await letDraw();
-  const [salt, iv, sealed] = ['saltB64', 'ivB64', 'ciphertextB64'].map((name) =>
-    fromBase64(readText(envelope[name]) ?? ''),
-  );
-  if (envelope.version !== 1 || salt?.length !== SALT_BYTES || !iv || !sealed) return null;
-  const key = await deriveKey(password, salt);
-  const opened = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, sealed).catch(() => null);
-  const text = opened && (await textOf(new Uint8Array(opened)));
-  await letDraw();
-  const payload = parseFields(text ?? '');
-  return payload?.magic === CLOUD_BACKUP_MAGIC ? payload : null;
+/** Its text. Null for a wrong password, and for whatever is damaged: nobody can tell these apart. */
+export async function openBackup(file: Blob, password: string): Promise<AsyncIterable<string> | null> {
+  const envelope = await openUpload(file);
+  const sealed = envelope && (await outOfBase64(envelope.letters));
+  const [salt, iv] = ['saltB64', 'ivB64'].map((name) => fromBase64(readText(envelope?.fields[name]) ?? ''));
+  if (envelope?.fields.version !== 1 || salt?.length !== SALT_BYTES || iv?.length !== IV_BYTES || !sealed) return null;
+  const text = await openPieces({ key: await pbkdf2(password, salt, ROUNDS), iv }, sealed);
+  return text && outOfUtf8(text);
 }

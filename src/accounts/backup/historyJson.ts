@@ -1,38 +1,28 @@
+import type { ChatMessage } from '../../foundation/records';
+import { toStoredThread } from '../../messaging/stored/storedConversations';
 import { letDraw } from './letDraw';
 
-/** As many as take some 20 ms. */
-const MESSAGES_AT_ONCE = 5_000;
-
-type Threads = Readonly<Record<string, readonly unknown[]>>;
+type Threads = Readonly<Record<string, readonly ChatMessage[]>>;
 
 async function* threadPieces(conversations: Threads): AsyncGenerator<string> {
-  let piece = '';
-  let written = 0;
-  for (const [i, [did, messages]] of Object.entries(conversations).entries()) {
-    piece += `${i ? ',' : ''}${JSON.stringify(did)}:${JSON.stringify(messages)}`;
-    written += messages.length;
-    if (written < MESSAGES_AT_ONCE) continue;
-    yield piece;
+  let before = '{';
+  for (const [did, messages] of Object.entries(conversations)) {
     await letDraw();
-    piece = '';
-    written = 0;
+    yield `${before}${JSON.stringify(did)}:${JSON.stringify(toStoredThread(messages))}`;
+    before = ',';
   }
-  yield piece;
+  yield before === '{' ? '{}' : '}';
 }
 
-/** The JSON text of a payload in pieces, some threads in each: all at once, a long history would halt the page. */
+/** The JSON text of a payload in pieces, a thread in each: all at once, a long history would halt the page and fill its memory. */
 export async function* historyPieces(payload: { conversations: Threads }): AsyncGenerator<string> {
   let before = '{';
   for (const [name, value] of Object.entries(payload)) {
     if (value === undefined) continue;
     yield `${before}${JSON.stringify(name)}:`;
     before = ',';
-    if (value !== payload.conversations) yield JSON.stringify(value);
-    else {
-      yield '{';
-      yield* threadPieces(payload.conversations);
-      yield '}';
-    }
+    if (value === payload.conversations) yield* threadPieces(payload.conversations);
+    else yield JSON.stringify(value);
   }
   yield '}';
 }

@@ -1,31 +1,36 @@
 import { normalizeDid } from '../../foundation/did';
-import { readFields } from '../../foundation/readers';
-import type { Did } from '../../foundation/records';
+import { type Fields, readFields } from '../../foundation/readers';
+import type { Conversations, Did, RestoredHistory } from '../../foundation/records';
 import { readBackupPayload } from '../../messaging/stored/backupStore';
 import { letDraw } from './letDraw';
 
-const MESSAGES_AT_ONCE = 5_000;
+/** What `readBackupPayload` makes of a payload, a thread at a time: a long history would halt the page. */
+export function createHistoryReader() {
+  const threads = new Map<Did, Conversations[Did]>();
+  return {
+    async take(conversations: unknown): Promise<void> {
+      for (const [key, messages] of Object.entries(readFields(conversations) ?? {})) {
+        if (!Array.isArray(messages)) continue;
+        await letDraw();
+        const did = normalizeDid(key);
+        // Older versions wrote one person under several names.
+        const all = [...(threads.get(did) ?? []), ...messages];
+        const read = readBackupPayload({ conversations: { [did]: all } })?.conversations[did];
+        if (read) threads.set(did, read);
+      }
+    },
+    /** With all that was taken. */
+    end(payload: Fields): RestoredHistory | null {
+      const history = readBackupPayload({ ...payload, conversations: {} });
+      return history && { ...history, conversations: Object.fromEntries(threads) };
+    },
+  };
+}
 
-/** What `readBackupPayload` makes of it, some threads at a time: a long history would halt the page. */
-export async function readHistory(value: unknown): Promise<ReturnType<typeof readBackupPayload>> {
+export async function readHistory(value: unknown): Promise<RestoredHistory | null> {
   const payload = readFields(value);
   if (!payload) return null;
-  // Older versions wrote one person under several names.
-  const threads = new Map<Did, unknown[]>();
-  for (const [key, messages] of Object.entries(readFields(payload.conversations) ?? {})) {
-    const did = normalizeDid(key);
-    if (Array.isArray(messages)) threads.set(did, [...(threads.get(did) ?? []), ...messages]);
-  }
-  await letDraw();
-  const history = readBackupPayload({ ...payload, conversations: {} });
-  const conversations = {};
-  let read = 0;
-  for (const [did, messages] of threads) {
-    Object.assign(conversations, readBackupPayload({ conversations: { [did]: messages } })?.conversations);
-    read += messages.length;
-    if (read < MESSAGES_AT_ONCE) continue;
-    read = 0;
-    await letDraw();
-  }
-  return history && { ...history, conversations };
+  const reader = createHistoryReader();
+  await reader.take(payload.conversations);
+  return reader.end(payload);
 }

@@ -88,6 +88,10 @@ export const backupTexts = {
     '聊天记录太大，网关放不下，请改为导出文件备份',
     'Your history is too large for the gateway. Export it as a file instead',
   ],
+  cloudNearlyFull: [
+    '你的聊天记录已占网关备份空间的 {percent}%。等到放不下时，请改为导出文件备份',
+    'Your history takes {percent}% of the room that the gateway has for it. Once it no longer fits, export it as a file',
+  ],
   cloudRefused: ['网关拒绝了请求，请稍后重试', 'The gateway refused the request. Try again later'],
   cloudWrongPassword: ['密码错误，或备份已损坏', 'Wrong password, or the backup is damaged'],
   replaceTitle: ['替换网关上的备份？', 'Replace the backup at the gateway?'],

@@ -4,7 +4,7 @@ import { type Fields, parseFields, readFields, readNumber } from '../../foundati
 import { saveFile } from '../../foundation/saveFile';
 import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
 import { type FileApp, noteArchive, restoreBackup, sealHistory } from './backupFile';
-import { textBlob } from './largeTexts';
+import { textBlob } from './textBlob';
 
 export type VaultArchiveStats = { contactsCount: number; conversationsCount: number; messagesCount: number };
 

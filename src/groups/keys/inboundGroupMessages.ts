@@ -182,7 +182,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
-      // Not in the group's turn: what its sender wrote next may hold that, and waits for this very letter.
+      // Not in the group's turn: whoever has that may be waiting for everything that came from this person before, and so for this.
       await take(text, { ...arrival, threadDid: groupId });
       void drain(groupId).catch((error) => warn('late messages not read', error));
     },

@@ -79,6 +79,25 @@ test('what a closed tab had no time to send leaves through another one', async (
   expect(other.world.relayed).toEqual([`text ${T}`]);
 });
 
+test('two tabs that send a text at the same moment do so in one envelope, which the gateway recognises', async () => {
+  const kv = createMemoryKv();
+  const [slow, other] = [outboxHarness(kv), outboxHarness(kv)];
+  await other.outbox.deliver(other.text(T));
+  let finish = () => {};
+  slow.world.encrypt = () =>
+    new Promise((sealed) => {
+      finish = sealed;
+    });
+  const delivery = slow.outbox.deliver(slow.text(T + 1));
+  await vi.advanceTimersByTimeAsync(0);
+  other.world.accepts = () => new Promise(() => {});
+  void other.outbox.flush();
+  await vi.waitFor(() => expect(other.world.envelopes).toHaveLength(2));
+  finish();
+  expect((await delivery).outcome).toBe('sent');
+  expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);
+});
+
 test('no attempt counts while there is no connection, in a tab that sends through another one neither', async () => {
   const { outbox, world, store, text } = outboxHarness();
   const attempts = async () => (await outbox.getAll()).map((entry) => entry.attempts);
@@ -371,14 +390,27 @@ test('a timer that was chosen by a clock ahead of time gives way to a later one'
   expect(store.get().contacts[0]?.expireAfterSec).toBe(60);
 });
 
-test('after a session began anew, what waits is encrypted for the new one', async () => {
+test('after a session began anew, what waits or is just being encrypted is so for the new one', async () => {
   const { outbox, world, text } = outboxHarness();
   world.accepts = () => false;
   await outbox.deliver(text(T));
   await outbox.forgetEnvelopes(BEA);
   world.accepts = () => true;
   await outbox.flush();
-  expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 1', 'envelope 2']);
+  expect(world.envelopes.splice(0).map(({ id }) => id)).toEqual(['envelope 1', 'envelope 2']);
+
+  let finish = () => {};
+  world.encrypt = () =>
+    new Promise((sealed) => {
+      finish = sealed;
+    });
+  const delivery = outbox.deliver(text(T + 1));
+  await vi.advanceTimersByTimeAsync(0);
+  await outbox.forgetEnvelopes(BEA);
+  world.encrypt = async () => {};
+  finish();
+  await delivery;
+  expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 4']);
 });
 
 test('a text that was on its way when its reader began a new session goes once more', async () => {

@@ -46,6 +46,13 @@ export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown 
 /** A text on its way to the gateway, in this envelope if it goes to a person. */
 type HandedOver = { envelopeId?: string; accepted: Promise<Accepted> };
 
+/** By which the gateway recognises what comes once more. */
+const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) => (encryptedEnvelope ?? fanout)?.id;
+
+/** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
+const isSame = (stored: MessageOutboxEntry, entry: MessageOutboxEntry) =>
+  stored.text === entry.text && stored.sessions === entry.sessions && sealedIdOf(stored) === sealedIdOf(entry);
+
 /** Stores a text that has yet to leave. */
 type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
 
@@ -140,7 +147,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { envelope, fanout, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
-      if (stored?.text !== entry.text) return stored;
+      if (!stored || !isSame(stored, entry)) return stored;
       stored.text = leaving.text;
       stored.handedOver = true;
       stored.lastAttemptAt = now();
@@ -149,8 +156,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       return stored;
     });
     if (!current) return null;
-    // Edited while it was being encrypted.
-    if (current.text !== leaving.text) return handOver(current);
+    // As it is by now.
+    if (current.text !== leaving.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
     if (leaving !== entry) numbering.showTime(entry, leaving);
     if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
     return { envelopeId: envelope?.id, accepted: deliver() };

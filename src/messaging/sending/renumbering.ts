@@ -23,6 +23,8 @@ export type MessageOutboxEntry = QueueJob & {
   encryptedEnvelope?: CipherEnvelope;
   /** The same of a text to a group. */
   fanout?: RelayEnvelope;
+  /** How many sessions with its reader have begun since it waits: nobody can read what was encrypted before that. */
+  sessions?: number;
   /** Written to the gateway at least once: somebody may have it. */
   handedOver?: true;
   /** Of a text that disappears: for how long it stands, which begins when it leaves. */

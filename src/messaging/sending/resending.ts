@@ -50,8 +50,9 @@ export function createResending({ store, services, now, update }: Deps) {
   function forget(entries: Entries, did: Did) {
     beginTexts(did);
     for (const entry of Object.values(entries)) {
-      if (!entry.encryptedEnvelope || !sameDid(entry.conversationId, did)) continue;
-      forgotten.add(entry.encryptedEnvelope.id);
+      if (!sameDid(entry.conversationId, did)) continue;
+      entry.sessions = (entry.sessions ?? 0) + 1;
+      if (entry.encryptedEnvelope) forgotten.add(entry.encryptedEnvelope.id);
       delete entry.encryptedEnvelope;
     }
   }

@@ -30,7 +30,7 @@ import { normalizeVerifiedPeers } from './contactStore';
 import { type Drafts, normalizeDrafts } from './historyStore';
 import { mergeContacts } from './mergeContacts';
 import { readStoredMessage } from './readStoredMessage';
-import { normalizeConversations, toStoredThread } from './storedConversations';
+import { normalizeConversations } from './storedConversations';
 
 const MOST_CONTACTS = 20_000;
 const MOST_GROUPS = 5_000;
@@ -60,14 +60,16 @@ export type BackupOptions = {
 
 type App = { store: Store; services: Pick<Services, 'features' | 'stateSaver'> };
 
-/** What the user sees by now, whether or not the disk had room for it. Saving brings along what other tabs wrote. */
+/**
+ * What the user sees by now, whether or not the disk had room for it. Saving brings along what other tabs wrote. Messages are as they
+ * are shown: `historyJson` writes of them what is stored.
+ */
 export async function loadHistory({ store, services: { stateSaver, features } }: App) {
   await stateSaver.save();
   const { contacts, conversations, overdue, groups, verifiedPeers, drafts } = store.get();
-  const threads = Object.entries(normalizeConversations(withOverdue(conversations, overdue)));
   return {
     contacts,
-    conversations: Object.fromEntries(threads.map(([did, messages]) => [did, toStoredThread(messages)])),
+    conversations: normalizeConversations(withOverdue(conversations, overdue)),
     groups,
     verifiedPeers,
     drafts,

@@ -6,6 +6,7 @@ import {
   memo,
   type RefObject,
   useEffect,
+  useLayoutEffect,
   useReducer,
   useRef,
   useState,
@@ -74,6 +75,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
 
   useFieldFocus(field, replyTo?.id ?? editing?.id);
+  useToldHeight(frame);
   useEscape(actions.cancelReply, replyTo !== null);
 
   function change(next: string) {
@@ -198,6 +200,20 @@ function AttachButton({ did }: { did: Did }) {
 function pastedPicture({ types, files }: DataTransfer): File | undefined {
   if (types.includes('text/plain') && types.includes('text/html')) return undefined;
   return [...files].find(({ type }) => type.startsWith('image/'));
+}
+
+/** Toasts that have to stand at the bottom keep clear of all that is written and answered here. */
+function useToldHeight(frame: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const { current: composer } = frame;
+    const { style } = document.documentElement;
+    const observer = new ResizeObserver(() => style.setProperty('--composer-height', `${composer?.offsetHeight}px`));
+    if (composer) observer.observe(composer);
+    return () => {
+      observer.disconnect();
+      style.removeProperty('--composer-height');
+    };
+  }, [frame]);
 }
 
 function useIsMuted(contact: Contact): boolean {
