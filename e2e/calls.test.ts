@@ -112,7 +112,9 @@ test('two friends see and hear each other, also after a change of network, and t
   await message(ada.page, 'look at this').waitFor();
   expect(await sound.evaluate((one) => one?.isConnected && !one.paused)).toBe(true);
   await hearsMore(ada.page);
-  await ada.page.getByRole('button', { name: 'Full screen' }).click();
+  // Nobody can call twice at a time: that leads back to the call.
+  await ada.page.getByRole('button', { name: 'Video call' }).click();
+  await stands(ada.page);
 
   const [way, since] = [await wayOf(ada.page), (await callOf(ada.page)).connectedAt];
   app.gateway.cut();
