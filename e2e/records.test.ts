@@ -51,7 +51,7 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   };
 
   await page.evaluate(
-    `setTimeout(() =>\n JSON.parse('code 4711 blue heron'))\n//# sourceURL=${app.origin}/assets/broken-Dx81saQ2.js`,
+    `setTimeout(() =>\n JSON.parse('a quokka, a heron'))\n//# sourceURL=${app.origin}/assets/broken-Dx81saQ2.js`,
   );
   await page.evaluate(
     ([did, invite]) => {
@@ -73,7 +73,7 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   ]);
   expect(report).toContain('broken-Dx81saQ2.js');
   const host = new URL(app.origin).host;
-  for (const secret of ['4711', 'heron', did.slice('did:quor:'.length), name, host])
+  for (const secret of ['quokka', 'heron', did.slice('did:quor:'.length), name, host])
     for (const text of [report, await sheet.innerText()]) expect(text).not.toContain(secret);
   expect(requests).toEqual([]);
   const boot = lines.find((line) => line.includes('gateway boot'));
