@@ -31,9 +31,11 @@ const sends = (page: Page) =>
     .getByText(/^(Waiting to send|Uploading)/)
     .count();
 
-test('a photo and a file are chosen, seen, opened and saved', async () => {
-  await attach(ada.page, 'Photos', { name: 'beach.png', mimeType: 'image/png', buffer: photo });
+test('photos and a file are chosen, seen, opened and saved', async () => {
+  const picture = (name: string) => ({ name: `${name}.png`, mimeType: 'image/png', buffer: photo });
+  await attach(ada.page, 'Photos', ['beach', 'dunes', 'pier'].map(picture));
   await attach(ada.page, 'Encrypted File', textFile('list.txt'));
+  for (const name of ['pier.jpg', 'dunes.jpg', 'beach.jpg']) await ben.page.getByRole('img', { name }).waitFor();
   await ben.page.getByRole('img', { name: 'beach.jpg' }).click();
   const viewer = ben.page.getByRole('dialog', { name: 'beach.jpg' });
   const [saved] = await Promise.all([
@@ -153,7 +155,7 @@ test('the gallery counts what was shared and fetches a film at its tap; the lock
   await page.getByRole('button', { name: 'More', exact: true }).click();
   await page.getByRole('button', { name: 'Media & Files' }).click();
   const gallery = page.getByRole('dialog', { name: 'Media & Files' });
-  await gallery.getByRole('tab', { name: /Photos & Videos\s*41/ }).waitFor();
+  await gallery.getByRole('tab', { name: /Photos & Videos\s*43/ }).waitFor();
   await gallery.getByRole('tab', { name: /Files\s*6/ }).waitFor();
   await expect.poll(() => gallery.locator('img').count()).toBeGreaterThan(25);
   let fetched = 0;

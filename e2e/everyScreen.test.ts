@@ -10,6 +10,7 @@ import { messageContent } from '../src/protocol/messageContent';
 import type { SettingsSectionId, Tab } from '../src/shell/state/viewState';
 import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
+import { brokenText } from './brokenText';
 import { attach, leaveThread, makeGroup, message, openThread, write } from './steps';
 import { startAppForFile } from './testApp';
 
@@ -31,14 +32,17 @@ const adopt = (page: Page, { locale, theme }: Look) =>
   );
 
 /** What was found where, so that one run tells of everything. */
-function collectFaults(page: Page) {
+async function collectFaults(page: Page) {
   const found: string[] = [];
+  const browser = await page.context().newCDPSession(page);
+  /** As people choose it in their browser, where it is 16 px at first. */
+  const setLetters = (px: number) => browser.send('Page.setFontSizes', { fontSizes: { standard: px } });
   const look = async (where: string) => {
-    for (const size of ['100%', '200%']) {
-      await page.evaluate((size) => document.documentElement.style.setProperty('font-size', size), size);
-      found.push(...(await accessFaults(page)).map((fault) => `${where}, letters at ${size}: ${fault}`));
-    }
-    await page.evaluate(() => document.documentElement.style.removeProperty('font-size'));
+    found.push(...(await accessFaults(page)).map((fault) => `${where}: ${fault}`));
+    await setLetters(32);
+    const faults = [...(await accessFaults(page)), ...(await brokenText(page))];
+    found.push(...faults.map((fault) => `${where}, with large letters: ${fault}`));
+    await setLetters(16);
   };
   return { found, look };
 }
@@ -153,7 +157,7 @@ test('no screen and no sheet shuts anybody out', async () => {
     await adopt(page, one);
     await page.reload();
     await page.getByRole('main').getByRole('listitem').first().waitFor();
-    const { found, look } = collectFaults(page);
+    const { found, look } = await collectFaults(page);
     const running = await appIn(page);
     const set = (state: Partial<AppState>) =>
       running.evaluate(({ store }, state) => {
@@ -222,7 +226,7 @@ test('nor does the way in', async () => {
   await lookForFaults(page);
   const all: string[] = [];
   for (const one of looks) {
-    const { found, look } = collectFaults(page);
+    const { found, look } = await collectFaults(page);
     const button = (text: TextKey) => page.getByRole('button', { name: translate(text, {}, one.locale) });
     await page.evaluate(() => localStorage.clear());
     await adopt(page, one);

@@ -191,11 +191,13 @@ export async function inMenuOf(page: Page, name: string, entry: string): Promise
   await menu.waitFor({ state: 'detached' });
 }
 
+type GivenFile = { name: string; mimeType: string; buffer: Buffer };
+
 /** From the sheet behind the plus button of the open thread. A large file by its path. */
 export async function attach(
   page: Page,
   tile: 'Photos' | 'Encrypted File',
-  file: string | { name: string; mimeType: string; buffer: Buffer },
+  file: string | GivenFile | GivenFile[],
 ): Promise<void> {
   await page.getByRole('button', { name: 'Add attachment' }).click();
   const chooser = page.waitForEvent('filechooser');

@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { install, root } from './install.mjs';
 
-install();
+await install();
 const { build } = await import('vite');
 
 const wanted = process.argv.slice(2);

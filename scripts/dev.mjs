@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { install, root } from './install.mjs';
 
-install();
+await install();
 const { createServer: createVite } = await import('vite');
 
 const port = Number(process.env.PORT || 5173);

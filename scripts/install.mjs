@@ -1,5 +1,5 @@
 // Installs the packages when they are missing or belong to another lockfile or Node. Only Node's own modules here.
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import nodeModule from 'node:module';
@@ -9,6 +9,9 @@ import { fileURLToPath } from 'node:url';
 /** In a way that older versions of Node know as well: they are told below what is wrong. */
 export const root = resolve(fileURLToPath(import.meta.url), '../..');
 const marker = join(root, 'node_modules', '.installed');
+
+/** There npm starts only through the shell. */
+const isWindows = process.platform === 'win32';
 
 /** From 22.13 on Node has SQLite inside: the package for it, the only one that has to be compiled, stays as it came. */
 const hasSqlite = () => nodeModule.isBuiltin('node:sqlite');
@@ -37,6 +40,19 @@ function giveUp(advice) {
   process.exit(1);
 }
 
+/**
+ * The only package that has to be compiled. With -O1 a gateway is as quick as with the usual -O3, and the compiler more than twice. Why
+ * it failed is told by whoever finds it missing.
+ */
+const compileSqlite = () =>
+  new Promise((done) => {
+    const env = { ...process.env, CFLAGS: `${process.env.CFLAGS ?? ''} -O1`, JOBS: 'max' };
+    const child = spawn('npm', ['rebuild', 'better-sqlite3'], { cwd: root, env, stdio: 'ignore', shell: isWindows });
+    child.on('error', done);
+    child.on('close', done);
+  });
+
+/** When this returns, all but SQLite can be used, and that as well once it resolves: until then there is time for other things. */
 export function install() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19))
@@ -46,17 +62,21 @@ export function install() {
     .digest('hex');
   const wanted = `${lock} ${process.versions.modules} ${hasSqlite()}`;
   try {
-    if (readFileSync(marker, 'utf8') === wanted && hasPackages()) return;
+    if (readFileSync(marker, 'utf8') === wanted && hasPackages()) return Promise.resolve();
   } catch {}
   console.log('Installing packages …');
   try {
-    // Windows starts npm only through its shell.
-    const options = { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' };
-    const words = ['ci', '--loglevel=error', '--include=dev', '--include=optional'];
-    execFileSync('npm', [...words, ...(hasSqlite() ? ['--ignore-scripts'] : [])], options);
+    const words = ['ci', '--loglevel=error', '--include=dev', '--include=optional', '--ignore-scripts'];
+    execFileSync('npm', words, { cwd: root, stdio: 'inherit', shell: isWindows });
   } catch {
     giveUp('The packages could not be installed. This takes a network the first time.');
   }
+  return finish(wanted);
+}
+
+/** Whoever is interrupted before the end begins anew. */
+async function finish(wanted) {
+  if (!hasSqlite()) await compileSqlite();
   if (!sqliteWorks())
     giveUp(`SQLite could not be compiled. Node 22.13 and newer bring it along. This is ${process.version}, which needs Python, make
 and a C++ compiler for it (Debian: apt-get install python3 make g++).`);

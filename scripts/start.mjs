@@ -13,10 +13,14 @@ if (process.env.npm_lifecycle_event === 'start') {
   watch.unref();
 }
 
-install();
-await buildAll().catch((error) => {
+const installed = install();
+try {
+  await buildAll();
+} catch (error) {
   if (error.code !== 'EACCES') throw error;
   console.error('This user may not build Halvex here. Start it once as the owner of this folder.');
   process.exit(1);
-});
+} finally {
+  await installed;
+}
 await import('../build/server/main.js');

@@ -34,7 +34,7 @@ async function installPrograms() {
 
 // Beside everything that needs none of them.
 const programs = installPrograms();
-install();
+const installed = install();
 
 const bin = (name) => `${root}/node_modules/.bin/${name}`;
 const only = process.argv.slice(2);
@@ -49,6 +49,8 @@ const checks = only.length
       // Meanwhile. The tests that need it try again, and say what is wrong.
       buildAll().catch(() => {}),
     ]);
+// Also for the next time.
+await installed;
 if (checks.includes(false)) {
   console.log('0 passed, 1 failed');
   process.exit(1);

@@ -123,7 +123,12 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     taken_at,
   });
 
-  const commit: FrameHandlers['GroupCommit'] = async (connection, data) => {
+  /** One after the other for each person: a flood of one would hold up what others ask. */
+  const inTheirTurn =
+    (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
+      inTurn(connection.did, () => handle(connection, data));
+
+  const commit: FrameHandlers['GroupCommit'] = inTheirTurn(async (connection, data) => {
     const { did } = connection;
     const groupId = groupIdOf(data.group_id);
     const payload = readPayload(data.payload_hex);
@@ -166,7 +171,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     remember(groupId, log);
     allowances.use(did, payload.length, true);
     connection.spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
-  };
+  });
 
   /** To the members who are connected here, and with it all before it that was missed. */
   async function pass(groupId: GroupId, seq: number) {
@@ -209,11 +214,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     );
   });
 
-  /** One after the other for each person, or a flood of them would hold up those of others. */
-  const sync: FrameHandlers['GroupSync'] = (connection, asked) =>
-    inTurn(connection.did, () => answer(connection, asked));
-
-  async function answer(connection: Connection, { group_id, after_seq }: Fields) {
+  const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq }) => {
     const groupId = groupIdOf(group_id);
     const latest = groupId ? lastFor(await inTurn(groupId, () => logOf(groupId)), connection.did) : 0;
     const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
@@ -237,7 +238,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       takes_all: true,
       commits: rows.map((row) => toFrame(groupId!, row)),
     });
-  }
+  });
 
   return {
     commit,

@@ -269,6 +269,23 @@ test('a flood from one person wakes a phone, and holds up no call', async () => 
   expect([woken > 2, woken < 1_500]).toEqual([true, true]);
 });
 
+test('a flood to a page that takes nothing keeps no friend from waking its reader', async () => {
+  const { gateway, service, ann, bob } = await start({ bobAnswers: false });
+  const eve = await connectTestClient(gateway.origin);
+  for (let i = 0; i < 1_100; i++) eve.relay(testEnvelope(eve.did, bob.did));
+  await eve.receipt();
+  ann.relay(testEnvelope(ann.did, bob.did));
+  await ann.receipt();
+  await gateway.advance(11_000);
+  const senders = () =>
+    Promise.all(
+      service.pushes.map(
+        async ({ body }) => (await (await fetch(`${gateway.origin}/wake/${body.w}`)).json()).sender_did,
+      ),
+    );
+  await expect.poll(senders).toContain(ann.did);
+});
+
 test('the gateway posts to no address of its own surroundings', async () => {
   const gateway = await runGateway();
   const client = await connectTestClient(gateway.origin);

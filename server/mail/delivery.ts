@@ -42,7 +42,9 @@ type Flow = {
   /** When a ping was last answered. The browser does so for a page that is frozen or just closing, too. */
   answeredAt: number;
 };
-type Watch = { at: number; wake: Wake };
+type Watch = { at: number; wake: Wake; about: string };
+/** By letter, and those about the same. */
+type Watches = { letters: Map<number, Watch>; same: Map<string, { count: number; last: number }> };
 
 /** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
 const MOST_BACKLOG = 4 * 1024 * 1024;
@@ -58,8 +60,10 @@ const RETURN_MS = 15_000;
 const MOST_NAMED = 5_000;
 /** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
 const MOST_OPEN = 20_000;
-/** Of one person: all would say the same to their phone. */
+/** Of one person. */
 const MOST_WATCHED = 1_000;
+/** From one sender: the others would say the same to their phone. */
+const MOST_OF_SAME = 3;
 
 type Deps = {
   mailbox: Mailbox;
@@ -73,14 +77,20 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
   const { elapsed } = clock;
   const flows = new Map<Connection, Flow>();
   const unproven = new Set<Flow>();
-  /** By letter. */
-  const watches = new Map<Did, Map<number, Watch>>();
+  const watches = new Map<Did, Watches>();
+
+  function forget({ letters, same }: Watches, n: number) {
+    const watch = letters.get(n);
+    if (!watch) return;
+    letters.delete(n);
+    if (!--same.get(watch.about)!.count) same.delete(watch.about);
+  }
 
   function settle({ connection: { did }, open, live }: Flow, deliveries: readonly Delivered[]) {
     const watched = watches.get(did);
     for (const [id, n] of deliveries) {
       open.delete(id);
-      watched?.delete(n);
+      if (watched) forget(watched, n);
     }
     mailbox.settle(did, deliveries);
     if (live && deliveries.length && !open.size) alerts.hasReadAll(did);
@@ -206,9 +216,19 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
 
   /** Wakes the recipient when no client of theirs has taken the letter, and none has shown for some seconds that it runs. */
   function watch(recipient: Did, n: number, wake: Wake, waitMs = 0) {
-    const watched = watches.get(recipient) ?? new Map<number, Watch>();
+    const watched = watches.get(recipient) ?? { letters: new Map(), same: new Map() };
     watches.set(recipient, watched);
-    if (watched.size < MOST_WATCHED && !watched.has(n)) watched.set(n, { at: elapsed() + waitMs, wake });
+    const { letters, same } = watched;
+    if (letters.has(n)) return;
+    const { sender, group, call } = wake;
+    const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
+    const others = same.get(about);
+    // The last one stays: it is the one that nobody may have taken.
+    if (others?.count === MOST_OF_SAME) forget(watched, others.last);
+    else if (letters.size >= MOST_WATCHED) return;
+    letters.set(n, { at: elapsed() + waitMs, wake, about });
+    if (others) Object.assign(others, { count: others.count + 1, last: n });
+    else same.set(about, { count: 1, last: n });
   }
 
   mailbox.shared?.onNews((recipient, n, isUnsure) => {
@@ -237,17 +257,17 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
       // Who is still busy with older mail is there all the same.
       const heardAt = Math.max(...theirs.map((flow) => flow.heardAt));
       const patience = theirs.length ? ANSWER_MS : GONE_MS;
-      for (const [n, watch] of watched) {
+      for (const [n, watch] of watched.letters) {
         watch.at = Math.max(watch.at, heardAt);
         const waited = elapsed() - watch.at;
         if (waited >= patience / 2) theirs.forEach(askForProof);
         if (waited < patience) continue;
-        watched.delete(n);
+        forget(watched, n);
         // The line works, but nobody behind it takes anything.
         const isConnected = theirs.some((flow) => flow.answeredAt > watch.at);
         woken.push(wakeFor(did, n, watch.wake, isConnected));
       }
-      if (!watched.size) watches.delete(did);
+      if (!watched.letters.size) watches.delete(did);
     }
     return woken.length ? Promise.all(woken) : undefined;
   });

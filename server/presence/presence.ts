@@ -194,7 +194,10 @@ export function createPresence(deps: Deps) {
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = friends === undefined ? undefined : read(friends, allowed);
     const lane = Number.parseInt(did.slice(-6), 16) % LISTS_AT_ONCE;
-    const written = inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed, others));
+    // One of each person at a time, so that nobody waits for somebody who changes theirs without end.
+    const written = inTurn(did, () =>
+      inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed, others)),
+    );
     const count = async () => connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
     return written;

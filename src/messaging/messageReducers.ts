@@ -2,7 +2,7 @@
 import { sharedNow } from '../foundation/clock';
 import { isAgentDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId, MessageReaction, MessageStatus } from '../foundation/records';
-import { plainTextOf } from '../protocol/messageContent';
+import { messageContent, plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 
 type Messages = readonly ChatMessage[];
@@ -151,15 +151,22 @@ export function advanceStatus(old: MessageStatus | undefined, next: MessageStatu
   return old && PROGRESS[next] < PROGRESS[old] ? old : next;
 }
 
+/** One tab of its writer may not know yet how far it came. */
+function isSameFile(a: ChatMessage, b: ChatMessage): boolean {
+  const contents = [a, b].map(messageContent);
+  return contents.some((one) => one.pendingMedia) && contents.every((one) => one.pendingMedia ?? one.media);
+}
+
 /**
- * Whether two copies hold the same message, though one was encrypted anew, changed since, took another id here, or got another time to
- * disappear because it was sent once more.
+ * Whether two copies hold the same message, though one was encrypted anew, changed since, took another id here, got another time to
+ * disappear because it was sent once more, or speaks of a file that is on its way.
  */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&
   (a.text === b.text ||
     [a, b].some((message) => message.isEdited || message.recalled) ||
+    isSameFile(a, b) ||
     (a.expireAt !== undefined && decodeEnvelope(a.text).body === decodeEnvelope(b.text).body));
 
 /** The first id from this one on that no message of the conversation holds. */

@@ -89,7 +89,7 @@ export const accountTexts = {
     'Account and sovereign wallet restored ({code}), connecting…',
   ],
   faceToFaceTitle: ['面对面换机', 'Face-to-Face Migration'],
-  contactsCount: ['{n} 位联系人', '{n} contact(s)'],
+  contactsCount: ['{n} 位联系人', '{n} {n|contact|contacts}'],
   faceToFaceDesc: [
     '在旧手机上显示换机二维码，用新手机扫描，再输入配对密码，就能带走账号和好友。',
     'Show the migration QR here, scan it with your new phone and enter the pairing password. Your account and friends move with you.',

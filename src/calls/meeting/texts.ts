@@ -5,10 +5,7 @@ export const meetingTexts = {
   tooMany: ['群会议最多支持 {max} 人', 'Group meeting supports at most {max} participants simultaneously'],
   full: ['会议已满（最多 {max} 人）', 'Meeting is full ({max} participants max)'],
   mediaFail: ['无法使用麦克风或摄像头，请检查权限。', 'Cannot access microphone or camera. Please check permissions.'],
-  iceFail: [
-    '连接未能建立（NAT 穿透失败），请检查网络。',
-    'WebRTC NAT traversal failed. Please check network connection.',
-  ],
+  iceFail: ['连接未能建立，请检查网络。', 'WebRTC NAT traversal failed. Please check network connection.'],
   peerDisconnected: ['{name} 已断开', '{name} is disconnected'],
   memberCount: ['{count} 人', '{count} {count|person|people}'],
   e2eeBadge: ['端到端加密', 'End-to-end encrypted'],

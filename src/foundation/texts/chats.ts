@@ -55,6 +55,6 @@ export const chats = {
     '输入关键词，查找聊天记录、联系人和文件。搜索只在本设备上进行。',
     'Type to find messages, contacts and files. Searching happens only on this device.',
   ],
-  searchHitsCount: ['找到 {n} 条结果', 'Found {n} record(s)'],
+  searchHitsCount: ['找到 {n} 条结果', 'Found {n} {n|record|records}'],
   searchRecalled: ['[已撤回消息]', '[Unsent message]'],
 } satisfies Rows;

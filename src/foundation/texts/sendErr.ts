@@ -44,7 +44,7 @@ export const sendErr = {
   ],
   mailboxFullDropped: [
     '{name} 的离线信箱已满，{n} 条较早的消息被丢弃，请稍后再试',
-    "{name}'s offline mailbox is full — {n} older message(s) were dropped. Try again later",
+    "{name}'s offline mailbox is full — {n} older {n|message was|messages were} dropped. Try again later",
   ],
   duplicateBlocked: ['已拦截重复消息', 'Duplicate message blocked'],
   outboxSaturated: ['待发送消息过多，请稍后重试', 'Outbox queue full, please retry shortly'],

@@ -13,8 +13,13 @@ const BLOCK_LENGTH = 100;
 
 type Thread = Conversations[Did];
 
-/** A piece of a conversation: messages are never changed, only replaced. */
-type Block = { locale: Locale; messages: Thread; texts: readonly (SearchText | null)[] };
+/** A piece of a conversation: messages are never changed, only replaced. Looking through a list of texts alone is quickest. */
+type Block = {
+  locale: Locale;
+  messages: Thread;
+  texts: readonly (SearchText | null)[];
+  lowerCase: readonly string[];
+};
 
 /** By the first message of each. */
 const indexed = new WeakMap<ChatMessage, Block>();
@@ -26,7 +31,8 @@ function readBlock(thread: Thread, start: number): Block {
   const isSame = known?.locale === locale && known.messages.length === length;
   if (isSame && known.messages.every((message, i) => message === thread[start + i])) return known;
   const messages = thread.slice(start, start + length);
-  const block = { locale, messages, texts: messages.map(searchTextOf) };
+  const texts = messages.map(searchTextOf);
+  const block = { locale, messages, texts, lowerCase: texts.map((text) => text?.lowerCase ?? '') };
   indexed.set(thread[start]!, block);
   return block;
 }
@@ -55,8 +61,8 @@ function newestHits(limit: number) {
   };
   return {
     sort,
+    isOpenTo: (timestamp: number): boolean => timestamp > oldest,
     add(hit: IndexHit): void {
-      if (hit.timestamp <= oldest) return;
       hits.push(hit);
       if (hits.length > 2 * limit) sort();
     },
@@ -88,18 +94,20 @@ export const FullTextIndex = {
       step(): boolean {
         const { value: place } = waiting.next();
         if (!place) return false;
-        const { messages, texts } = readBlock(place.thread, place.start);
-        for (const [i, text] of texts.entries()) {
+        const { messages, texts, lowerCase } = readBlock(place.thread, place.start);
+        for (let i = 0; i < lowerCase.length; i++) {
+          const isAsTyped = lowerCase[i]!.includes(whole);
+          if (!isAsTyped && (words.length < 2 || !holdsWords(lowerCase[i]!, words))) continue;
+          const text = texts[i];
           if (!text) continue;
-          const isAsTyped = text.lowerCase.includes(whole);
-          if (!isAsTyped && (words.length < 2 || !holdsWords(text.lowerCase, words))) continue;
           const message = messages[i]!;
           const timestamp = searchTimestamp(message, now);
           if (timestamp < since) continue;
           counts.all++;
           if (text.category !== 'all') counts[text.category]++;
           if (category !== 'all' && category !== text.category) continue;
-          (isAsTyped ? asTyped : scattered).add({ did: place.did, message, timestamp, category: text.category });
+          const hits = isAsTyped ? asTyped : scattered;
+          if (hits.isOpenTo(timestamp)) hits.add({ did: place.did, message, timestamp, category: text.category });
         }
         return true;
       },

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../foundation/records';
-import { BEA, CAL, ME, message } from '../testing/fixtures';
+import { encodeRichMessage } from '../../protocol/messageEnvelope';
+import { BEA, CAL, ME, message, T } from '../testing/fixtures';
 import { joinThread } from './storedConversations';
 
 /** One row, with who reacted by what. */
@@ -25,4 +26,21 @@ test('what people did to one message in several tabs at the same moment is joine
   const read = joinThread(row({}), row({}, { readByDids: [BEA] }), row({}, { readByDids: [CAL] }));
   expect(read?.[0]?.readByDids?.toSorted()).toEqual([BEA, CAL].toSorted());
   expect(reactionsIn(joinThread(row({}), row({}, { recalled: true }), row({ [ME]: '❤️' })))).toEqual({});
+});
+
+test('a photo that one tab has sent stands once, and is not on its way any more, whatever another tab still shows', () => {
+  const photo = (body: object, more: Partial<ChatMessage> = {}) => [
+    message(T, encodeRichMessage({ id: T, body: JSON.stringify({ name: 'tea.png', mime: 'image/png', ...body }) }), {
+      isSelf: true,
+      ...more,
+    }),
+  ];
+  const waiting = (size: number) => photo({ type: 'pending_media_v1', id: T, size, state: 'queued' });
+  const sent = photo({ type: 'media_v1', cid: 'c', key: 'k', iv: 'i', size: 5 }, { expireAt: T + 9 });
+  for (const before of [undefined, waiting(9)])
+    for (const [theirs, mine] of [
+      [sent, waiting(5)],
+      [waiting(5), sent],
+    ])
+      expect(joinThread(before, theirs, mine)).toEqual(sent);
 });

@@ -1,6 +1,7 @@
 /** How conversations are stored, and how the copies of several tabs are joined. */
 import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
+import { messageContent } from '../../protocol/messageContent';
 import { CausalClock } from '../CausalClock';
 import { advanceStatus, isSameMessage, withReaction } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
@@ -17,6 +18,13 @@ function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, their
   for (const did of new Set([...old.keys(), ...my.keys()]))
     if (my.get(did) !== old.get(did)) joined = withReaction(joined, did, my.get(did) ?? '');
   return joined.length ? joined : undefined;
+}
+
+/** A file that one tab has sent is not on its way any more. Its time to disappear began then. */
+function textOf(joined: ChatMessage, copies: readonly ChatMessage[]): Pick<ChatMessage, 'text' | 'expireAt'> {
+  const isPending = (message: ChatMessage) => messageContent(message).pendingMedia !== undefined;
+  const { text, expireAt } = (isPending(joined) && copies.find((copy) => !isPending(copy))) || joined;
+  return { text, expireAt };
 }
 
 const records = storedRecords<ChatMessage>(
@@ -50,6 +58,7 @@ const records = storedRecords<ChatMessage>(
   (message) => message.id,
   (joined, mine, theirs, before) => ({
     ...joined,
+    ...textOf(joined, [mine, theirs]),
     ...(joined.status && mine.status && { status: advanceStatus(mine.status, joined.status) }),
     reactions: joined.recalled ? undefined : joinReactions(before, mine, theirs),
     // Nobody takes back that they have read it.

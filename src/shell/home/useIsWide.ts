@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 
-/** From here on the list stays beside the open conversation. */
-const WIDE = '(min-width: 1000px)';
+/** From 1,000 px on the list stays beside the open conversation; with larger letters it takes more. */
+const WIDE = '(min-width: 62.5em)';
 
 function subscribe(onChange: () => void) {
   const query = matchMedia(WIDE);

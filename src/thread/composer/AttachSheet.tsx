@@ -2,7 +2,7 @@ import { Contact, FileLock, Image, type LucideIcon, MapPin, Phone, Video } from 
 import { useRef } from 'react';
 import { Haptics } from '../../device/haptics';
 import { type App, useServices, useStore } from '../../foundation/app';
-import { chooseFile, PICTURE_FILES } from '../../foundation/chooseFile';
+import { chooseFiles, PICTURE_FILES } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -33,11 +33,7 @@ type TileProps = { icon: LucideIcon; title: TextKey };
 
 function FileTile({ did, accept, ...tile }: TileProps & { did: Did; accept: string }) {
   const { attachments } = useServices();
-  async function choose() {
-    const file = await chooseFile(accept);
-    if (file) await attachments.send(did, [file]);
-  }
-  return <Tile {...tile} onPress={choose} />;
+  return <Tile {...tile} onPress={async () => attachments.send(did, await chooseFiles(accept))} />;
 }
 
 function ShareTile({ did, share, ...tile }: TileProps & { did: Did; share(app: App, did: Did): Promise<void> }) {

@@ -1,0 +1,56 @@
+/** Titles that are cut, and words that break in the middle, though a line of the window has room for them. */
+import type { Page } from 'playwright';
+
+export const brokenText = (page: Page): Promise<string[]> =>
+  page.evaluate(() => {
+    const MARGINS_PX = 32;
+    const range = document.createRange();
+    const found: string[] = [];
+    const top = [...document.querySelectorAll('[role=dialog], [role=alertdialog]')].at(-1) ?? document.body;
+
+    const isSeen = (element: Element) =>
+      element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
+      !element.closest('[inert], [aria-hidden=true], .visually-hidden');
+
+    /** By something that does not scroll. */
+    function isCut(text: Text): boolean {
+      range.selectNodeContents(text);
+      const { left, right } = range.getBoundingClientRect();
+      for (let around = text.parentElement; around; around = around.parentElement) {
+        const { overflowX } = getComputedStyle(around);
+        if (overflowX === 'auto' || overflowX === 'scroll') return false;
+        const box = around.getBoundingClientRect();
+        if (overflowX !== 'visible' && (right > box.right + 2 || left < box.left - 2)) return true;
+      }
+      return false;
+    }
+
+    /** Addresses and ids may break anywhere. */
+    function brokenWords(text: Text): string[] {
+      const words = [...text.data.matchAll(/\S+/g)].filter(([word]) =>
+        /^\p{P}*\p{Script=Latin}{2,}\p{P}*$/u.test(word),
+      );
+      return words.flatMap(({ 0: word, index }) => {
+        range.setStart(text, index);
+        range.setEnd(text, index + word.length);
+        const parts = [...range.getClientRects()];
+        const isOnOneLine = parts.every((part) => Math.abs(part.top - parts[0]!.top) < part.height / 2);
+        const width = parts.reduce((sum, part) => sum + part.width, 0);
+        return isOnOneLine || width > innerWidth - MARGINS_PX ? [] : [word];
+      });
+    }
+
+    const titled = new Set<Element>();
+    const texts = document.createTreeWalker(top, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const text = texts.currentNode as Text;
+      if (!text.data.trim() || !isSeen(text.parentElement!)) continue;
+      found.push(...brokenWords(text).map((word) => `“${word}” is broken`));
+      // A row or button begins with its title.
+      const owner = text.parentElement!.closest('h1, h2, h3, button, a, li');
+      if (!owner || titled.has(owner)) continue;
+      titled.add(owner);
+      if (isCut(text)) found.push(`“${text.data}” is cut`);
+    }
+    return found;
+  });
