@@ -95,6 +95,15 @@ test('15 quiet minutes lock it, by the clock and not by the timer', async () => 
   // Who asked before keeps what they got.
   expect(data?.quorSeedHex).toMatch(/^0x[0-9a-f]{64}$/);
 
+  // Nor does a clock that is set back keep it open.
+  await vault.unlockVault('secret');
+  clock.ms -= 1_000 * MINUTE;
+  expect(vault.isUnlocked()).toBe(true);
+  const ranFor = performance.now();
+  const running = vi.spyOn(performance, 'now').mockReturnValue(ranFor + 15 * MINUTE);
+  expect(vault.isUnlocked()).toBe(false);
+  running.mockRestore();
+
   await vault.unlockVault('secret');
   vault.setAutoLockTimeout(0);
   clock.ms += 1_000 * MINUTE;

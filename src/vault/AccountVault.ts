@@ -84,7 +84,7 @@ export function createAccountVault({
   const signIn = createSignIn({ port, startCrypto });
   let session: Session | null = null;
   let idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS;
-  let lastActiveAt = 0;
+  let lastActive = { at: 0, ranFor: 0 };
   let idleTimer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void)[] = [];
 
@@ -103,24 +103,30 @@ export function createAccountVault({
     if (wasOpen) dispatchWindowEvent('halvex:vault:zeroized', { isAutoLock, timestamp: now() });
   }
 
+  const noteActivity = () => {
+    lastActive = { at: now(), ranFor: performance.now() };
+  };
+  /** By the clock that went further: the one may be set back, and the other stands still while some devices sleep. */
+  const idleMs = () => Math.max(now() - lastActive.at, performance.now() - lastActive.ranFor);
+
   /**
    * The timer may come late, as after a night in a closed laptop: every question looks at the clock. And another tab may have
    * changed the password: this one would bring the former back.
    */
   function current(): Session | null {
-    const isIdle = idleTimeoutMs > 0 && now() - lastActiveAt >= idleTimeoutMs;
+    const isIdle = idleTimeoutMs > 0 && idleMs() >= idleTimeoutMs;
     if (session && (isIdle || session.seal !== sealOfVault())) lock(true);
     return session;
   }
 
   function watchIdle(): void {
     clearTimeout(idleTimer);
-    if (current() && idleTimeoutMs) idleTimer = setTimeout(watchIdle, lastActiveAt + idleTimeoutMs - now());
+    if (current() && idleTimeoutMs) idleTimer = setTimeout(watchIdle, idleTimeoutMs - idleMs());
   }
 
   /** Runs at every key and pointer event, so it sets no timer: the one that runs looks again by itself. */
   function touchActivity(): void {
-    if (current()) lastActiveAt = now();
+    if (current()) noteActivity();
   }
 
   /** A password of 6 digits is this device's PIN as well, where there is none. */
@@ -140,7 +146,7 @@ export function createAccountVault({
   async function open(data: VaultData, password: string): Promise<VaultData> {
     close();
     session = { data, password, seal: sealOfVault() };
-    lastActiveAt = now();
+    noteActivity();
     watchIdle();
     for (const event of ['pointerdown', 'keydown'] as const) {
       globalThis.addEventListener?.(event, touchActivity, { passive: true });
