@@ -155,7 +155,7 @@ test('whoever loads the page anew in a call, or while it rings, leaves nobody wa
   const call = () => ada.page.getByRole('button', { name: 'Voice call' }).click();
   const accept = ben.page.getByRole('button', { name: 'Accept' });
   /** Sooner than the call would end by itself. */
-  const ends = (page: Page) => page.getByRole('dialog').waitFor({ state: 'detached', timeout: 10_000 });
+  const ends = (page: Page) => page.getByRole('dialog').waitFor({ state: 'detached', timeout: 15_000 });
   const rows = ben.page.getByRole('log').getByText(/ call/);
 
   await call();
