@@ -265,7 +265,7 @@ export class CryptoWorkerClient {
   /** For each whether its sender made it. */
   checkCommits = (commits: SignedCommit[]): Promise<boolean[]> => this.call('CHECK_COMMITS', { commits });
 
-  /** `history` may be JSON text already, which is quicker to hand over. `messageCount`: how much there is to seal. */
+  /** `history` may be a file of JSON: as a long text, it would halt the page. `messageCount`: how much there is to seal. */
   createBackup = (passphrase: string, history: unknown, messageCount = 0): Promise<HistoryBackup> =>
     this.call('CREATE_BACKUP', { passphrase, history }, 30_000 + 2 * messageCount);
 

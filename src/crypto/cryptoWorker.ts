@@ -197,7 +197,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       JSON.parse(
         await createEngine().create_backup(
           asText(passphrase),
-          typeof history === 'string' ? history : JSON.stringify(history),
+          history instanceof Blob ? await history.text() : JSON.stringify(history),
         ),
       ),
     OPEN_BACKUP: async ({ passphrase, backup }) =>

@@ -17,7 +17,11 @@ export type KvChanges<K extends string = KvRecordKey> = Iterable<readonly [K, un
 export type Kv<K extends string = KvRecordKey> = {
   /** Null when there is none. Stored by an older version perhaps: check it. */
   get(key: K): Promise<unknown>;
+  /** The page can draw between two of them. */
   getMany(selection: KvSelection<K>): Promise<KvRecords<K>>;
+  /** The same for many small records, all in one step. */
+  getSmall(prefix: K): Promise<KvRecords<K>>;
+  getKeys(prefix: K): Promise<readonly K[]>;
   /** Replaces a record whatever it holds. */
   put(key: K, value: unknown): Promise<void>;
   delete(selection: K | KvSelection<K>): Promise<void>;
@@ -116,6 +120,22 @@ export function createKv<K extends string = KvRecordKey>(
         found = records;
       });
       return found;
+    },
+    async getSmall(prefix) {
+      let keys!: IDBRequest<IDBValidKey[]>;
+      let values!: IDBRequest<unknown[]>;
+      await transact('readonly', [], (_, store) => {
+        keys = store.getAllKeys(rangeOf(prefix));
+        values = store.getAll(rangeOf(prefix));
+      });
+      return new Map(keys.result.map((key, i) => [key as K, values.result[i]]));
+    },
+    async getKeys(prefix) {
+      let keys!: IDBRequest<IDBValidKey[]>;
+      await transact('readonly', [], (_, store) => {
+        keys = store.getAllKeys(rangeOf(prefix));
+      });
+      return keys.result as K[];
     },
     put: (key, value) => transact('readwrite', [], (_, store) => write(store, key, value)),
     delete: (selection) =>

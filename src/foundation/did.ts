@@ -31,8 +31,11 @@ export function didShortCode(did: string): string {
 export const isGroupDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:group:');
 export const isChannelDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:channel:');
 
-/** Of an assistant: nobody has its keys, and it is in no list. What it says is known by this alone. */
-export const isAgentDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:agent:');
+/**
+ * Of an assistant: nobody has its keys, and it is in no list. What it says is known by this alone. Asked of every message of a long
+ * history.
+ */
+export const isAgentDid = (did: string): boolean => /^\s*did:quor:agent:/i.test(did);
 
 /** The id of a channel says when it was made; 0 for everybody else. */
 export const channelCreatedAt = (did: string): number =>

@@ -88,6 +88,10 @@ export function countUnread(messages: readonly ChatMessage[]): number {
   return count;
 }
 
+/** Of a conversation whose end alone is there. */
+export const setUnreadCount = (messages: readonly ChatMessage[], count: number): void =>
+  void counted.set(messages, count);
+
 /** What is newer than `upTo` was not seen with it. */
 export const markRead = (conversations: Conversations, did: Did, upTo = Number.POSITIVE_INFINITY): Conversations =>
   updateMessages(conversations, did, (messages) => {

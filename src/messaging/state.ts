@@ -70,6 +70,8 @@ export interface MessagingState {
   /** The thread that is open, or was open last. */
   activeContactDid: Did;
   inThread: boolean;
+  /** Tapped before it was read: it comes first, and opens then. */
+  wantedThread: Did | null;
   /** The privacy shield covers the app: another window is in front. */
   isShielded: boolean;
   /** What is being written, and for which thread: it never shows in another. */
@@ -111,6 +113,7 @@ export const emptyMessagingState: MessagingState = {
   httpBase: '',
   activeContactDid: '',
   inThread: false,
+  wantedThread: null,
   isShielded: false,
   composer: emptyComposer,
   focusMsgId: null,

@@ -7,7 +7,7 @@ import { saveFile } from '../../foundation/saveFile';
 import { type BackupMeta, noteOtherFile, setBackupMeta } from '../../messaging/stored/backupMeta';
 import { buildBackupPayload, countMessages } from '../../messaging/stored/backupStore';
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
-import { historyJson } from './historyJson';
+import { historyFile } from './historyPieces';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
 import { readHistory } from './readHistory';
@@ -23,7 +23,7 @@ export async function sealHistory(app: FileApp, password: string, options?: Para
   const me = app.store.get().myIdentity;
   if (!session || !me) throw new Error('Not ready');
   const payload = await buildBackupPayload(app, me.did, me.nickname, options);
-  return session.crypto.createBackup(password, await historyJson(payload), countMessages(payload.conversations));
+  return session.crypto.createBackup(password, await historyFile(payload), countMessages(payload.conversations));
 }
 
 /** Null when the user did not save the file after all. */
@@ -34,7 +34,10 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   const name = `halvex-backup-${did.slice(-8)}-${Date.now()}.json`;
   const sizeBytes = JSON.stringify({ ...backup, ciphertext: '' }).length + backup.ciphertext.length;
   await letDraw();
-  if (!(await saveFile(name, 'application/json', await textBlob(JSON.stringify(backup, null, 2))))) return null;
+  // The sealed text is what it is: nobody has to look for quotes in it.
+  const [before, after] = JSON.stringify({ ...backup, ciphertext: '' }, null, 2).split('""') as [string, string];
+  const file = new Blob([before, '"', await textBlob(backup.ciphertext), '"', after]);
+  if (!(await saveFile(name, 'application/json', file))) return null;
   checkAccount();
   const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes };
   // The file is safe, even where there is no room to note that.

@@ -9,7 +9,7 @@ import { normalizeDid } from '../../foundation/did';
 import { type Fields, parseFields, readFields, readText } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord } from '../../foundation/records';
 import { SALT_BYTES } from '../../vault/passwordBox';
-import { historyPieces } from './historyJson';
+import { historyPieces } from './historyPieces';
 import { blobOf, inBase64, inUtf8, outOfBase64, outOfUtf8, type Pieces } from './pieces';
 import { IV_BYTES, openPieces, sealPieces } from './sealPieces';
 

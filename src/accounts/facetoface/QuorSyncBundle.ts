@@ -1,13 +1,13 @@
 /** The whole account as one text, cut into chunks for the other device, and back. */
 
 import type { Services, Store } from '../../foundation/app';
-import { type Bytes, checksum32, fromBase64, sha256HexAsync, toBase64, utf8 } from '../../foundation/bytes';
+import { type Bytes, checksum32, fromBase64, sha256HexAsync, toBase64 } from '../../foundation/bytes';
 import { isGroupDid } from '../../foundation/did';
 import { type Fields, parseFields, readFields, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord, MovingAccount, VerifiedPeer } from '../../foundation/records';
 import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
 import { isPrivateKey } from '../../vault/secretText';
-import { historyJson } from '../backup/historyJson';
+import { historyFile } from '../backup/historyPieces';
 import { readHistory } from '../backup/readHistory';
 import { describeAccount } from '../transfer/movingAccount';
 
@@ -70,7 +70,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
     exportedAt: Date.now(),
     account,
   };
-  const bytes = utf8(await historyJson(payload));
+  const bytes = new Uint8Array(await (await historyFile(payload)).arrayBuffer());
   const chunks = cutIntoChunks(bytes);
   const metaOffer: QuorSyncMetaOffer = {
     totalBytes: bytes.length,

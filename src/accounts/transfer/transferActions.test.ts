@@ -23,7 +23,11 @@ type Sealed = { password: string; text: string };
 
 /** Seals by writing the password beside the text. */
 const crypto = {
-  createBackup: async (password: string, text: string) => ({ ciphertext: { password, text }, salt: '', item_count: 0 }),
+  createBackup: async (password: string, file: Blob) => ({
+    ciphertext: { password, text: await file.text() },
+    salt: '',
+    item_count: 0,
+  }),
   async openBackup(password: string, { ciphertext }: { ciphertext: Sealed }) {
     if (ciphertext.password !== password) throw new Error('decryption failure or authentication tag mismatch');
     return JSON.parse(ciphertext.text);

@@ -178,6 +178,8 @@ export function createBrowser(
     const tabKv: CryptoKv = {
       get: stored(kv.get),
       getMany: stored(kv.getMany),
+      getSmall: stored(kv.getSmall),
+      getKeys: stored(kv.getKeys),
       put: stored(kv.put),
       delete: stored(kv.delete),
       update: stored(kv.update) as CryptoKv['update'],

@@ -46,6 +46,8 @@ export function testKv(kv: Kv, otherTab: Kv = kv): void {
       ['halvex_history_v1:a', [1]],
       ['halvex_history_v1:b', [2]],
     ]);
+    expect([...(await kv.getSmall('halvex_history_v1:b'))]).toEqual([['halvex_history_v1:b', [2]]]);
+    expect(await kv.getKeys('halvex_history_v1')).toEqual(['halvex_history_v1:a', 'halvex_history_v1:b']);
     await kv.delete({ prefix: 'halvex_history_v1' });
     expect((await kv.getMany(['halvex_history_v1:a', 'halvex_groups_v1'])).size).toBe(1);
   });

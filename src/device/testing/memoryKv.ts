@@ -24,6 +24,8 @@ export function createMemoryKv<K extends string = KvRecordKey>(initial: Partial<
     updateMany,
     get: async (key) => select([key]).get(key) ?? null,
     getMany: async (selection) => select(selection),
+    getSmall: async (prefix) => select({ prefix }),
+    getKeys: async (prefix) => [...select({ prefix }).keys()],
     put: (key, value) => updateMany([], () => [[key, value]]),
     delete: (selection) => {
       const chosen = typeof selection === 'string' ? [selection] : selection;

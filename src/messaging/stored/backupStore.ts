@@ -62,7 +62,7 @@ type App = { store: Store; services: Pick<Services, 'features' | 'stateSaver'> }
 
 /**
  * What the user sees by now, whether or not the disk had room for it. Saving brings along what other tabs wrote. Messages are as they
- * are shown: `historyJson` writes of them what is stored.
+ * are shown: `historyPieces` writes of them what is stored.
  */
 export async function loadHistory({ store, services: { stateSaver, features } }: App) {
   await stateSaver.save();

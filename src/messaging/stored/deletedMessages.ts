@@ -78,10 +78,8 @@ export function createDeletedMessages() {
   return {
     omit,
 
-    omitAll(conversations: Conversations): Conversations {
-      load();
-      return Object.fromEntries(Object.entries(conversations).map(([did, thread]) => [did, omit(did, thread)]));
-    },
+    /** Before the first thread is read. */
+    load,
 
     /** For messages from a backup: whether the user has deleted it since. Reads once what all tabs know. */
     findDeleted(): (did: Did, id: MessageId) => boolean {

@@ -13,12 +13,16 @@ import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
 import { createDeletedMessages } from './deletedMessages';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
 import { byNormalDid, storedMap } from './storedMap';
+import { ENDS_KEY, endKey, endOf, isSameEnd, readEnds } from './threadEnds';
 
 export const HISTORY_KEY = 'halvex_history_v1';
 export const UNREAD_KEY = 'halvex_unread_v1';
 export const DRAFTS_KEY = 'halvex_drafts_v1';
 export const AUTO_RESET_KEY = 'halvex_auto_reset_v1';
 
+/** Threads that are read in one go, and ends that are written so: the page can draw in between. */
+const AT_ONCE = 16;
+const ENDS_AT_ONCE = 50;
 const AUTO_RESET_WINDOW_MS = 600_000;
 const MAX_AUTO_RESETS = 10;
 const DAY_MS = 86_400_000;
@@ -90,6 +94,9 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   const deleted = createDeletedMessages();
   const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > AUTO_RESET_WINDOW_MS;
 
+  /** As they were when the app started, and whose thread says something else. */
+  let ends: { found: KvRecords; stale: Set<Did> } | null = null;
+
   /** Each thread into a record of its own, and what is unread into its messages. */
   async function renewForm(): Promise<void> {
     const unread = await kv.get(UNREAD_KEY);
@@ -101,9 +108,61 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     isOutdated = false;
   }
 
+  /** All of an older version's, in one go. */
+  async function readOldForm(): Promise<KvRecords> {
+    const records = await kv.getMany({ prefix: HISTORY_KEY });
+    await renewForm().catch((error) => {
+      if (!isNoRoom(error)) throw error;
+      // It can be read, and is all that a full device has.
+      isOutdated = true;
+    });
+    return records;
+  }
+
+  /** The next ones are on their way while these are looked at. */
+  async function* readInPieces(keys: readonly KvRecordKey[], first: () => Did | null): AsyncGenerator<KvRecords> {
+    const left = new Set(keys);
+    function read() {
+      if (!left.size) return null;
+      const wanted = threadKey(normalizeDid(first() ?? ''));
+      const some = left.has(wanted) ? [wanted] : [...left].slice(0, AT_ONCE);
+      for (const key of some) left.delete(key);
+      const piece = kv.getMany(some);
+      // Whoever waits for it hears of it, if anybody still does.
+      piece.catch(() => undefined);
+      return piece;
+    }
+    for (let next = read(); next; ) {
+      const piece = await next;
+      next = read();
+      yield piece;
+    }
+  }
+
+  /**
+   * All conversations, a few at a time, and before the others the one that `first` names by then. What this tab holds counts as based
+   * on the first answer, once it is complete; later ones only tell what is stored.
+   */
+  async function* loadThreads(first: () => Did | null = () => null): AsyncGenerator<Conversations> {
+    const [keys, unread] = await Promise.all([kv.getKeys(HISTORY_KEY), kv.get(UNREAD_KEY)]);
+    const isOld = keys.includes(HISTORY_KEY) || unread !== null;
+    const loaded: Record<Did, Conversations[Did]> = {};
+    deleted.load();
+    for await (const records of isOld ? [readOldForm()] : readInPieces(keys, first)) {
+      const threads = readThreads(records, unread);
+      Object.assign(loaded, threads);
+      for (const [did, thread] of Object.entries(threads))
+        if (ends && isSameEnd(ends.found.get(endKey(did)), endOf(thread))) ends.stale.delete(did);
+        else ends?.stale.add(did);
+      yield Object.fromEntries(Object.entries(threads).map(([did, thread]) => [did, deleted.omit(did, thread)]));
+    }
+    known ??= loaded;
+  }
+
   const forget = () => {
     known = null;
     isOutdated = false;
+    ends = null;
     deleted.clear();
     for (const store of [drafts, contactStore]) store.forget();
   };
@@ -114,18 +173,36 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     /** When the state is emptied: nothing is written until it was loaded again. */
     forget,
 
-    /** What this tab holds counts as based on the first answer; later ones only tell what is stored. */
-    async loadConversations(): Promise<Conversations> {
-      const [records, unread] = await Promise.all([kv.getMany({ prefix: HISTORY_KEY }), kv.get(UNREAD_KEY)]);
-      if (records.has(HISTORY_KEY) || unread)
-        await renewForm().catch((error) => {
-          if (!isNoRoom(error)) throw error;
-          // It can be read, and is all that a full device has.
-          isOutdated = true;
+    /** What the list of chats shows of them, until they are there. */
+    async loadEnds(): Promise<Conversations> {
+      const found = await kv.getSmall(ENDS_KEY);
+      ends = { found, stale: new Set([...found.keys()].map((key) => key.slice(endKey('').length))) };
+      deleted.load();
+      const threads = Object.entries(readEnds(found));
+      return Object.fromEntries(threads.map(([did, thread]) => [did, deleted.omit(did, thread)]));
+    },
+
+    /** Once the threads are there: for the next start, what is missing or was left behind by an older version. */
+    async renewEnds(): Promise<void> {
+      if (!known || !ends) return;
+      const [threads, { found, stale }] = [known, ends];
+      ends = null;
+      const dids = [...stale];
+      while (dids.length && known) {
+        const some = dids.splice(0, ENDS_AT_ONCE);
+        await kv.updateMany(some.map(endKey), (stored) => {
+          // Others have been written since.
+          const old = some.filter((did) => isSameEnd(stored.get(endKey(did)), found.get(endKey(did))));
+          return old.map((did) => [endKey(did), endOf(threads[did])]);
         });
-      const loaded = readThreads(records, unread);
-      known ??= loaded;
-      return deleted.omitAll(loaded);
+      }
+    },
+
+    loadThreads,
+    async loadConversations(): Promise<Conversations> {
+      const loaded: Record<Did, Conversations[Did]> = {};
+      for await (const threads of loadThreads()) Object.assign(loaded, threads);
+      return loaded;
     },
 
     /**
@@ -146,14 +223,18 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         let joined = conversations;
         const written: Record<Did, Conversations[Did]> = {};
         const joinThreads = (records: KvRecords): [KvRecordKey, unknown][] =>
-          dids.map((did) => {
+          dids.flatMap((did) => {
             const theirs = normalizeConversations({ [did]: records.get(threadKey(did)) })[did];
             const thread = joinThread(before[did], deleted.omit(did, theirs), deleted.omit(did, mine[did]));
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
-            if (theirs && thread && isStoredAlike(theirs, thread)) return [threadKey(did), undefined];
+            if (theirs && thread && isStoredAlike(theirs, thread)) return [];
             if (theirs || thread) written[did] = thread ?? [];
             // What was cleared is deleted: a disk that is full takes no record, not even an empty one.
-            return [threadKey(did), thread && (thread.length || !theirs) ? toStoredThread(thread) : null];
+            const kept = thread && (thread.length || !theirs) ? thread : null;
+            return [
+              [threadKey(did), kept && toStoredThread(kept)],
+              [endKey(did), kept && endOf(kept)],
+            ];
           });
         await kv.updateMany(dids.map(threadKey), joinThreads);
         deleted.settle(dids);
@@ -210,7 +291,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         UNREAD_KEY,
         DRAFTS_KEY,
       ] as const;
-      await Promise.allSettled([kv.delete({ prefix: HISTORY_KEY }), kv.delete(owned)]);
+      await Promise.allSettled([kv.delete({ prefix: HISTORY_KEY }), kv.delete({ prefix: ENDS_KEY }), kv.delete(owned)]);
     },
   };
 }

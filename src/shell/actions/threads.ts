@@ -31,31 +31,51 @@ export function createThreads({ store, services }: Deps) {
     if (composer.did && !composer.editing) services.drafts.flushDraftForDid(composer.did, composer.text);
   };
 
+  function showThread(did: Did, { focusMsgId }: OpenThreadOptions = {}): void {
+    const { contacts, activeContactDid, composer, conversations, myIdentity } = store.get();
+    const target = findContact(contacts, did)?.did ?? (normalizeDid(did) || did);
+    if (composer.did && !sameDid(composer.did, target)) keepDraft();
+
+    const messages = messagesOf(conversations, target);
+    const dividerId = firstUnreadId(messages);
+    const focus = focusMsgId ?? findMentionOfMe(messages, myIdentity?.did ?? '') ?? dividerId;
+
+    if (!sameDid(composer.did, target) || !sameDid(activeContactDid, target) || composer.editing)
+      store.set('composer', { ...emptyComposer, did: target, text: draftFor(store.get().drafts, target) });
+    store.set('unreadDividerId', dividerId);
+    store.set('activeContactDid', target);
+    store.set('activeTab', 'chats');
+    store.set('inThread', true);
+    if (focus !== null) store.set('focusMsgId', focus);
+    Haptics.trigger('light');
+  }
+
+  /** What others hear of it. */
+  function enterThread(did: Did, { fromDeepLink }: OpenThreadOptions = {}): void {
+    const contact = findContact(store.get().contacts, did);
+    const target = contact?.did ?? (normalizeDid(did) || did);
+    // A notification opens it behind the lock, where nobody reads yet.
+    if (isBeingRead(store.get(), target)) services.conversationActions.clearUnread(target);
+    if (isPersonDid(target) && !contact?.isAi && !fromDeepLink) services.peerSignals.maybeExchangeProfile(target, true);
+    services.unread.maybeSendReceiptForThread(target);
+  }
+
   return {
-    openThread(did: Did, { focusMsgId, fromDeepLink }: OpenThreadOptions = {}): void {
-      const { contacts, activeContactDid, composer, conversations, myIdentity } = store.get();
-      const contact = findContact(contacts, did);
-      const target = contact?.did ?? (normalizeDid(did) || did);
-      if (composer.did && !sameDid(composer.did, target)) keepDraft();
+    openThread(did: Did, options?: OpenThreadOptions): void {
+      showThread(did, options);
+      enterThread(did, options);
+    },
 
-      const messages = messagesOf(conversations, target);
-      const dividerId = firstUnreadId(messages);
-      const focus = focusMsgId ?? findMentionOfMe(messages, myIdentity?.did ?? '') ?? dividerId;
+    /** While the others are read: what it changes, and what others hear of it, waits for them. */
+    showThread,
 
-      if (!sameDid(composer.did, target) || !sameDid(activeContactDid, target) || composer.editing)
-        store.set('composer', { ...emptyComposer, did: target, text: draftFor(store.get().drafts, target) });
-      store.set('unreadDividerId', dividerId);
-      store.set('activeContactDid', target);
-      store.set('activeTab', 'chats');
-      store.set('inThread', true);
-      // A notification opens it behind the lock, where nobody reads yet.
-      if (isBeingRead(store.get(), target)) services.conversationActions.clearUnread(target);
-      if (focus !== null) store.set('focusMsgId', focus);
-
-      Haptics.trigger('light');
-      if (isPersonDid(target) && !contact?.isAi && !fromDeepLink)
-        services.peerSignals.maybeExchangeProfile(target, true);
-      services.unread.maybeSendReceiptForThread(target);
+    /** The thread that was tapped before all were read. */
+    openWanted(): void {
+      const { wantedThread: did, inThread, activeContactDid } = store.get();
+      if (did === null) return;
+      store.set('wantedThread', null);
+      if (!inThread || !sameDid(activeContactDid, did)) showThread(did);
+      enterThread(did);
     },
 
     /** Leaves the open conversation for the list. */

@@ -81,9 +81,10 @@ export function ChatList() {
   const open = useCallback(
     (did: Did) => {
       opened.current = document.activeElement as HTMLElement | null;
-      threads.openThread(did);
+      if (store.get().storedStateLoaded) threads.openThread(did);
+      else store.set('wantedThread', did);
     },
-    [threads],
+    [store, threads],
   );
   const openMenu = useCallback((did: Did) => openSheet(store, 'chatMenu', { did }), [store]);
 

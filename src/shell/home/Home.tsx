@@ -24,6 +24,7 @@ import { Notice } from './Notice';
 import { PortraitHold } from './PortraitHold';
 import { TabScreen } from './TabScreen';
 import { useIsWide } from './useIsWide';
+import { useTapsInTime } from './useTapsInTime';
 
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView), Coming);
 /** With the rows of every feature, and their texts. */
@@ -43,6 +44,7 @@ export function Home() {
   const tab = useApp((state) => state.activeTab);
   const inThread = useApp((state) => state.inThread);
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
+  const onEarlyTaps = useTapsInTime();
 
   return (
     <>
@@ -53,7 +55,7 @@ export function Home() {
           <HomeCards isInThread />
         </Notice>
       )}
-      <div className={styles.screens}>
+      <div className={styles.screens} {...onEarlyTaps}>
         <div className={styles.columns} data-wide={isWide || undefined}>
           {/* The lists stay as they were left, at the same place, and cost nothing while they are hidden. */}
           <Activity mode={isWide || !inThread ? 'visible' : 'hidden'}>

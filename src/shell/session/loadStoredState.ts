@@ -1,7 +1,9 @@
 /** Reads what this device remembers into the state, joining what came in meanwhile. */
 import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import type { Conversations } from '../../foundation/records';
+import { normalizeDid } from '../../foundation/did';
+import { withoutExpired } from '../../foundation/expiry';
+import type { Conversations, Did } from '../../foundation/records';
 import { loadBlocklist } from '../../messaging/contacts/blocklist';
 import { loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import { failLostSends } from '../../messaging/conversations';
@@ -21,12 +23,19 @@ function withExpiry(messages: Conversations[string]): Conversations[string] {
   return dated.some((message, i) => message !== messages[i]) ? dated : messages;
 }
 
-/** Fails when anything cannot be read: nothing is written then, and the app says so instead of starting empty. */
-export async function loadStoredState({ store, services }: App, { identity: me, lives, signal }: Run): Promise<void> {
+/**
+ * `onList` once the list of chats can be drawn: from the ends of the threads, while they are read themselves. Fails when anything
+ * cannot be read: nothing is written then, and the app says so instead of starting empty.
+ */
+export async function loadStoredState(
+  { store, services }: App,
+  { identity: me, lives, signal }: Run,
+  onList: () => void,
+): Promise<void> {
   const { historyStore, messageOutbox, mediaOutbox, unread } = services;
-  const [contacts, conversations, verified, drafts, texts, uploads] = await Promise.all([
+  const [contacts, ends, verified, drafts, texts, uploads] = await Promise.all([
     historyStore.loadContacts(),
-    historyStore.loadConversations(),
+    historyStore.loadEnds(),
     historyStore.loadVerified(),
     historyStore.loadDrafts(),
     messageOutbox.getAll(),
@@ -34,17 +43,46 @@ export async function loadStoredState({ store, services }: App, { identity: me, 
     lives.load(me.did),
   ]);
   if (signal.aborted) return;
+  // A session that goes on after a pause has its threads.
+  const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
+  // There are none yet in the first start after an update: the list would show everybody without a word.
+  const hasList = Object.keys(shown).length > 0;
+  store.together(() => {
+    store.set('uploadPercent', percentsOf(uploads));
+    store.set('verifiedPeers', verified);
+    store.set('blockedPeers', loadBlocklist());
+    store.set('friendReqs', loadFriendRequests());
+    store.set('drafts', (now) => ({ ...drafts, ...now }));
+    store.set('contacts', (now) => joinContacts([], contacts, now));
+    store.set('conversations', (now) => joinConversations({}, shown, now));
+    if (!hasList) return;
+    unread.clearSeen();
+    onList();
+  });
+
   const waiting = [...texts, ...uploads];
-  store.set('uploadPercent', percentsOf(uploads));
   const inOutbox = new Set(waiting.map((entry) => entry.id));
-  const dated = Object.fromEntries(Object.entries(conversations).map(([did, messages]) => [did, withExpiry(messages)]));
-  const stored = failLostSends(dated, inOutbox, sharedNow());
-  store.set('verifiedPeers', verified);
-  store.set('blockedPeers', loadBlocklist());
-  store.set('friendReqs', loadFriendRequests());
-  store.set('drafts', (now) => ({ ...drafts, ...now }));
-  store.set('contacts', (now) => joinContacts([], contacts, now));
-  store.set('conversations', (now) => withWaiting(joinConversations({}, stored, now), waiting, me));
-  unread.clearSeen();
+  const stored: Record<Did, Conversations[Did]> = {};
+  const wanted = () => store.get().wantedThread;
+  for await (const threads of historyStore.loadThreads(wanted)) {
+    if (signal.aborted) return;
+    const dated = Object.entries(threads).map(([did, messages]) => [did, withExpiry(messages)]);
+    Object.assign(stored, failLostSends(Object.fromEntries(dated), inOutbox, sharedNow()));
+    const did = normalizeDid(wanted() ?? '');
+    const thread = stored[did];
+    if (!thread || thread === shown[did]) continue;
+    const part = (all: Conversations) => (all[did] ? { [did]: all[did] } : {});
+    store.set('conversations', (now) => joinConversations(part(shown), part(stored), now));
+    shown[did] = thread;
+    services.threads.showThread(did);
+  }
+  if (signal.aborted) return;
+  store.together(() => {
+    store.set('conversations', (now) => withWaiting(joinConversations(shown, stored, now), waiting, me));
+    unread.clearSeen();
+    if (!hasList) onList();
+  });
   store.set('storedStateLoaded', true);
+  // Where there is no room for them, the list waits for the threads once more.
+  historyStore.renewEnds().catch((error) => console.warn('[Start] the ends of threads are not stored', error));
 }

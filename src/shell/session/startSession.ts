@@ -85,11 +85,12 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   undo.push(services.otherTabs.start());
   undo.push(services.unread.start());
   undo.push(services.incoming.start());
-  await loadStoredState(app, run);
+  await loadStoredState(app, run, () => {
+    store.set('myQuorId', quorId);
+    store.set('myIdentity', identity);
+    store.set('myAvatarPhoto', services.profileStore.load().avatarRef ?? null);
+  });
   if (signal.aborted) return;
-  store.set('myQuorId', quorId);
-  store.set('myIdentity', identity);
-  store.set('myAvatarPhoto', services.profileStore.load().avatarRef ?? null);
   store.set('isCryptoLeader', crypto.isLeader);
 
   const gateway = new GatewayClient(wsUrl);
@@ -113,6 +114,7 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
     }),
   );
 
+  services.threads.openWanted();
   undo.push(followGateway(app, run));
   gateway.connect();
   undo.push(resumeOnReturn(app));

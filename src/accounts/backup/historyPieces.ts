@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../foundation/records';
 import { toStoredThread } from '../../messaging/stored/storedConversations';
 import { letDraw } from './letDraw';
+import { blobOf, inUtf8 } from './pieces';
 
 type Threads = Readonly<Record<string, readonly ChatMessage[]>>;
 
@@ -27,8 +28,6 @@ export async function* historyPieces(payload: { conversations: Threads }): Async
   yield '}';
 }
 
-export async function historyJson(payload: { conversations: Threads }): Promise<string> {
-  const pieces: string[] = [];
-  for await (const piece of historyPieces(payload)) pieces.push(piece);
-  return pieces.join('');
-}
+/** The whole of it, outside the page. */
+export const historyFile = (payload: { conversations: Threads }): Promise<Blob> =>
+  blobOf(inUtf8(historyPieces(payload)));

@@ -1,0 +1,185 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { Kv, KvRecords } from '../../device/kv';
+import { createMemoryKv } from '../../device/testing/memoryKv';
+import { stubPage } from '../../device/testing/stubPage';
+import type { Conversations } from '../../foundation/records';
+import { appendMessages, markRead } from '../../messaging/conversations';
+import { createStoredReceipts } from '../../messaging/receiving/storedReceipts';
+import { createUnread } from '../../messaging/receiving/unread';
+import { createContactStore } from '../../messaging/stored/contactStore';
+import { createHistoryStore, HISTORY_KEY } from '../../messaging/stored/historyStore';
+import { BEA, CAL, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { createDrafts } from '../actions/drafts';
+import { createThreads } from '../actions/threads';
+import { chatRows } from '../home/chatRows';
+import { shellStore } from '../testing/shellStore';
+import { loadStoredState } from './loadStoredState';
+
+beforeEach(() => {
+  stubPage();
+  onTestFinished(() => void vi.unstubAllGlobals());
+});
+
+const openHistory = (kv: Kv) => createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
+
+const others = Array.from({ length: 40 }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
+const unread = (id: number, text: string) => message(id, text, { isUnread: true });
+const THREADS: Conversations = {
+  ...Object.fromEntries(others.map((did) => [did, [message(T, 'long ago', { senderDid: did })]])),
+  [BEA]: [message(T, 'a'), message(T + 1, 'b'), message(T + 2, 'c')],
+  [CAL]: [message(T, 'x'), unread(T + 4, 'y'), unread(T + 5, 'z')],
+};
+
+async function fillDisk(threads = THREADS): Promise<Kv> {
+  const kv = createMemoryKv();
+  const history = openHistory(kv);
+  await history.loadConversations();
+  await history.loadContacts();
+  await history.saveConversations(threads);
+  await history.saveContacts(Object.keys(threads).map((did) => person(did, did.slice(-4))));
+  return kv;
+}
+
+/** Threads are read as slowly as `readOn` says. */
+function start(disk: Kv) {
+  const held: (() => void)[] = [];
+  const kv: Kv = {
+    ...disk,
+    async getMany(selection) {
+      const records: KvRecords = await disk.getMany(selection);
+      if ([...records.keys()].some((key) => key.startsWith(`${HISTORY_KEY}:`)))
+        await new Promise<void>((next) => held.push(next));
+      return records;
+    },
+  };
+  const store = shellStore({ myIdentity: null });
+  const historyStore = openHistory(kv);
+  const told: string[] = [];
+  const tell = (what: string) => () => void told.push(what);
+  const services = {
+    historyStore,
+    messageOutbox: { getAll: async () => [] },
+    mediaOutbox: { getAll: async () => [] },
+    stateSaver: { onSaved: () => {} },
+    peerSignals: { maybeExchangeProfile: tell('profile') },
+    receipts: { readAll: tell('read') },
+    otherTabs: { postRead: () => {} },
+    incoming: { arrived: () => {}, seen: () => {} },
+    conversationActions: { clearUnread: (did: string) => store.set('conversations', (all) => markRead(all, did)) },
+    drafts: createDrafts({ store }),
+  };
+  const unread = createUnread({ store, services, isVisible: () => true } as never);
+  const threads = createThreads({ store, services: { ...services, unread } } as never);
+  onTestFinished(unread.start());
+  const identity = { did: ME, nickname: 'Me', createdAt: 0 };
+  const run = { identity, signal: new AbortController().signal, lives: { load: async () => {} } };
+  const whole = loadStoredState({ store, services: { ...services, unread, threads } } as never, run as never, () =>
+    store.set('myIdentity', identity),
+  );
+  const list = () =>
+    chatRows(store.get(), { showArchived: false, today: T, locale: 'en' })
+      .slice(0, 2)
+      .map(({ preview, unread }) => [preview, unread]);
+  return {
+    store,
+    historyStore,
+    threads,
+    told,
+    list,
+    whole,
+    isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull()),
+    /** One piece more, or all. */
+    readOn: async (pieces = 1) => {
+      for (let i = 0; i < pieces; i++) {
+        await vi.waitFor(() => expect(held).not.toEqual([]));
+        held.shift()?.();
+      }
+    },
+    async readAll() {
+      const timer = setInterval(() => held.shift()?.());
+      await whole;
+      clearInterval(timer);
+    },
+  };
+}
+
+const texts = (conversations: Conversations, did = BEA) => conversations[did]?.map(({ text }) => text);
+
+test('the list stands there before the threads, which then take in what happened meanwhile', async () => {
+  const disk = await fillDisk();
+  const { store, historyStore, list, isListed, readAll } = start(disk);
+  await isListed();
+  const before = [
+    ['z', 2],
+    ['c', 0],
+  ];
+  expect(list()).toEqual(before);
+  expect(store.get().storedStateLoaded).toBe(false);
+  await expect(historyStore.saveConversations(store.get().conversations)).rejects.toThrow('not loaded');
+
+  store.set('conversations', (all) => appendMessages(all, BEA, message(T + 9, 'd')));
+  await readAll();
+  expect(texts(store.get().conversations)).toEqual(['a', 'b', 'c', 'd']);
+  expect(list()).toEqual([
+    ['d', 0],
+    ['z', 2],
+  ]);
+  expect(Object.keys(store.get().conversations)).toHaveLength(Object.keys(THREADS).length);
+  await historyStore.saveConversations(store.get().conversations);
+  expect(await openHistory(disk).loadConversations()).toEqual(store.get().conversations);
+});
+
+test('what the last page had no time to store as read is not unread for a moment', async () => {
+  const disk = await fillDisk();
+  createStoredReceipts().raise('seen', CAL, T + 5);
+  const { list, isListed, readAll } = start(disk);
+  await isListed();
+  expect(list()[0]).toEqual(['z', 0]);
+  await readAll();
+  expect(list()[0]).toEqual(['z', 0]);
+});
+
+test('a chat that is tapped meanwhile is read before the others, and nobody hears of it until all are there', async () => {
+  const { store, threads, told, isListed, readOn, readAll } = start(await fillDisk());
+  await isListed();
+  store.set('wantedThread', CAL);
+  // One was on its way.
+  await readOn(2);
+  await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }));
+  expect(store.get()).toMatchObject({ storedStateLoaded: false, unreadDividerId: T + 4 });
+  expect(texts(store.get().conversations, CAL)).toEqual(['x', 'y', 'z']);
+  store.set('composer', (now) => ({ ...now, text: 'I am' }));
+  expect(told).toEqual([]);
+
+  await readAll();
+  threads.openWanted();
+  expect(told).toEqual(['profile', 'read']);
+  expect(store.get()).toMatchObject({ composer: { did: CAL, text: 'I am' }, unreadByDid: {}, wantedThread: null });
+  expect(store.get().conversations).toMatchObject({
+    [BEA]: THREADS[BEA],
+    [CAL]: [{ text: 'x' }, { text: 'y' }, { text: 'z' }],
+  });
+});
+
+test('what an older version has written since shows as it is once it is read, and in the next start at once', async () => {
+  const disk = await fillDisk();
+  await disk.put(`${HISTORY_KEY}:${BEA}`, [...THREADS[BEA]!, unread(T + 8, 'from the old app')]);
+  await disk.delete(`${HISTORY_KEY}:${CAL}`);
+  const isNow = [
+    ['from the old app', 1],
+    ['long ago', 0],
+  ];
+  const first = start(disk);
+  await first.isListed();
+  expect(first.list()).toEqual([
+    ['z', 2],
+    ['c', 0],
+  ]);
+  await first.readAll();
+  expect(first.list()).toEqual(isNow);
+  await vi.waitFor(async () => {
+    const next = start(disk);
+    await next.isListed();
+    expect(next.list()).toEqual(isNow);
+  });
+});
