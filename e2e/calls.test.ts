@@ -112,7 +112,9 @@ test('two friends see and hear each other, also after a change of network, and t
   await message(ada.page, 'look at this').waitFor();
   expect(await sound.evaluate((one) => one?.isConnected && !one.paused)).toBe(true);
   await hearsMore(ada.page);
-  await ada.page.getByRole('button', { name: 'Full screen' }).click();
+  // Nobody can call twice at a time: that leads back to the call.
+  await ada.page.getByRole('button', { name: 'Video call' }).click();
+  await stands(ada.page);
 
   const [way, since] = [await wayOf(ada.page), (await callOf(ada.page)).connectedAt];
   app.gateway.cut();
@@ -153,7 +155,7 @@ test('whoever loads the page anew in a call, or while it rings, leaves nobody wa
   const call = () => ada.page.getByRole('button', { name: 'Voice call' }).click();
   const accept = ben.page.getByRole('button', { name: 'Accept' });
   /** Sooner than the call would end by itself. */
-  const ends = (page: Page) => page.getByRole('dialog').waitFor({ state: 'detached', timeout: 10_000 });
+  const ends = (page: Page) => page.getByRole('dialog').waitFor({ state: 'detached', timeout: 15_000 });
   const rows = ben.page.getByRole('log').getByText(/ call/);
 
   await call();

@@ -207,7 +207,7 @@ test('no screen and no sheet shuts anybody out', async () => {
         [name as SheetName, properties] as const,
       );
       const sheet = page.locator('[role=dialog], [role=alertdialog]').last();
-      await sheet.waitFor({ timeout: 10_000 }).catch(() => found.push(`${one.locale} ${name} never opened`));
+      await sheet.waitFor().catch(() => found.push(`${one.locale} ${name} never opened`));
       await look(`${one.locale} sheet ${name}`);
       await set({ openSheets: [] });
       await sheet.waitFor({ state: 'detached' });

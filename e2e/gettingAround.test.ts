@@ -10,7 +10,7 @@ const app = await startAppForFile();
 const didOf = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
 /** A user with 50 chats, the first of which is long. */
 async function busyUser(name: string): Promise<Page> {
-  const { page } = await app.newUser(name);
+  const { page } = await app.newUser(name, { reducedMotion: 'no-preference' });
   const friends = Array.from({ length: 50 }, (_, i) => ({ did: didOf(i), name: `Friend ${i}.` }));
   const long = Array.from({ length: 90 }, (_, i): ChatMessage => {
     const text = `Line ${i}. ${'And so it goes on. '.repeat(i % 9)}`;

@@ -67,7 +67,10 @@ test('minimised, the meeting is heard while the user writes and opens other chat
   await leaveThread(page);
   await openThread(page, ada.name);
   expect(await sound.evaluate((one) => one?.isConnected && !(one as HTMLAudioElement).paused)).toBe(true);
-  await press(cal, 'Expand');
+  await leaveThread(page);
+  await openThread(page, GROUP);
+  // Nobody can be in two: that leads back to the one that goes on.
+  await press(cal, 'Group voice meeting');
   await areTogether(cal);
 });
 

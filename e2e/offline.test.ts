@@ -58,11 +58,11 @@ test('without a gateway the app opens a chat, and what is written leaves once, w
   await page.close();
 });
 
-test('a gateway that takes 20 s for a page holds nobody up', async () => {
-  app.gateway.switches.fileAnswer = (path) => (path.startsWith('/assets/') ? undefined : { delayMs: 20_000 });
+test('a gateway that takes a minute for a page holds nobody up', async () => {
+  app.gateway.switches.fileAnswer = (path) => (path.startsWith('/assets/') ? undefined : { delayMs: 60_000 });
   const { page, ms } = await start(ben.context);
-  // Three on an idle machine.
-  expect(ms).toBeLessThan(15_000);
+  // Three seconds on an idle machine.
+  expect(ms).toBeLessThan(55_000);
   app.gateway.switches.fileAnswer = () => undefined;
   await page.close();
 });

@@ -39,7 +39,7 @@ export async function bringDevice(page: Page, name: string, origin: string): Pro
   await page.evaluate(putBack, origins[0] as Kept);
 }
 
-/** As Playwright writes it down. Bytes have no `value` there: of these there is only the ballast, which the app makes anew. */
+/** As Playwright writes it down, but for the bytes: where they stood, there is no `value`. */
 type Kept = {
   localStorage: { name: string; value: string }[];
   indexedDB: { name: string; version: number; stores: KeptStore[] }[];

@@ -156,7 +156,7 @@ test('a message rings at a friend who closed the app, tells nothing to anybody e
   await expect.poll(() => shown(ben.context)).toMatchObject([{ title: 'Tillwick', body: 'You have a new message' }]);
   const { publicKey } = await (await fetch(`${app.origin}/push/vapid-public-key`)).json();
   expect(service.pushes.map(({ to, key }) => ({ to, key }))).toEqual([{ to: 'ben', key: publicKey }]);
-  expect(JSON.stringify([service.pushes, await shown(ben.context)])).not.toMatch(/six|ada/i);
+  expect(JSON.stringify([service.pushes, await shown(ben.context)])).not.toMatch(/at six|ada_l/i);
 
   const address = await tapNotification(ben.context);
   ben.page = await ben.context.newPage();

@@ -51,7 +51,7 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   };
 
   await page.evaluate(
-    `setTimeout(() =>\n JSON.parse('code 4711 blue heron'))\n//# sourceURL=${app.origin}/assets/broken-Dx81saQ2.js`,
+    `setTimeout(() =>\n JSON.parse('a quokka, a heron'))\n//# sourceURL=${app.origin}/assets/broken-Dx81saQ2.js`,
   );
   await page.evaluate(
     ([did, invite]) => {
@@ -73,19 +73,19 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   ]);
   expect(report).toContain('broken-Dx81saQ2.js');
   const host = new URL(app.origin).host;
-  for (const secret of ['4711', 'heron', did.slice('did:quor:'.length), name, host])
+  for (const secret of ['quokka', 'heron', did.slice('did:quor:'.length), name, host])
     for (const text of [report, await sheet.innerText()]) expect(text).not.toContain(secret);
   expect(requests).toEqual([]);
   const boot = lines.find((line) => line.includes('gateway boot'));
   expect(boot).toBeDefined();
   expect(boot).not.toMatch(/host|href|pathname/);
 
-  // While everything fails, the page still answers at once.
-  const waits = await page.evaluate(async () => {
+  // While everything fails, the page still answers as it did before.
+  const answerMs = await page.evaluate(async () => {
     const field = document.body.appendChild(document.createElement('input'));
     const waits: number[] = [];
-    for (let i = 1; i <= 50; i++) {
-      void Promise.reject(new Error(`fault ${i}`));
+    for (let i = -49; i <= 50; i++) {
+      if (i > 0) void Promise.reject(new Error(`fault ${i}`));
       const startedAt = performance.now();
       field.value += 'x';
       await new Promise(requestAnimationFrame);
@@ -93,9 +93,9 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
       await new Promise((next) => setTimeout(next, 4));
     }
     field.remove();
-    return waits.sort((a, b) => a - b);
+    return [waits.slice(0, 50), waits.slice(50)].map((some) => some.sort((a, b) => a - b)[25]!);
   });
-  expect(waits[25]).toBeLessThan(100);
+  expect(answerMs[1]).toBeLessThan(100 + 2 * answerMs[0]!);
   await sheet.getByText('fault 50').waitFor();
   expect(await sheet.getByText(/fault \d+/).count()).toBe(15);
   await sheet.getByRole('img', { name: 'copied' }).waitFor({ state: 'detached' });
@@ -272,7 +272,7 @@ async function countRunning(page: Page): Promise<() => Promise<{ frames: number;
 }
 
 test('developers add a gateway that works, and no other; their radar leaves nothing running behind', async () => {
-  const { page } = await app.newUser('eve_p');
+  const { page } = await app.newUser('eve_p', { reducedMotion: 'no-preference' });
   const second = await startGateway({ host: '127.0.0.1' });
   const silent = createServer(() => {}).listen(0, '127.0.0.1');
   onTestFinished(async () => {

@@ -54,7 +54,7 @@ async function signUpAnew(): Promise<void> {
   mkdirSync(unfinished, { recursive: true });
   const app = await startTestApp({ dataDir: join(unfinished, 'gateway') });
   const keep = async (person: Person) => {
-    const device = JSON.stringify(await keepDevice(person, app.origin));
+    const device = JSON.stringify(await keepDevice(person, app.origin), withoutBytes);
     writeFileSync(join(unfinished, `${person.name}.json`), device.replaceAll(app.origin, PEOPLES_ORIGIN));
     await person.context.close();
   };
@@ -70,6 +70,9 @@ async function signUpAnew(): Promise<void> {
     await closeBrowser();
   }
 }
+
+/** There is only the ballast, a hundred times as large as all else. The app makes it anew. */
+const withoutBytes = (name: string, value: unknown) => (name === 'valueEncoded' ? undefined : value);
 
 async function keepDevice({ page, context }: Person, origin: string) {
   await (await appIn(page)).evaluate(({ services }) => services.sessionRunner.stop());

@@ -29,7 +29,13 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
   const isKnown = (name: string) => !options.dataDir && hasDevice(name);
 
   async function openDevice(name: string, { browser: own = browser, ...given }: DeviceOptions = {}): Promise<Person> {
-    const context = await own.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...given });
+    const context = await own.newContext({
+      locale: 'en-US',
+      viewport: { width: 420, height: 800 },
+      // Without a graphics card each step of an animation costs as much as a screen. Tests of what moves ask for it; benches always do.
+      reducedMotion: process.env.VITEST ? 'reduce' : null,
+      ...given,
+    });
     contexts.push(context);
     context.setDefaultTimeout(PATIENCE_MS);
     return { name, context, page: await context.newPage() };

@@ -253,7 +253,11 @@ test('every friend hears of the new phone, though it is closed after the first',
     });
   const before = told().length;
   await expect.poll(() => told().length, { interval: 20 }).toBeGreaterThan(before);
+  // A busy machine closes no page at once.
+  app.gateway.switches.refuseConnections = true;
+  app.gateway.cut();
   await page.close();
+  app.gateway.switches.refuseConnections = false;
   expect(told().length - before).toBeLessThan(friends.length);
   const next = await context.newPage();
   await next.goto(app.origin);

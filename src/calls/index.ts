@@ -53,6 +53,14 @@ export const calls = {
   },
   sheets: { call: () => import('./CallScreen').then((module) => module.CallScreen) },
   controls: ({ services }) => ({ call: (signal, arrival) => services.calls.takeSignal(signal, arrival) }),
-  thread: ({ services }) =>
-    canConnectDirectly() ? { startCall: (did, mode) => void services.calls.startOutgoing(did, mode) } : {},
+  thread: ({ store, services }) =>
+    canConnectDirectly()
+      ? {
+          // Whoever is on the phone sees that call again.
+          startCall(did, mode) {
+            if (store.get().callUi) store.set('callMinimized', false);
+            else void services.calls.startOutgoing(did, mode);
+          },
+        }
+      : {},
 } satisfies Feature;

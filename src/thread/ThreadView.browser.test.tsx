@@ -245,6 +245,9 @@ test('"@" offers the members of a group, to the mouse and to the keyboard', asyn
   await type('{Tab}{ArrowRight}{Enter}');
   await expect.element(field).toHaveValue('mail @Cal @Bea ');
   await expect.element(field).toHaveFocus();
+  // An Enter that is meant for a name sends nothing.
+  await type('@{Enter}{ArrowRight}{Enter}');
+  await expect.element(field).toHaveValue('mail @Cal @Bea @Bea ');
 });
 
 /** A moment of it, as a WAV file. */

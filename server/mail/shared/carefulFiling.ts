@@ -24,8 +24,6 @@ export type Filing = {
   quiet: boolean;
   /** It may have been filed a moment ago, when the answer got lost. */
   isAgain?: boolean;
-  /** Others get it by another line: the sender's gateway has its answer only when all have it. */
-  isPart?: boolean;
 };
 export type Outcome = {
   /** For each letter in its order. */

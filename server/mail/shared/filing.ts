@@ -22,6 +22,7 @@ const MOST_BY_RULES = 500;
 const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
 /** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
 const LARGE_BYTES = 65_536;
+/** While more is waiting than is filed at once, letters to so many leave by themselves, too. */
 const MANY_RECIPIENTS = 50;
 /** Of their box, for people who are connected: they read on, and name what they have saved now and then. */
 const SHARE_OF_READERS = 0.2;
@@ -195,10 +196,9 @@ export async function createFiling(deps: FilingDeps) {
     const { results, news } = outcome;
     const all = batch.map((filing, i): Results | Promise<Results> => {
       const filed = results[i]!;
-      const isWhole = filed.length === filing.recipients.length;
+      if (filed.length === filing.recipients.length) return filed;
       // Nobody in a group waits for the full mailbox of one member.
-      if (!isWhole || filing.isPart) for (const [did] of filed) news.get(did)!.isToRead = true;
-      if (isWhole) return filed;
+      for (const [did] of filed) news.get(did)!.isToRead = true;
       const isFiled = new Set(filed.map(([did]) => did));
       const recipients = filing.recipients.filter((did) => !isFiled.has(did));
       return askRules({ ...filing, recipients, isAgain: isAgain || filing.isAgain }).then((more) => [
@@ -347,10 +347,13 @@ export async function createFiling(deps: FilingDeps) {
   const [small, large] = [createQuick(), createQuick()];
   /** Where letters for somebody are waiting: no other one may overtake them. */
   const places = new Map<Did, { line: typeof small; letters: number }>();
+  let underWay = 0;
 
   return async (filing: Filing): Promise<Results> => {
     const { letter, recipients } = filing;
-    const usual = letter.envelope.length < LARGE_BYTES && recipients.length <= MANY_RECIPIENTS ? small : large;
+    const isMuch = underWay > MOST_AT_ONCE && recipients.length > MANY_RECIPIENTS;
+    const usual = letter.envelope.length >= LARGE_BYTES || isMuch ? large : small;
+    underWay += recipients.length;
     const parts = new Map<typeof small, Did[]>();
     for (const did of recipients) {
       const place = places.get(did) ?? { line: usual, letters: 0 };
@@ -361,11 +364,10 @@ export async function createFiling(deps: FilingDeps) {
       else parts.set(place.line, [did]);
     }
     try {
-      const filed = await Promise.all(
-        [...parts].map(([line, dids]) => line({ ...filing, recipients: dids, isPart: parts.size > 1 })),
-      );
+      const filed = await Promise.all([...parts].map(([line, dids]) => line({ ...filing, recipients: dids })));
       return filed.flat();
     } finally {
+      underWay -= recipients.length;
       for (const did of recipients) if (!--places.get(did)!.letters) places.delete(did);
     }
   };

@@ -1,7 +1,7 @@
 import { LayoutGrid, Lock, Minimize2, Presentation, Users } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useServices } from '../../foundation/app';
+import { useApp, useServices, useStore } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
@@ -21,7 +21,9 @@ const NOBODY: ReadonlySet<Did> = new Set();
 
 /** The whole window, or a pill beside the chats. What is heard goes on in either. */
 export function GroupMeetingOverlay({ meeting }: { meeting: MeetingUi }) {
-  const [isMinimized, setMinimized] = useState(false);
+  const store = useStore();
+  const isMinimized = useApp((state) => state.meetingMinimized);
+  const setMinimized = (next: boolean) => store.set('meetingMinimized', next);
   const [speaking, setSpeaking] = useState(NOBODY);
   const [lastSpeaker, setLastSpeaker] = useState<Did | null>(null);
   const [pinnedDid, setPinnedDid] = useState<Did | null>(null);

@@ -66,6 +66,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     current = null;
     store.together(() => {
       store.set('meetingUi', null);
+      store.set('meetingMinimized', false);
       const sheet = store.get().openSheets.find(({ name }) => name === 'meeting');
       if (sheet) closeSheet(store, sheet);
     });

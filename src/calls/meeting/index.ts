@@ -48,10 +48,14 @@ export const meetings = {
     }),
   sheets: { meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen) },
   controls: ({ services }) => ({ group_meeting: (signal, arrival) => services.meetings.takeSignal(signal, arrival) }),
-  thread: ({ services }) =>
+  thread: ({ store, services }) =>
     canConnectDirectly()
       ? {
-          startMeeting: (groupId, mode) => void services.meetings.startMeeting(groupId, mode),
+          // Whoever is in one sees it again.
+          startMeeting(groupId, mode) {
+            if (store.get().meetingUi) store.set('meetingMinimized', false);
+            else void services.meetings.startMeeting(groupId, mode);
+          },
           Banners: MeetingBanner,
         }
       : {},

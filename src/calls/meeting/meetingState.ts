@@ -50,6 +50,8 @@ export type MeetingBanner = {
 
 export type MeetingState = {
   meetingUi: MeetingUi | null;
+  /** It goes on in a small window beside the chats. */
+  meetingMinimized: boolean;
   /** By normalised group id. */
   activeBanners: Readonly<Record<GroupId, MeetingBanner>>;
 };
@@ -58,7 +60,7 @@ declare module '../../foundation/app' {
   interface AppState extends MeetingState {}
 }
 
-export const emptyMeetingState: MeetingState = { meetingUi: null, activeBanners: {} };
+export const emptyMeetingState: MeetingState = { meetingUi: null, meetingMinimized: false, activeBanners: {} };
 
 /** There is nothing more to see of that screen. */
 export const withoutScreenOf = ({ screenSharingDid }: MeetingUi, did: Did): Pick<MeetingUi, 'screenSharingDid'> => ({

@@ -25,7 +25,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   return (
     <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>
       {inbound.length > 0 && (
-        <section>
+        <section className={styles.asking}>
           <h3 className={styles.title}>{t('friends.pending')}</h3>
           {inbound.map((request) => (
             <Inbound key={`in-${request.did}`} request={request} />

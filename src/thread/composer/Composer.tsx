@@ -62,6 +62,8 @@ const WHY_CLOSED: Record<Closure, TextKey> = {
   readOnly: 'channel.readOnly',
 };
 
+const LEADS_TO_NAMES = /^(Tab|ArrowUp|ArrowDown)$/;
+
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
   const store = useStore();
@@ -100,13 +102,15 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
 
   /** While Chinese is being composed, Enter chooses a word. On touch screens it always breaks the line. */
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key === 'Tab' && isMentioning && !event.shiftKey) {
+    const isSending = isEnter(event) && !event.shiftKey && hasKeyboard();
+    // Nobody means to send an "@" while it offers names.
+    if (isMentioning && (isSending || LEADS_TO_NAMES.test(event.key)) && !event.shiftKey) {
       event.preventDefault();
       frame.current?.querySelector<HTMLElement>('[role=option]')?.focus();
+    } else if (isSending) {
+      event.preventDefault();
+      send();
     }
-    if (!isEnter(event) || event.shiftKey || !hasKeyboard()) return;
-    event.preventDefault();
-    send();
   }
 
   function onPaste(event: ClipboardEvent<HTMLTextAreaElement>) {

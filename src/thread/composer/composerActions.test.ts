@@ -6,6 +6,8 @@ test.each<[text: string, asks: boolean, picked: string]>([
   ['hi @', true, 'hi @Bea '],
   ['hi\n@', true, 'hi\n@Bea '],
   ['mail@', false, 'mail @Bea '],
+  ['好的@', true, '好的 @Bea '],
+  ['好的，@', true, '好的， @Bea '],
   ['hi', false, 'hi @Bea '],
   ['', false, '@Bea '],
 ])('a mention after "%s"', (text, asks, picked) => {

@@ -19,8 +19,8 @@ type Deps = {
   };
 };
 
-/** The members of a group are offered after an "@" that begins a word. */
-export const asksForMention = (text: string): boolean => /(^|\s)@$/.test(text);
+/** The members of a group are offered after an "@" that begins a word. Chinese has no spaces, and no part in mail addresses. */
+export const asksForMention = (text: string): boolean => /(^|[^!-~])@$/.test(text);
 
 export function withMention(text: string, label: string): string {
   const before = text.replace(/@$/, '');
