@@ -192,7 +192,7 @@ test('an older file adds what is missing and takes nothing away, and whatever is
   await restore(ada.page, Buffer.from(forged), password, 'Chat history restored.');
   await ada.page.reload();
   await ada.page.getByRole('heading', { name: /^Chats/ }).waitFor();
-  expect(await textsOf(ada.page, friend)).toEqual(['long ago', ...now]);
+  await expect.poll(() => textsOf(ada.page, friend)).toEqual(['long ago', ...now]);
   await openThread(ada.page, ben.name);
   await ada.page.getByRole('log').getByText('long ago', { exact: true }).waitFor();
 });

@@ -116,6 +116,8 @@ test('two tabs send a file each, and the one that uploads is closed half-way: bo
   const second = await ada.context.newPage();
   await second.goto(app.origin);
   await openThread(second, ben.name);
+  // A tap that comes before all is read opens the chat a little later.
+  await second.getByLabel('Message…').waitFor();
   const tabs = [ada, { ...ada, page: second }];
   const before = uploads();
   app.gateway.switches.blobAnswers = Array.from({ length: 4 }, () => ({ delayMs: 1_000 }));

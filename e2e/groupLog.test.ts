@@ -38,7 +38,11 @@ async function thread(page: Page, groupId: string) {
   return { texts, unread: rows.filter(({ isUnread }) => isUnread).length };
 }
 
-const started = (page: Page) => page.getByRole('heading', { name: /^Chats/ }).waitFor();
+/** The list of chats stands there before anything can be done to a group. */
+async function started(page: Page) {
+  await page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(page));
+}
 async function openTab(person: Person): Promise<Page> {
   const page = await person.context.newPage();
   await page.goto(app.origin);
