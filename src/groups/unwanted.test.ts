@@ -88,6 +88,22 @@ test('a group that this app is too old for takes no more room in the chat than i
   expect(rows()[0]!.text.length).toBeLessThan(100);
 });
 
+test('nor does an invitation that says more than it has to', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const { crypto } = bob.services.session!;
+  const encrypt = crypto.encrypt.bind(crypto);
+  crypto.encrypt = (did, text, ...more) => {
+    const isInvitation = text.startsWith('{"kind":"group_invite"');
+    return encrypt(did, isInvitation ? text.replace('{', `{"more":"${'x'.repeat(300_000)}",`) : text, ...more);
+  };
+  const lab = await found(bob, 'Lab', [ann]);
+  await seesGroup(ann, lab, { members: didsOf(ann, bob) });
+  await eventually(() => expect(ann.thread(lab)).toHaveLength(1));
+  const [row] = ann.thread(lab);
+  expect(groupSystemText(row!, { contacts: [] })).toContain('Lab');
+  expect(row!.text.length).toBeLessThan(500);
+});
+
 test('whoever is blocked reaches the user only in groups that both were in before, or to which others have brought them', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const shared = await found(cal, 'Shared', [ann, bob]);

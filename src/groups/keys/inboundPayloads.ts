@@ -10,7 +10,7 @@ import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
-import { kickPayload, type LetterTag, unsupportedPayload } from '../../protocol/groups/groupPayloads';
+import { invitedPayload, kickPayload, type LetterTag, unsupportedPayload } from '../../protocol/groups/groupPayloads';
 import { type GroupPayload, type PayloadOf, parsePayload, readSoFar } from '../../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
@@ -37,7 +37,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
   const me = () => store.get().myIdentity?.did ?? '';
 
   /** The log alone says who belongs to the group: an invitation only has it read. */
-  async function takeInvitation(payload: PayloadOf<'group_invite'>, text: string, arrival: Arrival): Promise<void> {
+  async function takeInvitation(payload: PayloadOf<'group_invite'>, arrival: Arrival): Promise<void> {
     const {
       groupId,
       groupName: name,
@@ -81,7 +81,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     if (messagesOf(store.get().conversations, groupId).some(isInvitation)) return;
     // The first messages may have come before.
     const rowId = Math.min(relayedAt, clampMessageId(at, relayedAt));
-    const row = { ...systemRow(senderDid, rowId, text), groupId };
+    const row = { ...systemRow(senderDid, rowId, invitedPayload(payload)), groupId };
     placeRows(store, [{ threadDid: groupId, message: row }]);
     services.otherTabs.post(groupId, row);
   }
@@ -132,7 +132,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     const { senderDid } = arrival;
     switch (payload.kind) {
       case 'group_invite':
-        return takeInvitation(payload, text, arrival);
+        return takeInvitation(payload, arrival);
       case 'group_sk_dist':
         return takeKey(payload.distribution as SenderKeyDistribution, text, arrival);
       case 'group_sk_request':

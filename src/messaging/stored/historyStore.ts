@@ -185,17 +185,20 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     /** Once the threads are there: for the next start, what is missing or was left behind by an older version. */
     async renewEnds(): Promise<void> {
       if (!known || !ends) return;
-      const [threads, { found, stale }] = [known, ends];
+      const { found, stale } = ends;
       ends = null;
       const dids = [...stale];
-      while (dids.length && known) {
-        const some = dids.splice(0, ENDS_AT_ONCE);
-        await kv.updateMany(some.map(endKey), (stored) => {
-          // Others have been written since.
-          const old = some.filter((did) => isSameEnd(stored.get(endKey(did)), found.get(endKey(did))));
-          return old.map((did) => [endKey(did), endOf(threads[did])]);
+      // In turn with the saves: what they delete meanwhile must not come back.
+      const write = (some: readonly Did[]) =>
+        next(async () => {
+          if (!known) return;
+          await kv.updateMany(some.map(endKey), (stored) => {
+            // Others have been written since.
+            const old = some.filter((did) => isSameEnd(stored.get(endKey(did)), found.get(endKey(did))));
+            return known ? old.map((did) => [endKey(did), endOf(known?.[did])]) : [];
+          });
         });
-      }
+      while (dids.length && known) await write(dids.splice(0, ENDS_AT_ONCE));
     },
 
     loadThreads,
@@ -227,7 +230,11 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
             const theirs = normalizeConversations({ [did]: records.get(threadKey(did)) })[did];
             const thread = joinThread(before[did], deleted.omit(did, theirs), deleted.omit(did, mine[did]));
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
-            if (theirs && thread && isStoredAlike(theirs, thread)) return [];
+            if (theirs && thread && isStoredAlike(theirs, thread)) {
+              // A tab of an older version writes threads alone: what it unsent or deleted would stay in the end.
+              const [end, isNow] = [records.get(endKey(did)), endOf(thread)];
+              return end && !isSameEnd(end, isNow) ? [[endKey(did), isNow]] : [];
+            }
             if (theirs || thread) written[did] = thread ?? [];
             // What was cleared is deleted: a disk that is full takes no record, not even an empty one.
             const kept = thread && (thread.length || !theirs) ? thread : null;
@@ -236,7 +243,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
               [endKey(did), kept && endOf(kept)],
             ];
           });
-        await kv.updateMany(dids.map(threadKey), joinThreads);
+        await kv.updateMany([...dids.map(threadKey), ...dids.map(endKey)], joinThreads);
         deleted.settle(dids);
         known &&= normalizeConversations(joined);
         if (Object.keys(written).length) for (const listener of [...listeners]) listener(written);

@@ -43,6 +43,8 @@ const tagged = (kind: GroupTag, fields: object): string => JSON.stringify({ kind
 const payload = (kind: GroupTag, fields: object): string =>
   tagged(kind, { protocolVersion: GROUP_PROTOCOL_VERSION, ...fields });
 
+type Invited = { protocolVersion: number; groupId: GroupId; groupName: string; createdBy: Did; createdAt: number };
+
 const cut = (name: string) => name.slice(0, NAME_LENGTH);
 const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
@@ -67,6 +69,12 @@ export const invitePayload = (group: GroupRecord, { at, ...soFar }: KnownSoFar &
     ...soFar,
     at,
   });
+};
+
+/** What the chat notes of an invitation: all else of it stands in the log, and its sender could write any length. */
+export const invitedPayload = (invited: Invited): string => {
+  const { protocolVersion, groupId, groupName, createdBy, createdAt } = invited;
+  return tagged('group_invite', { protocolVersion, groupId, groupName, createdBy, createdAt });
 };
 
 /** What is noted of somebody who wanted to bring the user into a group that only a newer app can read. */

@@ -39,4 +39,11 @@ test('before all messages are read only a chat opens; what was tapped or sent la
   await expect.poll(() => done).toEqual(['chat', 'send']);
   await page.getByRole('button', { name: 'Delete' }).click();
   expect(done).toEqual(['chat', 'send', 'delete']);
+
+  // Whoever writes on would send half a sentence.
+  store.set('storedStateLoaded', false);
+  await userEvent.type(page.getByLabelText('Text'), '{Enter}and');
+  store.set('storedStateLoaded', true);
+  await page.getByRole('button', { name: 'Chat' }).click();
+  expect(done.slice(3)).toEqual(['chat']);
 });

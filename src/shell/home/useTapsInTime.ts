@@ -8,7 +8,7 @@ export const MAY_BE_EARLY = { 'data-may-be-early': true };
 
 /**
  * The list of chats stands there before all messages are read, and until then nothing may be done to them: what is tapped or sent
- * meanwhile happens right afterwards. Returns handlers for what lies around it all.
+ * last happens right afterwards, unless the user went on with something else. Returns handlers for what lies around it all.
  */
 export function useTapsInTime() {
   const isLoaded = useApp((state) => state.storedStateLoaded);
@@ -32,9 +32,14 @@ export function useTapsInTime() {
     event.stopPropagation();
     early.current = event.nativeEvent;
   }
+  const forget = () => {
+    early.current = null;
+  };
   return {
     onClickCapture: (event: SyntheticEvent<HTMLElement>) =>
-      (event.target as Element).closest('[data-may-be-early]') ? undefined : wait(event),
+      (event.target as Element).closest('[data-may-be-early]') ? forget() : wait(event),
+    // Half of the next sentence would be sent.
+    onInputCapture: forget,
     onKeyDownCapture: (event: KeyboardEvent) => {
       const isSent = event.target instanceof HTMLTextAreaElement && isEnter(event) && !event.shiftKey && hasKeyboard();
       if (isSent) wait(event);

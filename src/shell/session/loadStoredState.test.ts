@@ -8,6 +8,7 @@ import { createStoredReceipts } from '../../messaging/receiving/storedReceipts';
 import { createUnread } from '../../messaging/receiving/unread';
 import { createContactStore } from '../../messaging/stored/contactStore';
 import { createHistoryStore, HISTORY_KEY } from '../../messaging/stored/historyStore';
+import { ENDS_KEY } from '../../messaging/stored/threadEnds';
 import { BEA, CAL, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { createDrafts } from '../actions/drafts';
 import { createThreads } from '../actions/threads';
@@ -41,7 +42,7 @@ async function fillDisk(threads = THREADS): Promise<Kv> {
 }
 
 /** Threads are read as slowly as `readOn` says. */
-function start(disk: Kv) {
+function start(disk: Kv, store = shellStore({ myIdentity: null })) {
   const held: (() => void)[] = [];
   const kv: Kv = {
     ...disk,
@@ -52,7 +53,6 @@ function start(disk: Kv) {
       return records;
     },
   };
-  const store = shellStore({ myIdentity: null });
   const historyStore = openHistory(kv);
   const told: string[] = [];
   const tell = (what: string) => () => void told.push(what);
@@ -72,7 +72,8 @@ function start(disk: Kv) {
   const threads = createThreads({ store, services: { ...services, unread } } as never);
   onTestFinished(unread.start());
   const identity = { did: ME, nickname: 'Me', createdAt: 0 };
-  const run = { identity, signal: new AbortController().signal, lives: { load: async () => {} } };
+  const session = new AbortController();
+  const run = { identity, signal: session.signal, lives: { load: async () => {} } };
   const whole = loadStoredState({ store, services: { ...services, unread, threads } } as never, run as never, () =>
     store.set('myIdentity', identity),
   );
@@ -87,6 +88,7 @@ function start(disk: Kv) {
     told,
     list,
     whole,
+    end: () => session.abort(),
     isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull()),
     /** One piece more, or all. */
     readOn: async (pieces = 1) => {
@@ -182,4 +184,49 @@ test('what an older version has written since shows as it is once it is read, an
     await next.isListed();
     expect(next.list()).toEqual(isNow);
   });
+});
+
+test('a start that ended before all were read leaves nothing to the next one', async () => {
+  const disk = await fillDisk();
+  const first = start(disk);
+  await first.isListed();
+  first.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 9, 'just came')));
+  first.end();
+  first.store.set('myIdentity', null);
+  // Another tab, meanwhile.
+  const other = openHistory(disk);
+  const [, unsent, last] = (await other.loadConversations())[BEA]!;
+  await other.saveConversations({ ...THREADS, [BEA]: [unsent!, { ...last!, text: '', recalled: true }], [CAL]: [] });
+
+  const next = start(disk, first.store);
+  await next.readAll();
+  expect(next.store.get().conversations[BEA]).toMatchObject([{ text: 'b' }, { recalled: true }, { text: 'just came' }]);
+  expect(next.store.get().conversations[CAL] ?? []).toEqual([]);
+});
+
+test('what was deleted since the threads were read, or by a tab of an older version, is in no end that is stored', async () => {
+  const disk = await fillDisk({ [BEA]: [message(T, 'a')] });
+  // An older version has written these, so that many ends have to be renewed, and this one last.
+  for (let i = 0; i < 60; i++) await disk.put(`${ENDS_KEY}:did:quor:${i.toString(16).padStart(32, '0')}`, {});
+  await disk.put(`${HISTORY_KEY}:${BEA}`, [message(T, 'a'), message(T + 1, 'secret')]);
+  const endsOnDisk = async () => JSON.stringify([...(await disk.getSmall(ENDS_KEY)).values()]);
+  const tab = openHistory({
+    ...disk,
+    async updateMany(selection, change) {
+      if ('length' in selection && selection.length > 2) await new Promise((next) => setTimeout(next, 20));
+      await disk.updateMany(selection, change);
+    },
+  });
+  await tab.loadEnds();
+  const loaded = await tab.loadConversations();
+  await Promise.all([tab.renewEnds(), tab.saveConversations({ [BEA]: loaded[BEA]!.slice(0, 1) })]);
+  expect(await endsOnDisk()).toContain('"a"');
+  expect(await endsOnDisk()).not.toContain('secret');
+
+  let all = await tab.saveConversations({ [BEA]: [message(T, 'a'), message(T + 2, 'unsent')] });
+  expect(await endsOnDisk()).toContain('unsent');
+  await disk.put(`${HISTORY_KEY}:${BEA}`, [message(T, 'a'), message(T + 2, '', { recalled: true })]);
+  all = await tab.saveConversations(all, [BEA]);
+  expect(all[BEA]?.at(-1)).toMatchObject({ recalled: true });
+  expect(await endsOnDisk()).not.toContain('unsent');
 });

@@ -47,6 +47,9 @@ export async function loadStoredState(
   const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
   // There are none yet in the first start after an update: the list would show everybody without a word.
   const hasList = Object.keys(shown).length > 0;
+  // The next start would take them for messages that came in, and store what was deleted or unsent until then.
+  const takeBack = () => store.set('conversations', (now) => joinConversations(shown, {}, now));
+  signal.addEventListener('abort', takeBack);
   store.together(() => {
     store.set('uploadPercent', percentsOf(uploads));
     store.set('verifiedPeers', verified);
@@ -77,6 +80,7 @@ export async function loadStoredState(
     services.threads.showThread(did);
   }
   if (signal.aborted) return;
+  signal.removeEventListener('abort', takeBack);
   store.together(() => {
     store.set('conversations', (now) => withWaiting(joinConversations(shown, stored, now), waiting, me));
     unread.clearSeen();
