@@ -413,6 +413,24 @@ test('after a session began anew, what waits or is just being encrypted is so fo
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 4']);
 });
 
+test('so is what goes once more when its reader begins the new session', async () => {
+  const { outbox, world, text } = outboxHarness();
+  await outbox.deliver(text(T));
+  world.envelopes.length = 0;
+  let finish = () => {};
+  world.encrypt = () =>
+    new Promise((sealed) => {
+      finish = sealed;
+    });
+  const delivery = outbox.sendMissing(BEA, [[0, T]]);
+  await vi.advanceTimersByTimeAsync(0);
+  await outbox.sendAgain(BEA);
+  world.encrypt = async () => {};
+  finish();
+  await delivery;
+  expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 3']);
+});
+
 test('a text that was on its way when its reader began a new session goes once more', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   let accept = (_word: true) => {};

@@ -58,6 +58,8 @@ export function createResending({ store, services, now, update }: Deps) {
   }
 
   function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
+    // One of them may just be being encrypted.
+    const sessions = rows.map(({ id }) => entries[id]?.sessions);
     // The gateway took these a moment ago, and their record was about to go.
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
@@ -65,7 +67,7 @@ export function createResending({ store, services, now, update }: Deps) {
       const { id, text, senderDid: me, reactions } = row;
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
-      entries[id] = { ...common, id, text, handedOver: true, createdAt };
+      entries[id] = { ...common, id, text, handedOver: true, sessions: sessions[i], createdAt };
       // The user's own reaction has found nothing there.
       const emoji = reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
       if (!emoji) continue;

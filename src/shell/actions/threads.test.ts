@@ -53,6 +53,14 @@ test('what is written for one never shows in another, and comes back', () => {
   expect(store.get()).toMatchObject({ activeContactDid: BEA, composer: { did: BEA, text: 'dear Bea' } });
 });
 
+test('a thread that was opened before all were read, and left again, does not come back', () => {
+  const { store, threads } = start({ storedStateLoaded: false, wantedThread: BEA });
+  threads.showThread(BEA);
+  threads.exitThreadView();
+  threads.openWanted();
+  expect(store.get().inThread).toBe(false);
+});
+
 test('a message that is being edited is no draft', () => {
   const { store, threads } = start({ drafts: { [BEA]: 'later' } });
   threads.openThread(BEA);

@@ -84,6 +84,7 @@ export function createThreads({ store, services }: Deps) {
       store.set('composer', emptyComposer);
       store.set('focusMsgId', null);
       store.set('unreadDividerId', null);
+      store.set('wantedThread', null);
       store.set('inThread', false);
     },
   };
