@@ -4,13 +4,13 @@ import { createAlerts } from './alerts';
 
 const didOf = (name: string): Did => `did:quor:${name.padStart(32, '0')}`;
 
-test('a flood of strangers to one phone asks the database little, and keeps nobody from being woken', async () => {
-  let asked = 0;
-  const pushed: { did: Did; isFriend?: boolean }[] = [];
+/** `a` is the only friend of everybody. Pushes go to `send`. */
+function start(send: (...push: unknown[]) => void, report: (event: string, error: unknown) => void) {
+  const asked: string[] = [];
   const alerts = createAlerts({
     store: {
       async query(sql: string, pairs: string) {
-        asked++;
+        asked.push(sql);
         if (!sql.includes('has_phone')) return [];
         const row = { mode: 'mutual', names_friends: 1, has_phone: 1 };
         return JSON.parse(pairs).map((pair: string) => ({ ...row, pair, is_friend: pair.startsWith(didOf('a')) }));
@@ -18,21 +18,47 @@ test('a flood of strangers to one phone asks the database little, and keeps nobo
     },
     siblings: { hear() {}, onGap() {}, tell() {} },
     settings: { mailboxDays: 30 },
-    push: { send: (did: Did, _body: unknown, _topic: string, more: object) => void pushed.push({ did, ...more }) },
+    push: { send },
     groups: { withMember: async () => undefined },
     sources: { add() {} },
     chores: { every() {} },
     sockets: () => ({ of: () => [] }),
     clock: { now: () => 0, earliest: () => 0 },
-    report: (_event: string, error: unknown) => expect.unreachable(String(error)),
+    report,
   } as never);
+  const write = (from: string, to: string, woken: () => void) =>
+    alerts.absent(didOf(to), { sender: didOf(from), tellSender: true }, woken);
+  return { asked, write };
+}
+
+test('a flood of strangers to one phone asks the database little, and keeps nobody from being woken', async () => {
+  const pushed: { did: Did; isFriend?: boolean }[] = [];
+  const { asked, write } = start(
+    (did, _body, _topic, more) => pushed.push({ did: did as Did, ...(more as object) }),
+    (_event, error) => expect.unreachable(String(error)),
+  );
   let woken = 0;
-  const write = (from: string, to: string) =>
-    alerts.absent(didOf(to), { sender: didOf(from), tellSender: true }, () => woken++);
-  const flood = Array.from({ length: 5_000 }, (_, i) => write(`${i}`, 'b'));
-  await Promise.all([...flood, write('a', 'b'), write('a', 'c')]);
-  expect(asked).toBeLessThan(500);
+  const count = () => void woken++;
+  const flood = Array.from({ length: 5_000 }, (_, i) => write(`${i}`, 'b', count));
+  await Promise.all([...flood, write('a', 'b', count), write('a', 'c', count)]);
+  expect(asked.length).toBeLessThan(500);
   expect(pushed.filter(({ isFriend }) => isFriend).map(({ did }) => did)).toEqual([didOf('b'), didOf('c')]);
   // Nobody has to see to the others any more.
   expect(woken + pushed.length).toBe(5_002);
+});
+
+test('a full disk that cannot note who was woken keeps nobody from being woken later', async () => {
+  const pushed: unknown[] = [];
+  const reported: string[] = [];
+  const { write } = start(
+    (did) => pushed.push(did),
+    (_event, error) => reported.push(String(error)),
+  );
+  const full = () => {
+    throw new Error('database or disk is full');
+  };
+  // The last ones of so many strangers are not pushed any more.
+  await Promise.all(Array.from({ length: 60 }, (_, i) => write(`${i}`, 'b', full)));
+  await write('a', 'c', full);
+  expect([pushed.at(-1), new Set(reported)]).toEqual([didOf('c'), new Set(['Error: database or disk is full'])]);
 });

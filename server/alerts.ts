@@ -260,9 +260,17 @@ export function createAlerts(deps: Deps) {
 
     /**
      * `isConnected`: their line works, but nobody behind it takes anything. Pushes leave in the order of the letters. Resolves when
-     * this one is on its way; `woken` runs when the push services have it, or nobody can be woken.
+     * this one is on its way; `noteWoken` runs when the push services have it, or nobody can be woken.
      */
-    absent(recipient: Did, wake: Wake, woken: () => void, isConnected = false): Promise<void> {
+    absent(recipient: Did, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
+      /** On a full disk it fails, and the others are woken all the same. */
+      const woken = () => {
+        try {
+          noteWoken();
+        } catch (error) {
+          reportFailure(error);
+        }
+      };
       const pair = `${wake.sender} ${recipient}`;
       const thread = `${pair} ${wake.group ?? ''}`;
       const before = underWay.get(thread) ?? 0;

@@ -33,8 +33,8 @@ export type Connection = {
   sendText(text: string | Buffer): void;
   /** `then` runs when a WebSocket ping sent now has been answered. */
   ping(then: () => void): void;
-  /** The frame at hand is as much work as so many more. */
-  spend(frames: number): void;
+  /** The frame at hand is as much work as so many more. Answers how many of them counted: nobody waits for all that they ask at once. */
+  spend(frames: number): number;
   /** Work on the frame at hand that would hold up others for too long: the next piece of it. */
   next(piece: () => void): void;
   /** So many of them were none after all. */
@@ -289,12 +289,15 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     /** Reads no further while too much was asked for. */
-    function spend(frames: number) {
+    function spend(frames: number): number {
       cost += frames;
+      const before = pace.taken();
       const wait = pace.take(frames);
-      if (!wait || pause) return;
-      pause = setTimeout(readOn, wait);
-      read();
+      if (wait && !pause) {
+        pause = setTimeout(readOn, wait);
+        read();
+      }
+      return pace.taken() - before;
     }
     function readOn() {
       clearTimeout(pause);

@@ -39,7 +39,13 @@ test('a letter to many costs its sender while it is being filed, and in the end 
     now: () => 0,
   } as never);
   let spent = 0;
-  const connection = { did: didOf(201), spend: (n: number) => (spent += n), giveBack: (n: number) => (spent -= n) };
+  let most = Infinity;
+  const spend = (frames: number) => {
+    const counted = Math.min(frames, most);
+    spent += counted;
+    return counted;
+  };
+  const connection = { did: didOf(201), spend, giveBack: (frames: number) => (spent -= frames) };
   const envelope = { type: 'GROUP_FANOUT', sender_did: connection.did };
   const done = relay.RelayFanout(connection as never, { envelope, recipients });
   expect(Math.round(spent)).toBe(20);
@@ -47,4 +53,11 @@ test('a letter to many costs its sender while it is being filed, and in the end 
   answer(recipients.map((did, i) => [did, i < 100 ? { takenAt: 1 } : filed]));
   await done;
   expect(Math.round(spent)).toBe(10);
+
+  // Whoever is slowed down already gains nothing by what is here already.
+  most = 0;
+  const again = relay.RelayFanout(connection as never, { envelope, recipients });
+  answer(recipients.map((did) => [did, { takenAt: 1 }]));
+  await again;
+  expect(Math.round(spent)).toBe(9);
 });

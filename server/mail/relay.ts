@@ -137,7 +137,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
 
     const costFor = (readers: number) =>
       Math.max(0, readers - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME);
-    if (recipients.size > 1) from.spend(costFor(recipients.size));
+    const spent = recipients.size > 1 ? from.spend(costFor(recipients.size)) : 0;
 
     function fail(error: unknown) {
       report('a message could not be filed', error);
@@ -158,7 +158,8 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
         if (named.taken.length < MOST_NAMED)
           named.taken.push([id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
       }
-      const left = costFor(recipients.size) - costFor(news.length) + (news.length ? 0 : REPEAT_GIVES_BACK);
+      // More than was taken would let a flood go on for ever.
+      const left = Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : REPEAT_GIVES_BACK);
       if (left) from.giveBack(left);
       const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
       if (isRefused) refuse();

@@ -198,7 +198,7 @@ export function createPresence(deps: Deps) {
     const written = inTurn(did, () =>
       inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed, others)),
     );
-    const count = async () => connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
+    const count = async () => void connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
     return written;
   };

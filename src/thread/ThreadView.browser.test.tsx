@@ -248,6 +248,9 @@ test('"@" offers the members of a group, to the mouse and to the keyboard', asyn
   // An Enter that is meant for a name sends nothing.
   await type('@{Enter}{ArrowRight}{Enter}');
   await expect.element(field).toHaveValue('mail @Cal @Bea @Bea ');
+  // Nor does one that is held call everybody.
+  await type('@{Enter>6/}');
+  await expect.element(field).toHaveValue('mail @Cal @Bea @Bea @');
 });
 
 /** A moment of it, as a WAV file. */

@@ -6,7 +6,7 @@ import type { Place } from './cards/mapLinks';
 import { GalleryMenuEntry } from './media/GalleryMenuEntry';
 import type { MediaOfMessage } from './media/PictureViewer';
 import { SearchMenuEntry } from './SearchMenuEntry';
-import type { mapsTexts } from './texts';
+import type { chatActionsTexts, mapsTexts, remarkTexts } from './texts';
 
 declare module '../foundation/sheets' {
   interface Sheets {
@@ -33,6 +33,8 @@ declare module '../foundation/app' {
 declare module '../foundation/texts/catalogs' {
   interface FeatureTexts {
     maps: typeof mapsTexts;
+    remark: typeof remarkTexts;
+    chatActions: typeof chatActionsTexts;
   }
 }
 
@@ -43,7 +45,12 @@ export const conversation = {
     const { createMessageActions } = await import('./row/messageActions');
     return (app: App) => ({ messageActions: createMessageActions({ ...app, now: sharedNow }) });
   },
-  texts: () => import('./texts').then(({ mapsTexts }) => ({ maps: mapsTexts })),
+  texts: () =>
+    import('./texts').then((texts) => ({
+      maps: texts.mapsTexts,
+      remark: texts.remarkTexts,
+      chatActions: texts.chatActionsTexts,
+    })),
   life: () => import('./conversationLife').then(({ conversationLife }) => conversationLife),
   sheets: {
     messageMenu: () => import('./sheets/MessageActionSheet').then((module) => module.MessageActionSheet),

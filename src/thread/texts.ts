@@ -20,3 +20,25 @@ export const mapsTexts = {
   webHint: ['在浏览器中直接查看', 'Opens in the browser'],
   notOpened: ['未打开「{name}」App？点此在网页中查看', '{name} did not open? View it on the web'],
 } satisfies Rows;
+
+/** A private name for a contact. */
+export const remarkTexts = {
+  title: ['联系人', 'Contact'],
+  original: ['原昵称：{name}', 'Original name: {name}'],
+  copied: ['账号已复制', 'Number copied'],
+  copyCode: ['复制账号 {code}', 'Copy number {code}'],
+  placeholder: ['备注（留空则显示原昵称）', 'Remark (leave empty to use original name)'],
+} satisfies Rows;
+
+/** The sheet with what there is beside text. */
+export const chatActionsTexts = {
+  sheetTitle: ['发送', 'Send'],
+  image: ['图片', 'Photos'],
+  file: ['加密文件', 'Encrypted File'],
+  groupVideo: ['群视频', 'Group Video'],
+  singleVideo: ['视频通话', 'Video Call'],
+  groupAudio: ['群语音', 'Group Audio'],
+  singleAudio: ['语音通话', 'Voice Call'],
+  location: ['位置', 'Share Location'],
+  card: ['名片', 'Contact Card'],
+} satisfies Rows;

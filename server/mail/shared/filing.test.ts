@@ -92,7 +92,7 @@ test('nobody waits for the flood of somebody else, nor a friend for strangers, h
   await file(letterTo('bob'));
   expect([asked.length, asked[0]!.length]).toEqual([1, 3_000]);
 
-  const waiting = createFriendsFirst<Filing>((async () => [{ pair: 'ann bob' }]) as never);
+  const waiting = createFriendsFirst<Filing>((async () => [{ pair: 'ann bob' }]) as never, () => []);
   const add = (sender: Did) => waiting.add({ ...letterTo('bob'), sender });
   const takeNext = async (count: number) => {
     await waiting.arrange!();
@@ -105,4 +105,20 @@ test('nobody waits for the flood of somebody else, nor a friend for strangers, h
   add('ann');
   // Nor does anybody wait for friends.
   expect((await takeNext(5_000)).filter(Boolean)).toHaveLength(5_000 - 500);
+});
+
+test('a letter to a group overtakes none that its sender wrote to one of the members before, friend or not', async () => {
+  type Named = Filing & { name: string };
+  const waiting = createFriendsFirst<Named>((async () => [{ pair: 'ann bob' }]) as never, (letter, readers) =>
+    readers.map((recipients) => ({ ...letter, recipients })),
+  );
+  const add = (name: string, recipients: Did[]) => waiting.add({ ...letterTo('eve'), recipients, name });
+  add('key', ['eve']);
+  add('text', ['bob', 'eve']);
+  const taken: string[] = [];
+  for (let i = 0; i < 2; i++) {
+    await waiting.arrange!();
+    for (let one = waiting.take(); one; one = waiting.take()) taken.push(`${one.name} for ${one.recipients}`);
+  }
+  expect(taken).toEqual(['text for bob', 'key for eve', 'text for eve']);
 });

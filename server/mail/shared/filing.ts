@@ -14,6 +14,15 @@ import { createFriendsFirst, createWaitingLetters, type WaitingLetters } from '.
 
 type Results = Outcome['results'][number];
 type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; reject(error: unknown): void };
+/** One letter as several, each for some of its readers. */
+function divide(filing: Waiting, readers: Did[][]): Waiting[] {
+  const parts: Waiting[] = [];
+  const filed = readers.map(
+    (recipients) => new Promise<Results>((resolve, reject) => parts.push({ ...filing, recipients, resolve, reject })),
+  );
+  filing.resolve(Promise.all(filed).then((results) => results.flat()));
+  return parts;
+}
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
 /** Deliveries that are filed at once: more would let the others wait. */
 const MOST_AT_ONCE = 3_000;
@@ -149,7 +158,7 @@ export async function createFiling(deps: FilingDeps) {
     }
   }
 
-  const fileByRules = createLine(createFriendsFirst(postgres.query), MOST_BY_RULES, (batch) =>
+  const fileByRules = createLine(createFriendsFirst(postgres.query, divide), MOST_BY_RULES, (batch) =>
     careful.file(
       batch,
       batch.some(({ isAgain }) => isAgain),

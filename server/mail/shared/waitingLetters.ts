@@ -23,9 +23,13 @@ const MOST_ASKED = 3_000;
 
 /**
  * Accounts cost nothing, so all strangers together have every other turn: no friend waits for them, however many they are. Nor are letters
- * of both filed together, since it is the strangers who take long.
+ * of both filed together, since it is the strangers who take long. `divide` makes one letter several, each for some of its readers: what
+ * is for a group must not overtake what a stranger in it was sent before.
  */
-export function createFriendsFirst<T extends Waiting>(query: Query): WaitingLetters<T> {
+export function createFriendsFirst<T extends Waiting>(
+  query: Query,
+  divide: (letter: T, readers: Did[][]) => T[],
+): WaitingLetters<T> {
   const unknown = createWaitingLetters<T>();
   const [friends, strangers] = [createLanes<T>(), createLanes<T>()];
   let asked: T[] = [];
@@ -40,8 +44,14 @@ export function createFriendsFirst<T extends Waiting>(query: Query): WaitingLett
     }
     if (!asked.length) return;
     const found = await friendsAmong(query, [...new Set(asked.flatMap(pairsOf))]);
-    for (const letter of asked)
-      (pairsOf(letter).some((pair) => found.has(pair)) ? friends : strangers).add(letter.sender, letter);
+    for (const letter of asked) {
+      const { sender, recipients } = letter;
+      const isFriend = (recipient: Did) => found.has(`${sender} ${recipient}`);
+      const known = recipients.filter(isFriend);
+      const isMixed = known.length > 0 && known.length < recipients.length;
+      for (const part of isMixed ? divide(letter, [known, recipients.filter((did) => !isFriend(did))]) : [letter])
+        (isFriend(part.recipients[0]!) ? friends : strangers).add(sender, part);
+    }
     asked = [];
   }
 

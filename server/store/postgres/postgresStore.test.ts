@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { connect, createServer } from 'node:net';
-import { expect, inject, onTestFinished, test } from 'vitest';
+import { expect, inject, onTestFinished, test, vi } from 'vitest';
 import { createDatabase, startPostgres } from '../../testing/postgres';
 import { runGateway } from '../../testing/runGateway';
 import { connectTestClient } from '../../testing/testClient';
@@ -75,4 +75,19 @@ test('a flood of one question holds up no other', async () => {
   await store.query('SELECT 2 AS n');
   expect(answered).toBeLessThan(100);
   await Promise.all(flood);
+});
+
+test('what waited for longer than anybody who asked is not asked any more', async () => {
+  const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
+  onTestFinished(store.close);
+  const now = performance.now.bind(performance);
+  let ahead = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + ahead);
+  onTestFinished(() => clock.mockRestore());
+  const busy = Array.from({ length: 8 }, () => store.query('SELECT pg_sleep(0.5)'));
+  const late = Promise.allSettled(Array.from({ length: 20 }, () => store.query('SELECT 1 AS n')));
+  ahead = 61_000;
+  await Promise.all(busy);
+  expect(new Set((await late).map(({ status }) => status))).toEqual(new Set(['rejected']));
+  expect(await store.query('SELECT 1 AS n')).toEqual([{ n: 1 }]);
 });

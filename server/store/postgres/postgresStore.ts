@@ -166,9 +166,12 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   let connected = 0;
   /** Whatever is asked has turns by its kind, so that a flood of one question holds up no other. */
   async function inLane<T>(kind: string, work: () => Promise<T>): Promise<T> {
+    const askedAt = performance.now();
     if (connected < MOST_CONNECTIONS) connected++;
     else await new Promise<void>((resolve) => lanes.add(kind, resolve));
     try {
+      // While the database is silent, clients come back again and again and ask anew.
+      if (performance.now() - askedAt > PATIENCE_MS) throw new Error('timeout exceeded before the database had time');
       return await work();
     } finally {
       const next = lanes.take();

@@ -11,7 +11,6 @@ import { bubble } from './bubble';
 import { burn } from './burn';
 import { call } from './call';
 import { channel } from './channel';
-import { chatActions } from './chatActions';
 import { chats } from './chats';
 import { common } from './common';
 import { confirm } from './confirm';
@@ -46,7 +45,6 @@ import { outbox } from './outbox';
 import { presence } from './presence';
 import { profile } from './profile';
 import { redPacket } from './redPacket';
-import { remark } from './remark';
 import { reset } from './reset';
 import type { Rows } from './rows';
 import { safety } from './safety';
@@ -76,7 +74,6 @@ const namespaces = {
   burn,
   call,
   channel,
-  chatActions,
   chats,
   common,
   confirm,
@@ -111,7 +108,6 @@ const namespaces = {
   presence,
   profile,
   redPacket,
-  remark,
   reset,
   safety,
   scanner,

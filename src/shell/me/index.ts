@@ -1,13 +1,14 @@
 import type { Feature } from '../../foundation/features';
-import type { meTexts } from './texts';
+import type { meTexts, profileTexts } from './texts';
 
 declare module '../../foundation/texts/catalogs' {
   interface FeatureTexts {
     me: typeof meTexts;
+    profile: typeof profileTexts;
   }
 }
 
 /** The Me tab: how others see the user, and how the app looks and keeps its secrets. */
 export const me = {
-  texts: () => import('./texts').then(({ meTexts }) => ({ me: meTexts })),
+  texts: () => import('./texts').then(({ meTexts, profileTexts }) => ({ me: meTexts, profile: profileTexts })),
 } satisfies Feature;

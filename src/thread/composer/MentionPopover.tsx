@@ -38,6 +38,8 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
   };
 
   function onKeyDown(event: KeyboardEvent) {
+    // The one that led here, and is still held, chooses nobody.
+    if (event.key === 'Enter' && event.repeat) event.preventDefault();
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
