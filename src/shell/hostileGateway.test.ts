@@ -143,8 +143,9 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
       writeLocal(PEOPLE_DUE_KEY, '1');
       await copyOf(phone).sync();
       const arrived = await phone.services.contactStore.loadContacts();
-      // Nobody believes that they have no friends: they try until the copy comes.
-      phone.store.set('contacts', arrived.length ? arrived : user.store.get().contacts);
+      // Nobody believes that they have no friends: they try until the copy comes. Whoever writes meanwhile stands there as a stranger.
+      const hasFriends = arrived.some(({ unconfirmed }) => !unconfirmed);
+      phone.store.set('contacts', hasFriends ? arrived : user.store.get().contacts);
       people[people.indexOf(user)] = phone;
       phones.push(phone);
     },
