@@ -9,13 +9,15 @@ import { getLocale, type Locale } from '../../foundation/translate';
 import { SEARCH_CATEGORIES, type SearchCategory, type SearchText, searchTextOf } from './searchText';
 
 /** Messages between two looks at the clock. */
-const BLOCK_LENGTH = 100;
+const BLOCK_LENGTH = 250;
 
 type Thread = Conversations[Did];
 
 /** A piece of a conversation: messages are never changed, only replaced. Looking through a list of texts alone is quickest. */
 type Block = {
   locale: Locale;
+  /** In which it was last found unchanged. */
+  thread: Thread;
   messages: Thread;
   texts: readonly (SearchText | null)[];
   lowerCase: readonly string[];
@@ -24,15 +26,20 @@ type Block = {
 /** By the first message of each. */
 const indexed = new WeakMap<ChatMessage, Block>();
 
-function readBlock(thread: Thread, start: number): Block {
-  const locale = getLocale();
+/** `locale` is what the search began with: to ask for it again takes longer than to look through a block. */
+function readBlock(thread: Thread, start: number, locale: Locale): Block {
   const length = Math.min(BLOCK_LENGTH, thread.length - start);
   const known = indexed.get(thread[start]!);
-  const isSame = known?.locale === locale && known.messages.length === length;
-  if (isSame && known.messages.every((message, i) => message === thread[start + i])) return known;
+  if (known?.locale === locale && known.messages.length === length) {
+    if (known.thread === thread) return known;
+    if (known.messages.every((message, i) => message === thread[start + i])) {
+      known.thread = thread;
+      return known;
+    }
+  }
   const messages = thread.slice(start, start + length);
   const texts = messages.map(searchTextOf);
-  const block = { locale, messages, texts, lowerCase: texts.map((text) => text?.lowerCase ?? '') };
+  const block = { locale: getLocale(), thread, messages, texts, lowerCase: texts.map((text) => text?.lowerCase ?? '') };
   indexed.set(thread[start]!, block);
   return block;
 }
@@ -75,6 +82,7 @@ export const FullTextIndex = {
    * a query all are hits. Each `step` goes a little further into the past, until it answers false.
    */
   search(conversations: Conversations, query: string, { category, since, limit, now }: IndexSearch) {
+    const locale = getLocale();
     const whole = query.trim().toLowerCase();
     const words = searchWords(whole);
     const counts = Object.fromEntries(SEARCH_CATEGORIES.map((name) => [name, 0])) as Record<SearchCategory, number>;
@@ -94,8 +102,8 @@ export const FullTextIndex = {
       step(): boolean {
         const { value: place } = waiting.next();
         if (!place) return false;
-        const { messages, texts, lowerCase } = readBlock(place.thread, place.start);
-        for (let i = 0; i < lowerCase.length; i++) {
+        const { messages, texts, lowerCase } = readBlock(place.thread, place.start, locale);
+        for (let i = lowerCase.length - 1; i >= 0; i--) {
           const isAsTyped = lowerCase[i]!.includes(whole);
           if (!isAsTyped && (words.length < 2 || !holdsWords(lowerCase[i]!, words))) continue;
           const text = texts[i];
