@@ -48,6 +48,22 @@ test('commits of one moment get one order for all, and outsiders get none', asyn
   expect((await again.next('GROUP_COMMIT')).data.seq).toBe(4);
 });
 
+test('whatever the log shows outlives a kill', async () => {
+  const dataDir = temporaryFolder();
+  const gateway = await runGateway({ dataDir });
+  const ann = await connectTestClient(gateway.origin);
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([]));
+  await ann.next('GROUP_COMMIT');
+  await commit(ann, ferns, rename('Mosses'));
+  const shown = await log(ann, ferns);
+  const copy = asIfKilled(dataDir);
+  expect(shown.latest_seq).toBe(2);
+  const restored = await runGateway({ dataDir: copy });
+  const again = await connectTestClient(restored.origin, { identity: ann.identity });
+  expect(await log(again, ferns)).toEqual(shown);
+});
+
 test('a member hands in what somebody else has signed, and it counts once', async () => {
   const gateway = await runGateway();
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];

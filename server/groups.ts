@@ -80,6 +80,15 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
   const passed = new Map<GroupId, number>();
   /** What one frame changes, the next one finds. */
   const inTurn = createQueues();
+  /** Groups whose last change is not on disk yet: a kill could still undo it. */
+  const unwritten = new Map<GroupId, Promise<void>>();
+
+  function noteUnwritten(groupId: GroupId) {
+    const written = store.committed();
+    unwritten.set(groupId, written);
+    const end = () => unwritten.get(groupId) === written && unwritten.delete(groupId);
+    written.then(end, end);
+  }
 
   function remember(groupId: GroupId, log: LoggedGroup): LoggedGroup {
     keep(logs, groupId, log);
@@ -163,6 +172,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, maker, next.taken_at, payload);
       await allowances.note(query, did, payload.length);
       await siblings.announce(query, 'commit', `${groupId} ${log.seq}`);
+      noteUnwritten(groupId);
       return log;
     };
     const log = await inTurn(groupId, () => store.alone(`group ${groupId}`, change));
@@ -214,9 +224,16 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     );
   });
 
+  /** What members have read stays true for them, so they read nothing that could still be undone. */
+  const writtenLogOf = (groupId: GroupId) =>
+    inTurn(groupId, async () => {
+      await unwritten.get(groupId);
+      return logOf(groupId);
+    });
+
   const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq }) => {
     const groupId = groupIdOf(group_id);
-    const latest = groupId ? lastFor(await inTurn(groupId, () => logOf(groupId)), connection.did) : 0;
+    const latest = groupId ? lastFor(await writtenLogOf(groupId), connection.did) : 0;
     const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
     const rows =
       groupId && after < latest
