@@ -5,13 +5,22 @@ import type { Services, Store } from '../src/foundation/app';
 export type AppInPage = { store: Store; services: Services };
 type Fiber = { child: Fiber | null; memoizedProps: { value?: Partial<AppInPage> } | null };
 
-/** React hands them to every screen, so they stand in its tree. */
+/** React hands them to every screen, so they stand in its tree. The list of chats is there before all messages are. */
 export async function appIn(page: Page): Promise<JSHandle<AppInPage>> {
-  return page.evaluateHandle(() => {
+  return page.evaluateHandle(async () => {
     const root = document.getElementById('root') as unknown as Record<string, { stateNode: { current: Fiber } }>;
     const key = Object.keys(root).find((name) => name.startsWith('__reactContainer$'))!;
     let fiber: Fiber | null = root[key]!.stateNode.current;
     while (fiber && !fiber.memoizedProps?.value?.store) fiber = fiber.child;
-    return fiber!.memoizedProps!.value as AppInPage;
+    const app = fiber!.memoizedProps!.value as AppInPage;
+    const isLoading = () => app.store.get().myIdentity && !app.store.get().storedStateLoaded;
+    let stopLooking = () => {};
+    await new Promise<void>((done) => {
+      const look = () => isLoading() || done();
+      stopLooking = app.store.subscribe(look);
+      look();
+    });
+    stopLooking();
+    return app;
   });
 }
