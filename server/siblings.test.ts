@@ -115,6 +115,8 @@ together('a crash of the database hides no friend, and each change of a group co
   const dids = people.map(({ did }) => did);
   const ferns = groupIdOf(dids[0]!, 'r');
   await commit(people[0]!, ferns, founding(dids));
+  // Before that nobody else could change the group.
+  for (const one of people) await one.next('GROUP_COMMIT');
   for (const one of people) show(one, dids);
   for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(1);
 
