@@ -28,7 +28,8 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
   const address = () => `http://localhost:${app.gateway.port}`;
 
   beforeAll(async () => {
-    app = await startTestApp();
+    // On every address: on one that is left over, Firefox may open the same port for whoever leads it, and answer there.
+    app = await startTestApp({ host: '::' });
     const [context, friend] = await Promise.all([openFirefox(), app.newUser('cal_m')]);
     fox = { name: 'fox_f', context, page: await context.newPage() };
     cal = friend;
