@@ -91,10 +91,12 @@ test('a removal that waited for a connection brings no revoked link back, and le
   const { groupActions } = ann.services;
   await groupActions.handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
+  const known = (one = ann) => groupOf(one, lab)?.link?.hash;
   async function removeLate(one: TestUser, meanwhile: () => Promise<unknown>) {
     goOffline(bob);
     await bob.services.groupActions.handleKickMember(lab, one.did, one.name);
     await meanwhile();
+    await eventually(() => expect(known(one)).toBe(known()));
     goOnline(bob);
     await eventually(() => expect(groupOf(ann, lab)?.bannedDids).toContain(one.did));
   }
@@ -102,7 +104,6 @@ test('a removal that waited for a connection brings no revoked link back, and le
   expect(groupOf(ann, lab)?.link).toBe(undefined);
   await eventually(() => expect(groupOf(bob, lab)?.link).toBe(undefined));
 
-  const known = () => groupOf(ann, lab)?.link?.hash;
   let shared: string | undefined;
   await removeLate(dan, async () => {
     await groupActions.handleCreateGroupInviteLink(lab);
