@@ -204,8 +204,10 @@ test('after a long round all others have many to themselves', async () => {
   const rounds = countRounds();
   const handledIn: number[] = [];
   const turns = createTurns(() => {});
+  const other = turns.join({ handle() {}, weight: () => 1, onChange() {} });
   const { take } = turns.join({
     handle() {
+      other.take(Buffer.from('short'));
       for (const startedAt = performance.now(); performance.now() < startedAt + 60; );
       handledIn.push(rounds.count);
     },

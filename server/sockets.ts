@@ -183,6 +183,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       socket.terminate();
     };
     const unfinished = deps.intake.open(address, cut);
+    /** Frames that the database works on. One part for all: thousands of them would be looked through for each one that has to go. */
+    const inWork = deps.intake.open(address, cut);
     const state: SocketState = {
       openedAt: now(),
       missedPongs: 0,
@@ -218,14 +220,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     function finishLater(answer: Promise<void>, bytes: number, frames = 1) {
-      const part = deps.intake.open(address, cut);
-      part.add(bytes);
+      inWork.add(bytes);
       const frame = ++lastFrame;
       undone++;
       undoneCost += frames;
       if (undoneCost >= MOST_UNDONE) read();
       const end = () => {
-        part.end();
+        inWork.less(bytes);
         undone--;
         const wasFull = undoneCost >= MOST_UNDONE;
         undoneCost -= frames;

@@ -32,6 +32,8 @@ export function createTurns(flush: () => void) {
   const queue: Line[] = [];
   let isPlanned = false;
   let isOver = false;
+  /** Since the last slice somebody was served who asks for little. */
+  let hasOthers = false;
 
   function enqueue(line: Line) {
     const job = line.jobs[0]!;
@@ -77,7 +79,9 @@ export function createTurns(flush: () => void) {
     isPlanned = true;
     setImmediate(() => {
       const roundMs = performance.now() - startedAt;
-      if (roundMs < LONG_MS) serve();
+      const isAlone = !hasOthers;
+      hasOthers = false;
+      if (roundMs < LONG_MS || isAlone) serve();
       else setTimeout(serve, Math.min(roundMs, MOST_REST_MS));
     });
   }
@@ -105,8 +109,10 @@ export function createTurns(flush: () => void) {
         /** Handles the frame now or in turn. False when the client says more than it can be listened to. */
         take(frame: Buffer): boolean {
           if (isCut) return true;
-          if (!line.isWaiting && line.weight(frame) < LITTLE) line.handle(frame);
-          else wait(frame, 'push');
+          if (!line.isWaiting && line.weight(frame) < LITTLE) {
+            hasOthers = true;
+            line.handle(frame);
+          } else wait(frame, 'push');
           return line.jobs.length <= MOST_WAITING;
         },
         /** What is long is done in pieces: the next one comes before all later frames, but others may come between. */
