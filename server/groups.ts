@@ -183,17 +183,16 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     connection.spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
   });
 
-  /** To the members who are connected here, and with it all before it that was missed. */
-  async function pass(groupId: GroupId, seq: number) {
-    const last = passed.get(groupId) ?? seq - 1;
-    if (seq <= last) return;
+  /** To the members who are connected here, and with it all before it that was missed: from `first` on, also what they were sent before. */
+  async function pass(groupId: GroupId, seq: number, first = (passed.get(groupId) ?? seq - 1) + 1) {
+    if (seq < first) return;
     const log = await logOf(groupId);
     const readers = [...membersOf(log), ...(Object.keys(log.went) as Did[])].filter((did) => sockets().isOnline(did));
     const rows = readers.length
       ? await store.query<CommitRow>(
-          'SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq',
+          'SELECT * FROM commits WHERE group_id = ? AND seq >= ? AND seq <= ? ORDER BY seq',
           groupId,
-          last,
+          first,
           seq,
         )
       : [];
@@ -204,8 +203,10 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     }
     keep(passed, groupId, seq);
   }
-  const passInTurn = (groupId: GroupId, seq: number) =>
-    inTurn(groupId, () => pass(groupId, seq)).catch((error) => report('members did not hear of a change', error));
+  const passInTurn = (groupId: GroupId, seq: number, first?: number) =>
+    inTurn(groupId, () => pass(groupId, seq, first)).catch((error) =>
+      report('members did not hear of a change', error),
+    );
 
   siblings.hear('commit', (text) => {
     const [groupId, seq] = text.split(' ');
@@ -214,12 +215,13 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
   siblings.onGap((since) => {
     // A database that has lost the last ones numbers them anew.
     logs.clear();
-    const missed = store.query<{ group_id: GroupId; seq: number }>(
-      'SELECT group_id, seq FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
+    passed.clear();
+    const missed = store.query<{ group_id: GroupId; first: number; last: number }>(
+      'SELECT group_id, min(seq) AS first, max(seq) AS last FROM commits WHERE taken_at > ? GROUP BY group_id',
       since - WRITING_MS,
     );
     missed.then(
-      (rows) => rows.map(({ group_id, seq }) => passInTurn(group_id, seq)),
+      (rows) => rows.map(({ group_id, first, last }) => passInTurn(group_id, last, first)),
       (error) => report('members did not hear of changes', error),
     );
   });
