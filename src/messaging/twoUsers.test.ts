@@ -249,3 +249,24 @@ test('what a gateway drops keeps its one tick while the rest is read, and comes 
   expect(bodies(bob, ann)).toEqual(['one', 'two', 'three', 'four', 'five']);
   await eventually(() => expect(bob.thread(ann.did).at(-2)).toMatchObject({ reactions: [{ emoji: '🙏' }] }));
 });
+
+test.each([
+  ['cleared', 'clearChatLocal', 86_400],
+  ['deleted', 'deleteConversationLocal', undefined],
+] as const)('an unsend that waits for a connection holds though the chat is %s meanwhile', async (_how, end, timer) => {
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  await befriend(ann, bob);
+  await ann.services.messageSender.send(bob.did, { body: 'oops' });
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['oops']));
+  const { gateway } = ann.services.session!;
+  gateway.disconnect();
+  await ann.services.peerSignals.sendExpireSetting(bob.did, 86_400);
+  const { sendRecall } = createMessageActions({ ...ann, now: Date.now });
+  await sendRecall(bob.did, ann.thread(bob.did).find(({ isSystem }) => !isSystem)!);
+  await ann.services.messageSender.send(bob.did, { body: 'never mind' });
+  await ann.services.conversationActions[end](bob.did);
+  gateway.connect();
+  await eventually(() => expect(bob.thread(ann.did).find(({ isSystem }) => !isSystem)?.recalled).toBe(true));
+  expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(timer);
+  expect([bodies(bob, ann).length, bodies(ann, bob)]).toEqual([1, []]);
+});
