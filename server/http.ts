@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { MOST_BACKUP_BYTES } from '../src/foundation/gatewayRequests';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
-import { type Network, plainAddress } from './addresses';
+import { type Network, networksOf, plainAddress } from './addresses';
 import type { Intake } from './intake';
 import { createQuota, createTally } from './rates';
 import type { Sources } from './sources';
@@ -50,6 +50,8 @@ const USUAL_BODY_BYTES = 64 * 1024;
 const MOST_UNSENT = 64 * 1024 * 1024;
 /** Files on their way to one address: each takes some of the memory, also where nobody reads it. */
 const MOST_DOWNLOADS = 200;
+/** Requests of one address, or of the network around it, that are worked on at once. */
+const MOST_AT_WORK = 30;
 /** Requests of one connection. Whoever sends more is not listened to for a while. */
 const MOST_AT_ONCE = 10;
 const FLOOD_MS = 10_000;
@@ -112,14 +114,34 @@ export function createHttp({ routes, otherwise, intake, sources, bearerOf, addre
   const floods = createQuota(1, FLOOD_MS, now);
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
+  const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
+  /** What one address asks of one kind has so many places. Each is free again a round later, so that others come between. */
+  async function inTurn<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
+    const name = `${networksOf(address).at(-1)!.name} ${kind}`;
+    const line = lines.get(name) ?? { taken: 0, waiting: [] };
+    lines.set(name, line);
+    if (line.taken < MOST_AT_WORK) line.taken++;
+    else await new Promise<void>((resolve) => line.waiting.push(resolve));
+    try {
+      return await work();
+    } finally {
+      setImmediate(() => {
+        const next = line.waiting.shift();
+        if (next) next();
+        else if (!--line.taken) lines.delete(name);
+      });
+    }
+  }
+
   async function answerTo(request: IncomingMessage): Promise<Answer | undefined> {
+    const address = addressOf(request);
+    await inTurn(address, '', () => {});
     if (request.method === 'OPTIONS') return { status: 204 };
     const [pathname = '/', query] = (request.url ?? '/').split('?', 2);
     const method = request.method === 'HEAD' ? 'GET' : request.method;
     const slash = pathname.lastIndexOf('/') + 1;
     const route = table.get(`${method} ${pathname}`) ?? table.get(`${method} ${pathname.slice(0, slash)}*`);
     if (!route) return method === 'GET' ? otherwise(request, decodeURIComponent(pathname)) : refuse(404, 'not found');
-    const address = addressOf(request);
     if (route.quota && !route.quota.take(address)) return refuse(429, 'too many requests');
     const reads = route.method === 'POST' && route.takes !== 'stream';
     const body = reads
@@ -130,14 +152,16 @@ export function createHttp({ routes, otherwise, intake, sources, bearerOf, addre
         )
       : noBody;
     if (!body.ok) return body.why;
-    return route.answer({
+    const ask: Ask = {
       name: decodeURIComponent(pathname.slice(slash)),
       query: new URLSearchParams(query),
       body: body.value,
       bearer: bearerOf(request.headers.authorization),
       address,
       request,
-    });
+    };
+    // An upload may take an hour.
+    return route.takes === 'stream' ? route.answer(ask) : inTurn(address, route.path, () => route.answer(ask));
   }
 
   /** Counts for whoever asked until the answer has gone. False when they have as much as they may. */

@@ -9,6 +9,9 @@ const LITTLE = 20;
 const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
 const SLICE_MS = 10;
+/** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice. */
+const LONG_MS = 50;
+const MOST_REST_MS = 500;
 /** No client of ours has so much to say at once. */
 const MOST_WAITING = 1_000;
 
@@ -29,6 +32,8 @@ export function createTurns(flush: () => void) {
   const queue: Line[] = [];
   let isPlanned = false;
   let isOver = false;
+  /** Since the last slice somebody was served who asks for little. */
+  let hasOthers = false;
 
   function enqueue(line: Line) {
     const job = line.jobs[0]!;
@@ -51,8 +56,8 @@ export function createTurns(flush: () => void) {
   }
 
   function serve() {
-    isPlanned = false;
-    const endsAt = performance.now() + SLICE_MS;
+    const startedAt = performance.now();
+    const endsAt = startedAt + SLICE_MS;
     while (queue.length && !isOver && performance.now() < endsAt) {
       const line = queue.pop()!;
       const job = line.jobs.shift();
@@ -62,7 +67,23 @@ export function createTurns(flush: () => void) {
       else leave(line);
     }
     flush();
-    plan();
+    isPlanned = false;
+    if (queue.length && !isOver) rest(startedAt);
+  }
+
+  /**
+   * What was just done may have to be written, and everybody waits for that. A login takes many rounds: they must not be one slow round
+   * after the other.
+   */
+  function rest(startedAt: number) {
+    isPlanned = true;
+    setImmediate(() => {
+      const roundMs = performance.now() - startedAt;
+      const isAlone = !hasOthers;
+      hasOthers = false;
+      if (roundMs < LONG_MS || isAlone) serve();
+      else setTimeout(serve, Math.min(roundMs, MOST_REST_MS));
+    });
   }
 
   function leave(line: Line) {
@@ -88,8 +109,10 @@ export function createTurns(flush: () => void) {
         /** Handles the frame now or in turn. False when the client says more than it can be listened to. */
         take(frame: Buffer): boolean {
           if (isCut) return true;
-          if (!line.isWaiting && line.weight(frame) < LITTLE) line.handle(frame);
-          else wait(frame, 'push');
+          if (!line.isWaiting && line.weight(frame) < LITTLE) {
+            hasOthers = true;
+            line.handle(frame);
+          } else wait(frame, 'push');
           return line.jobs.length <= MOST_WAITING;
         },
         /** What is long is done in pieces: the next one comes before all later frames, but others may come between. */

@@ -72,4 +72,3 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     },
   };
 }
-export type Repeats = ReturnType<typeof createRepeats>;
