@@ -51,7 +51,7 @@ const MOST_UNSENT = 64 * 1024 * 1024;
 /** Files on their way to one address: each takes some of the memory, also where nobody reads it. */
 const MOST_DOWNLOADS = 200;
 /** Requests of one address, or of the network around it, that are worked on at once. */
-const MOST_AT_WORK = 10;
+const MOST_AT_WORK = 20;
 /** Requests of one connection. Whoever sends more is not listened to for a while. */
 const MOST_AT_ONCE = 10;
 const FLOOD_MS = 10_000;
