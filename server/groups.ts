@@ -11,8 +11,10 @@ import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import type { Allowances } from './allowances';
 import { makerOf } from './credentials';
 import type { Disk } from './disk';
+import type { Rounds } from './rounds';
 import type { Siblings } from './siblings';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
+import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
@@ -20,6 +22,8 @@ const MOST_HEX_DIGITS = 512 * 1024;
 /** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
+/** So many, read and sent, are as much work as another frame. */
+const DIGITS_AS_A_FRAME = BYTES_AS_A_FRAME / 4;
 const IN_MEMORY = 2_000;
 /** From the moment that a commit is dated to the one at which it can be read. */
 const WRITING_MS = 10_000;
@@ -33,6 +37,8 @@ type Deps = {
   siblings: Siblings;
   disk: Disk;
   allowances: Allowances;
+  sources: Pick<Sources, 'surroundingsOf'>;
+  nextRound: Rounds;
   sockets(): Sockets;
   now(): number;
   report(event: string, error: unknown): void;
@@ -74,7 +80,8 @@ function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
   map.set(groupId, value);
 }
 
-export function createGroups({ store, siblings, disk, allowances, sockets, now, report }: Deps) {
+export function createGroups(deps: Deps) {
+  const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const logs = new Map<GroupId, LoggedGroup>();
   /** The last commit that the members here were sent. */
   const passed = new Map<GroupId, number>();
@@ -132,10 +139,13 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     taken_at,
   });
 
-  /** One after the other for each person: a flood of one would hold up what others ask. */
+  /** One after the other for each person, and between those of others: a flood would hold up what they ask. */
   const inTheirTurn =
     (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
-      inTurn(connection.did, () => handle(connection, data));
+      inTurn(connection.did, async () => {
+        await nextRound(sources.surroundingsOf(connection.did));
+        await handle(connection, data);
+      });
 
   const commit: FrameHandlers['GroupCommit'] = inTheirTurn(async (connection, data) => {
     const { did } = connection;
@@ -232,6 +242,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     });
 
   const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq }) => {
+    if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);
     const latest = groupId ? lastFor(await writtenLogOf(groupId), connection.did) : 0;
     const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
@@ -247,7 +258,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
             Math.min(latest, after + COMMITS_PER_ANSWER),
           )
         : [];
-    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);
+    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / DIGITS_AS_A_FRAME);
     connection.send({
       event: 'GROUP_SYNC',
       group_id: groupId ?? readAsText(group_id) ?? '',

@@ -7,7 +7,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
-import type { Network } from './addresses';
+import { type Network, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import { type Challenge, checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
@@ -91,8 +91,12 @@ const BYTES_AS_LONG = 8_192;
 /** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
 const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
+/** Received from somebody who has not logged in: only a short proof is expected of them. */
+const MOST_OF_STRANGER = 128 * 1024;
 /** Frames of one connection that the database still works on, each by its cost. Until there are fewer, no more are read. */
 const MOST_UNDONE = 500;
+/** People in one network may ask for so much as many do who never pause, before they come after all others. */
+const NEIGHBOURS_AS_ONE = 5;
 /** Connections of one person. */
 const MOST_PLACES = 20;
 /** Pings and pongs that come at once. Clients send one in many seconds. */
@@ -132,6 +136,20 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
+  const neighbourhoods = new Map<string, { name: string; pace: ReturnType<typeof createPace>; count: number }>();
+
+  /** What all in one network ask for together. Accounts cost nothing: many that each ask for little would hold up the others. */
+  function enterNeighbourhood(address: string) {
+    const name = surroundingsOf(address);
+    const neighbours = neighbourhoods.get(name) ?? {
+      name,
+      pace: createPace(settings.framesPerSecond * NEIGHBOURS_AS_ONE, now),
+      count: 0,
+    };
+    neighbours.count++;
+    neighbourhoods.set(name, neighbours);
+    return neighbours;
+  }
 
   /**
    * Frames written while one round of input is handled leave together: a system call for each would cost more than all
@@ -163,12 +181,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   function open(socket: WebSocket, stream: Duplex, address: string) {
     const pace = createPace(settings.framesPerSecond, now);
+    const neighbours = enterNeighbourhood(address);
     const line = turns.join({
       handle: guard((frame) => {
         receive(frame);
         if (!line.waits()) unfinished.end();
       }),
-      weight: (next) => pace.taken() + next.length / BYTES_AS_LONG,
+      weight: (next) => pace.taken() + neighbours.pace.taken() + next.length / BYTES_AS_LONG,
       onChange() {
         if (!line.waits()) unfinished.end();
         read();
@@ -262,6 +281,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         next: (piece) => line.next(guard(piece)),
         giveBack(frames) {
           pace.giveBack(frames);
+          neighbours.pace.giveBack(frames);
           if (pause && !pace.take(0)) readOn();
         },
         whenDone(then) {
@@ -291,6 +311,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     /** Reads no further while too much was asked for. */
     function spend(frames: number): number {
       cost += frames;
+      neighbours.pace.take(frames);
       const before = pace.taken();
       const wait = pace.take(frames);
       if (wait && !pause) {
@@ -345,7 +366,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     sockets.set(socket, state);
     strangers.add(address, 1);
     // Before the listener that takes the frames out of it.
-    stream.prependListener('data', (chunk: Buffer) => unfinished.add(chunk.length));
+    stream.prependListener('data', (chunk: Buffer) => {
+      unfinished.add(chunk.length);
+      if (!state.connection && state.stream.bytesRead > MOST_OF_STRANGER) cut();
+    });
     socket.on('message', (frame) => {
       state.isHeard = true;
       if (!line.take(frame as Buffer)) cut();
@@ -374,6 +398,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     });
     socket.on('close', () => {
       clearTimeout(pause);
+      if (!--neighbours.count) neighbourhoods.delete(neighbours.name);
       sockets.delete(socket);
       line.end(leave);
     });

@@ -8,7 +8,12 @@ const LITTLE = 20;
 /** Each of them counts like so much time that others have waited longer. */
 const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
-const SLICE_MS = 10;
+const SLICE_MS = 5;
+/**
+ * Rounds of the event loop before each slice, unless they take as long as the slice. Each of them accepts only one new connection: without
+ * them nobody would come in while somebody else floods the gateway.
+ */
+const FREE_ROUNDS = 30;
 /** No client of ours has so much to say at once. */
 const MOST_WAITING = 1_000;
 
@@ -47,22 +52,29 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !queue.length) return;
     isPlanned = true;
-    setImmediate(serve);
+    setImmediate(serve, FREE_ROUNDS, performance.now() + SLICE_MS);
   }
 
-  function serve() {
-    isPlanned = false;
-    const endsAt = performance.now() + SLICE_MS;
-    while (queue.length && !isOver && performance.now() < endsAt) {
-      const line = queue.pop()!;
-      const job = line.jobs.shift();
-      if (typeof job === 'function') job();
-      else if (job) line.handle(job);
-      if (line.jobs.length) enqueue(line);
-      else leave(line);
+  function serve(freeRounds: number, latest: number) {
+    const now = performance.now();
+    if (freeRounds && now < latest) setImmediate(serve, freeRounds - 1, latest);
+    else serveUntil(now + SLICE_MS);
+  }
+
+  function serveUntil(endsAt: number) {
+    if (!queue.length || isOver || performance.now() >= endsAt) {
+      flush();
+      isPlanned = false;
+      return plan();
     }
-    flush();
-    plan();
+    const line = queue.pop()!;
+    const job = line.jobs.shift();
+    if (typeof job === 'function') job();
+    else if (job) line.handle(job);
+    if (line.jobs.length) enqueue(line);
+    else leave(line);
+    // What it asks of a database in this process goes on in microtasks. Their time counts, so all of them come before the next job.
+    queueMicrotask(() => process.nextTick(serveUntil, endsAt));
   }
 
   function leave(line: Line) {
