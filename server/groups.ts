@@ -23,7 +23,7 @@ const MOST_HEX_DIGITS = 512 * 1024;
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
 /** So many, read and sent, are as much work as another frame. */
-const DIGITS_AS_A_FRAME = BYTES_AS_A_FRAME / 4;
+const DIGITS_AS_A_FRAME = 8_192;
 const IN_MEMORY = 2_000;
 /** From the moment that a commit is dated to the one at which it can be read. */
 const WRITING_MS = 10_000;

@@ -343,7 +343,7 @@ test('who asks a hundred things at once leaves rounds of the event loop to other
   await ask('friend', 0);
   expect(done.length).toBeLessThan(5);
   await Promise.all(flood);
-  expect(rounds).toBeGreaterThan(500);
+  expect(rounds).toBeGreaterThan(200);
 });
 
 test('an address has so many connections open that ask for nothing', async () => {

@@ -95,7 +95,7 @@ const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
 const MOST_OF_STRANGER = 128 * 1024;
 /** Frames of one connection that the database still works on, each by its cost. Until there are fewer, no more are read. */
 const MOST_UNDONE = 500;
-/** People in one network may ask for so much as many do who never pause, before they come after all others. */
+/** People in one network may ask for so much together as this many who never pause, before they come after all others. */
 const NEIGHBOURS_AS_ONE = 5;
 /** Connections of one person. */
 const MOST_PLACES = 20;
@@ -137,15 +137,12 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
   const neighbourhoods = new Map<string, { name: string; pace: ReturnType<typeof createPace>; count: number }>();
+  const ofNeighbours = settings.framesPerSecond * NEIGHBOURS_AS_ONE;
 
   /** What all in one network ask for together. Accounts cost nothing: many that each ask for little would hold up the others. */
   function enterNeighbourhood(address: string) {
     const name = surroundingsOf(address);
-    const neighbours = neighbourhoods.get(name) ?? {
-      name,
-      pace: createPace(settings.framesPerSecond * NEIGHBOURS_AS_ONE, now),
-      count: 0,
-    };
+    const neighbours = neighbourhoods.get(name) ?? { name, pace: createPace(ofNeighbours, now), count: 0 };
     neighbours.count++;
     neighbourhoods.set(name, neighbours);
     return neighbours;
@@ -187,7 +184,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         receive(frame);
         if (!line.waits()) unfinished.end();
       }),
-      weight: (next) => pace.taken() + neighbours.pace.taken() + next.length / BYTES_AS_LONG,
+      weight: (next) =>
+        pace.taken() + Math.max(0, neighbours.pace.taken() - ofNeighbours) + next.length / BYTES_AS_LONG,
       onChange() {
         if (!line.waits()) unfinished.end();
         read();

@@ -8,7 +8,7 @@ import { one, type Store } from '../store/store';
 import { inPieces } from './inPieces';
 
 /** Written at once: more would hold up the others. */
-const CHANGES_AT_ONCE = 500;
+const CHANGES_AT_ONCE = 200;
 /** Of those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
 const MOST_FUZZY = 2_000;
 /** What one name in a list takes on the disk. */
