@@ -91,6 +91,8 @@ export default defineConfig({
     rolldownOptions: {
       treeshake: { moduleSideEffects: [{ test: /\/src\/.*(?<!main)\.tsx?$/, sideEffects: false }] },
       output: { codeSplitting: { groups: files } },
+      // It warns of modules that stay with others of their room, as the groups mean them to.
+      checks: { ineffectiveDynamicImport: false },
     },
   },
 });

@@ -83,8 +83,8 @@ function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
 export function createGroups(deps: Deps) {
   const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const logs = new Map<GroupId, LoggedGroup>();
-  /** The last commit that the members here were sent. */
-  const passed = new Map<GroupId, number>();
+  /** The last commit that the members here were sent, and when. */
+  const passed = new Map<GroupId, { seq: number; at: number }>();
   /** What one frame changes, the next one finds. */
   const inTurn = createQueues();
   /** Groups whose last change is not on disk yet: a kill could still undo it. */
@@ -193,18 +193,24 @@ export function createGroups(deps: Deps) {
     connection.spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
   });
 
-  /** To the members who are connected here, and with it all before it that was missed. */
-  async function pass(groupId: GroupId, seq: number) {
-    const last = passed.get(groupId) ?? seq - 1;
-    if (seq <= last) return;
+  /**
+   * To the members who are connected here, and with it all before it that was missed. A database that has lost the last ones numbers them
+   * anew: what was taken since has not been sent yet, whatever its number.
+   */
+  async function pass(groupId: GroupId, seq: number, takenAt = Number.POSITIVE_INFINITY) {
+    const last = passed.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
+    if (seq <= last.seq && takenAt <= last.at) return;
     const log = await logOf(groupId);
     const readers = [...membersOf(log), ...(Object.keys(log.went) as Did[])].filter((did) => sockets().isOnline(did));
     const rows = readers.length
       ? await store.query<CommitRow>(
-          'SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq',
+          `SELECT * FROM commits WHERE group_id = ? AND seq >= ? AND seq <= ? AND (seq > ? OR taken_at > ?)
+          ORDER BY seq`,
           groupId,
-          last,
+          Math.min(last.seq, seq),
           seq,
+          last.seq,
+          last.at,
         )
       : [];
     for (const row of rows) {
@@ -212,10 +218,12 @@ export function createGroups(deps: Deps) {
       for (const did of readers)
         if (lastFor(log, did) >= row.seq) for (const connection of sockets().of(did)) connection.sendText(text);
     }
-    keep(passed, groupId, seq);
+    keep(passed, groupId, { seq, at: Math.max(now(), ...rows.map(({ taken_at }) => taken_at)) });
   }
-  const passInTurn = (groupId: GroupId, seq: number) =>
-    inTurn(groupId, () => pass(groupId, seq)).catch((error) => report('members did not hear of a change', error));
+  const passInTurn = (groupId: GroupId, seq: number, takenAt?: number) =>
+    inTurn(groupId, () => pass(groupId, seq, takenAt)).catch((error) =>
+      report('members did not hear of a change', error),
+    );
 
   siblings.hear('commit', (text) => {
     const [groupId, seq] = text.split(' ');
@@ -224,12 +232,12 @@ export function createGroups(deps: Deps) {
   siblings.onGap((since) => {
     // A database that has lost the last ones numbers them anew.
     logs.clear();
-    const missed = store.query<{ group_id: GroupId; seq: number }>(
-      'SELECT group_id, seq FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
+    const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
+      'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
       since - WRITING_MS,
     );
     missed.then(
-      (rows) => rows.map(({ group_id, seq }) => passInTurn(group_id, seq)),
+      (rows) => rows.map(({ group_id, seq, taken_at }) => passInTurn(group_id, seq, taken_at)),
       (error) => report('members did not hear of changes', error),
     );
   });

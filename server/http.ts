@@ -56,6 +56,8 @@ const MOST_DOWNLOADS = 200;
 const MOST_DOWNLOADS_OF_ONE = 20;
 /** Of one address, apart from sockets. Only one is accepted in each round of the event loop, so a flood of them must cost next to nothing. */
 const MOST_CONNECTIONS = 1_000;
+/** Requests of one address, or of the network around it, that are worked on at once. */
+const MOST_AT_WORK = 30;
 /** Requests of one connection. Whoever sends more is not listened to for a while. */
 const MOST_AT_ONCE = 10;
 const FLOOD_MS = 10_000;
@@ -128,13 +130,33 @@ export function createHttp(deps: Deps) {
   const floods = createQuota(1, FLOOD_MS, now);
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
+  const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
+  /** What one address asks of one kind has so many places. Each is free again a round later, so that others come between. */
+  async function inTurn<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
+    const name = `${surroundingsOf(address)} ${kind}`;
+    const line = lines.get(name) ?? { taken: 0, waiting: [] };
+    lines.set(name, line);
+    if (line.taken < MOST_AT_WORK) line.taken++;
+    else await new Promise<void>((resolve) => line.waiting.push(resolve));
+    try {
+      return await work();
+    } finally {
+      setImmediate(() => {
+        const next = line.waiting.shift();
+        if (next) next();
+        else if (!--line.taken) lines.delete(name);
+      });
+    }
+  }
+
   async function answerTo(request: IncomingMessage): Promise<Answer | undefined> {
+    const address = addressOf(request);
+    await inTurn(address, '', () => {});
     if (request.method === 'OPTIONS') return { status: 204 };
     const [pathname = '/', query] = (request.url ?? '/').split('?', 2);
     const method = request.method === 'HEAD' ? 'GET' : request.method;
     const slash = pathname.lastIndexOf('/') + 1;
     const route = table.get(`${method} ${pathname}`) ?? table.get(`${method} ${pathname.slice(0, slash)}*`);
-    const address = addressOf(request);
     const turn = () => nextRound(surroundingsOf(address));
     if (!route) {
       if (method !== 'GET') return refuse(404, 'not found');
@@ -157,14 +179,16 @@ export function createHttp(deps: Deps) {
       : noBody;
     if (!body.ok) return body.why;
     if (!reads) await turn();
-    return route.answer({
+    const ask: Ask = {
       name: decodeURIComponent(pathname.slice(slash)),
       query: new URLSearchParams(query),
       body: body.value,
       bearer: bearerOf(request.headers.authorization),
       address,
       request,
-    });
+    };
+    // An upload may take an hour.
+    return route.takes === 'stream' ? route.answer(ask) : inTurn(address, route.path, () => route.answer(ask));
   }
 
   /** Counts for whoever asked until the answer has gone. False when they have as much as they may. */

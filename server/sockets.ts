@@ -7,12 +7,12 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
-import { type Network, surroundingsOf } from './addresses';
+import type { Network } from './addresses';
 import type { Chores } from './chores';
 import { type Challenge, checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
-import { createPace, createTally } from './rates';
+import { createCrowdPaces, createPace, createTally } from './rates';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sources } from './sources';
@@ -88,6 +88,8 @@ const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 export const BYTES_AS_A_FRAME = 65_536;
 /** Before a frame was read, so many bytes let expect the work of one more: a long list may touch thousands of rows. */
 const BYTES_AS_LONG = 8_192;
+/** So many who ask for all that one of them may are still little for one address. */
+const USUAL_CROWD = 10;
 /** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
 const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
@@ -95,8 +97,6 @@ const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
 const MOST_OF_STRANGER = 128 * 1024;
 /** Frames of one connection that the database still works on, each by its cost. Until there are fewer, no more are read. */
 const MOST_UNDONE = 500;
-/** People in one network may ask for so much together as this many who never pause, before they come after all others. */
-const NEIGHBOURS_AS_ONE = 5;
 /** Connections of one person. */
 const MOST_PLACES = 20;
 /** Pings and pongs that come at once. Clients send one in many seconds. */
@@ -136,17 +136,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
-  const neighbourhoods = new Map<string, { name: string; pace: ReturnType<typeof createPace>; count: number }>();
-  const ofNeighbours = settings.framesPerSecond * NEIGHBOURS_AS_ONE;
-
-  /** What all in one network ask for together. Accounts cost nothing: many that each ask for little would hold up the others. */
-  function enterNeighbourhood(address: string) {
-    const name = surroundingsOf(address);
-    const neighbours = neighbourhoods.get(name) ?? { name, pace: createPace(ofNeighbours, now), count: 0 };
-    neighbours.count++;
-    neighbourhoods.set(name, neighbours);
-    return neighbours;
-  }
+  const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, now);
 
   /**
    * Frames written while one round of input is handled leave together: a system call for each would cost more than all
@@ -178,14 +168,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   function open(socket: WebSocket, stream: Duplex, address: string) {
     const pace = createPace(settings.framesPerSecond, now);
-    const neighbours = enterNeighbourhood(address);
+    const crowd = crowds.join(address);
     const line = turns.join({
       handle: guard((frame) => {
         receive(frame);
         if (!line.waits()) unfinished.end();
       }),
-      weight: (next) =>
-        pace.taken() + Math.max(0, neighbours.pace.taken() - ofNeighbours) + next.length / BYTES_AS_LONG,
+      weight: (next) => pace.taken() + crowd.taken() / USUAL_CROWD + next.length / BYTES_AS_LONG,
       onChange() {
         if (!line.waits()) unfinished.end();
         read();
@@ -196,6 +185,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       socket.terminate();
     };
     const unfinished = deps.intake.open(address, cut);
+    /** Frames that the database works on. One part for all: thousands of them would be looked through for each one that has to go. */
+    const inWork = deps.intake.open(address, cut);
     const state: SocketState = {
       openedAt: now(),
       missedPongs: 0,
@@ -231,14 +222,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     function finishLater(answer: Promise<void>, bytes: number, frames = 1) {
-      const part = deps.intake.open(address, cut);
-      part.add(bytes);
+      inWork.add(bytes);
       const frame = ++lastFrame;
       undone++;
       undoneCost += frames;
       if (undoneCost >= MOST_UNDONE) read();
       const end = () => {
-        part.end();
+        inWork.less(bytes);
         undone--;
         const wasFull = undoneCost >= MOST_UNDONE;
         undoneCost -= frames;
@@ -279,7 +269,6 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         next: (piece) => line.next(guard(piece)),
         giveBack(frames) {
           pace.giveBack(frames);
-          neighbours.pace.giveBack(frames);
           if (pause && !pace.take(0)) readOn();
         },
         whenDone(then) {
@@ -309,7 +298,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     /** Reads no further while too much was asked for. */
     function spend(frames: number): number {
       cost += frames;
-      neighbours.pace.take(frames);
+      crowd.take(frames);
       const before = pace.taken();
       const wait = pace.take(frames);
       if (wait && !pause) {
@@ -350,6 +339,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     function receive(raw: Buffer) {
       cost = 0;
       spend(1 + raw.length / BYTES_AS_A_FRAME);
+      crowd.take(raw.length / BYTES_AS_LONG);
       const frame = readFrame(raw.toString());
       if (!frame) return;
       const { action, data, envelopeText } = frame;
@@ -396,7 +386,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     });
     socket.on('close', () => {
       clearTimeout(pause);
-      if (!--neighbours.count) neighbourhoods.delete(neighbours.name);
+      crowd.leave();
       sockets.delete(socket);
       line.end(leave);
     });

@@ -77,4 +77,3 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     },
   };
 }
-export type Repeats = ReturnType<typeof createRepeats>;

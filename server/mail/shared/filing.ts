@@ -30,7 +30,7 @@ const MOST_AT_ONCE = 3_000;
 const MOST_BY_RULES = 500;
 const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
 /** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
-const LARGE_BYTES = 65_536;
+const LARGE_BYTES = 16_384;
 /** While more is waiting than is filed at once, letters to so many leave by themselves, too. */
 const MANY_RECIPIENTS = 50;
 /** Of their box, for people who are connected: they read on, and name what they have saved now and then. */

@@ -395,11 +395,17 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         return true;
       }),
 
-    /** When a conversation is deleted or its person blocked. */
+    /**
+     * When a conversation is cleared or deleted, or its person blocked. What unsends or edits a message still reaches those who have it,
+     * and so does a timer while the conversation stands in the list.
+     */
     async dropConversation(did: Did): Promise<void> {
       await services.mediaOutbox.dropConversation(did);
+      const isListed = findContact(store.get().contacts, did) !== undefined;
       await queue.update((entries) => {
-        for (const entry of Object.values(entries)) if (sameDid(entry.conversationId, did)) delete entries[entry.id];
+        for (const entry of Object.values(entries))
+          if (sameDid(entry.conversationId, did) && !(isForGood(entry) && (isListed || entry.former)))
+            delete entries[entry.id];
       });
     },
 
