@@ -139,13 +139,10 @@ export function createGroups(deps: Deps) {
     taken_at,
   });
 
-  /** One after the other for each person, and between those of others: a flood would hold up what they ask. */
+  /** One after the other for each person: a flood of one would hold up what others ask. */
   const inTheirTurn =
     (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
-      inTurn(connection.did, async () => {
-        await nextRound(sources.surroundingsOf(connection.did));
-        await handle(connection, data);
-      });
+      inTurn(connection.did, () => handle(connection, data));
 
   const commit: FrameHandlers['GroupCommit'] = inTheirTurn(async (connection, data) => {
     const { did } = connection;
@@ -250,6 +247,8 @@ export function createGroups(deps: Deps) {
     });
 
   const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq }) => {
+    // A log is long, and many may ask for theirs.
+    await nextRound(sources.surroundingsOf(connection.did));
     if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);
     const latest = groupId ? lastFor(await writtenLogOf(groupId), connection.did) : 0;
