@@ -339,7 +339,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     function receive(raw: Buffer) {
       cost = 0;
       spend(1 + raw.length / BYTES_AS_A_FRAME);
-      crowd.take(raw.length / BYTES_AS_LONG);
+      if (raw.length > BYTES_AS_LONG) crowd.take(raw.length / BYTES_AS_LONG);
       const frame = readFrame(raw.toString());
       if (!frame) return;
       const { action, data, envelopeText } = frame;
