@@ -189,7 +189,11 @@ export function createAlerts(deps: Deps) {
       while (!waiting.isEmpty()) {
         const absences: T[] = [];
         while (absences.length < most && !waiting.isEmpty()) absences.push(waiting.take()!);
-        await work(absences);
+        // Their senders wait for a receipt, whatever happens.
+        await work(absences).catch((error) => {
+          reportFailure(error);
+          for (const { end } of absences) end();
+        });
         await new Promise(setImmediate);
       }
       isRunning = false;
@@ -305,8 +309,8 @@ export function createAlerts(deps: Deps) {
       underWay.set(thread, before + 1);
       return new Promise((resolve) => {
         const end = () => {
-          const rest = underWay.get(thread)! - 1;
-          if (rest) underWay.set(thread, rest);
+          const rest = (underWay.get(thread) ?? 1) - 1;
+          if (rest > 0) underWay.set(thread, rest);
           else underWay.delete(thread);
           resolve();
         };

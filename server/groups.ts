@@ -11,8 +11,10 @@ import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import type { Allowances } from './allowances';
 import { makerOf } from './credentials';
 import type { Disk } from './disk';
+import type { Rounds } from './rounds';
 import type { Siblings } from './siblings';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
+import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
@@ -20,6 +22,8 @@ const MOST_HEX_DIGITS = 512 * 1024;
 /** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
+/** So many, read and sent, are as much work as another frame. */
+const DIGITS_AS_A_FRAME = 8_192;
 const IN_MEMORY = 2_000;
 /** From the moment that a commit is dated to the one at which it can be read. */
 const WRITING_MS = 10_000;
@@ -33,6 +37,8 @@ type Deps = {
   siblings: Siblings;
   disk: Disk;
   allowances: Allowances;
+  sources: Pick<Sources, 'surroundingsOf'>;
+  nextRound: Rounds;
   sockets(): Sockets;
   now(): number;
   report(event: string, error: unknown): void;
@@ -74,7 +80,8 @@ function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
   map.set(groupId, value);
 }
 
-export function createGroups({ store, siblings, disk, allowances, sockets, now, report }: Deps) {
+export function createGroups(deps: Deps) {
+  const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const logs = new Map<GroupId, LoggedGroup>();
   /** The last commit that the members here were sent, and when. */
   const passed = new Map<GroupId, { seq: number; at: number }>();
@@ -240,6 +247,9 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     });
 
   const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq }) => {
+    // A log is long, and many may ask for theirs.
+    await nextRound(sources.surroundingsOf(connection.did));
+    if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);
     const latest = groupId ? lastFor(await writtenLogOf(groupId), connection.did) : 0;
     const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
@@ -255,7 +265,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
             Math.min(latest, after + COMMITS_PER_ANSWER),
           )
         : [];
-    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);
+    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / DIGITS_AS_A_FRAME);
     connection.send({
       event: 'GROUP_SYNC',
       group_id: groupId ?? readAsText(group_id) ?? '',

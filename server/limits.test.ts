@@ -8,6 +8,7 @@ import { createChores } from './chores';
 import { createHttp } from './http';
 import { createIntake } from './intake';
 import { createAddressQuota, createCrowdPaces, createPace, createQuota } from './rates';
+import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
 import { runGateway } from './testing/runGateway';
@@ -230,6 +231,29 @@ test('those who each ask for little ask for much together, when they come from o
   expect([many, site, other].map((crowd) => crowd!.taken())).toEqual([200, 200, 0]);
 });
 
+/** Works on something for so long that nothing else happens. */
+function keepBusy(ms: number) {
+  const endsAt = performance.now() + ms;
+  while (performance.now() < endsAt);
+}
+
+test('what frames ask of a database in this process holds up nobody until all of them are done', async () => {
+  const done: string[] = [];
+  const turns = createTurns(() => {});
+  const flood = turns.join({
+    // As an answer from SQLite comes.
+    handle: () => void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10))),
+    weight: () => 100,
+    onChange: () => {},
+  });
+  for (let i = 0; i < 10; i++) flood.take(Buffer.from('x'));
+  const others = setInterval(() => done.push('others'));
+  onTestFinished(() => clearInterval(others));
+  await expect.poll(() => done.filter((one) => one === 'flood').length).toBe(10);
+  const pairs = done.filter((one, i) => one === 'flood' && done[i - 1] === 'flood');
+  expect(pairs).toEqual([]);
+});
+
 test('many accounts from one address fill no more than its share of the disk, each day', () => {
   let time = 0;
   const said: string[] = [];
@@ -318,9 +342,11 @@ test('an address has so many downloads open, and others go on', async () => {
     routes: [{ method: 'GET', path: '/file', answer: stuck }],
     otherwise: async () => undefined,
     intake: createIntake(),
+    nextRound: createRounds(),
     sources: { breadthOf: () => 1 },
     bearerOf: () => undefined,
     addressOf: ({ headers }) => String(headers.from),
+    isProxy: () => false,
     now: () => 0,
     report: (_event, error) => expect.unreachable(String(error)),
   });
@@ -352,9 +378,11 @@ test('others come between the thousands of questions of one address', async () =
     routes: [{ method: 'GET', path: '/wake/*', answer }],
     otherwise: async () => undefined,
     intake: createIntake(),
+    nextRound: createRounds(),
     sources: { breadthOf: () => 1 },
     bearerOf: () => undefined,
     addressOf: () => '192.0.2.1',
+    isProxy: () => false,
     now: () => 0,
     report: (_event, error) => expect.unreachable(String(error)),
   });
@@ -369,7 +397,46 @@ test('others come between the thousands of questions of one address', async () =
   for (const socket of sockets) socket.write('GET /wake/x HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(9));
   const sum = () => [...answeredIn.values()].reduce((all, count) => all + count, 0);
   await expect.poll(sum).toBe(360);
-  expect(Math.max(...answeredIn.values())).toBeLessThanOrEqual(30);
+  expect(Math.max(...answeredIn.values())).toBeLessThanOrEqual(10);
+});
+
+test('who asks a hundred things at once leaves rounds of the event loop to others', async () => {
+  const nextRound = createRounds();
+  const done: string[] = [];
+  const ask = async (name: string, ms: number) => {
+    await nextRound(name);
+    done.push(name);
+    keepBusy(ms);
+  };
+  const flood = Array.from({ length: 100 }, () => ask('flood', 2));
+  await flood[0];
+  let rounds = 0;
+  const count = () => {
+    rounds++;
+    if (done.length < 100) setImmediate(count);
+  };
+  count();
+  await ask('friend', 0);
+  expect(done.length).toBeLessThan(5);
+  await Promise.all(flood);
+  expect(rounds).toBeGreaterThan(200);
+});
+
+test('an address has so many connections open that ask for nothing', async () => {
+  const gateway = await runGateway();
+  const open = async () => {
+    const socket = connect(gateway.port, '127.0.0.1');
+    socket.on('error', () => {});
+    await once(socket, 'connect');
+    return socket;
+  };
+  const sockets = await Promise.all(Array.from({ length: 1_010 }, open));
+  const left = () => sockets.filter(({ closed }) => !closed).length;
+  for (const socket of sockets) socket.resume();
+  await expect.poll(left).toBe(1_000);
+  expect(await openTestSocket(gateway.origin).closed).toBe(1006);
+  for (const socket of sockets) socket.destroy();
+  await expect.poll(async () => (await fetch(`${gateway.origin}/health`).catch(() => undefined))?.status).toBe(200);
 });
 
 test('pings are answered, and a flood of them ends the connection', async () => {

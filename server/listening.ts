@@ -8,7 +8,7 @@ import type { Duplex } from 'node:stream';
 import { createAddressReader, plainAddress } from './addresses';
 import { serveBuilds } from './builds';
 import { createHttp, refuse } from './http';
-import { isPrivateAddress } from './networks';
+import { createNetworks, isPrivateAddress } from './networks';
 import { createRoutes } from './routes';
 import type { Services } from './services';
 import { projectRoot } from './settings';
@@ -83,6 +83,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     },
     bearerOf: services.tokens.read,
     addressOf,
+    isProxy: createNetworks(settings.trustedProxies),
   });
 
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {

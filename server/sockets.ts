@@ -93,6 +93,8 @@ const USUAL_CROWD = 10;
 /** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
 const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
+/** Received from somebody who has not logged in: only a short proof is expected of them. */
+const MOST_OF_STRANGER = 128 * 1024;
 /** Frames of one connection that the database still works on, each by its cost. Until there are fewer, no more are read. */
 const MOST_UNDONE = 500;
 /** Connections of one person. */
@@ -337,7 +339,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     function receive(raw: Buffer) {
       cost = 0;
       spend(1 + raw.length / BYTES_AS_A_FRAME);
-      crowd.take(raw.length / BYTES_AS_LONG);
+      if (raw.length > BYTES_AS_LONG) crowd.take(raw.length / BYTES_AS_LONG);
       const frame = readFrame(raw.toString());
       if (!frame) return;
       const { action, data, envelopeText } = frame;
@@ -352,7 +354,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     sockets.set(socket, state);
     strangers.add(address, 1);
     // Before the listener that takes the frames out of it.
-    stream.prependListener('data', (chunk: Buffer) => unfinished.add(chunk.length));
+    stream.prependListener('data', (chunk: Buffer) => {
+      unfinished.add(chunk.length);
+      if (!state.connection && state.stream.bytesRead > MOST_OF_STRANGER) cut();
+    });
     socket.on('message', (frame) => {
       state.isHeard = true;
       if (!line.take(frame as Buffer)) cut();

@@ -8,7 +8,12 @@ const LITTLE = 20;
 /** Each of them counts like so much time that others have waited longer. */
 const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
-const SLICE_MS = 10;
+const SLICE_MS = 5;
+/**
+ * Rounds of the event loop before each slice, unless they take as long as the slice. Each of them accepts only one new connection: without
+ * them nobody would come in while somebody else floods the gateway.
+ */
+const FREE_ROUNDS = 30;
 /** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice. */
 const LONG_MS = 50;
 const MOST_REST_MS = 500;
@@ -52,23 +57,33 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !queue.length) return;
     isPlanned = true;
-    setImmediate(serve);
+    setImmediate(waitRounds, FREE_ROUNDS, performance.now() + SLICE_MS);
+  }
+
+  function waitRounds(rounds: number, latest: number) {
+    if (rounds && performance.now() < latest) setImmediate(waitRounds, rounds - 1, latest);
+    else serve();
   }
 
   function serve() {
-    const startedAt = performance.now();
-    const endsAt = startedAt + SLICE_MS;
-    while (queue.length && !isOver && performance.now() < endsAt) {
-      const line = queue.pop()!;
-      const job = line.jobs.shift();
-      if (typeof job === 'function') job();
-      else if (job) line.handle(job);
-      if (line.jobs.length) enqueue(line);
-      else leave(line);
+    serveSince(performance.now());
+  }
+
+  function serveSince(startedAt: number) {
+    if (!queue.length || isOver || performance.now() >= startedAt + SLICE_MS) {
+      flush();
+      isPlanned = false;
+      if (queue.length && !isOver) rest(startedAt);
+      return;
     }
-    flush();
-    isPlanned = false;
-    if (queue.length && !isOver) rest(startedAt);
+    const line = queue.pop()!;
+    const job = line.jobs.shift();
+    if (typeof job === 'function') job();
+    else if (job) line.handle(job);
+    if (line.jobs.length) enqueue(line);
+    else leave(line);
+    // What it asks of a database in this process goes on in microtasks. Their time counts, so all of them come before the next job.
+    queueMicrotask(() => process.nextTick(serveSince, startedAt));
   }
 
   /**
@@ -81,7 +96,7 @@ export function createTurns(flush: () => void) {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < LONG_MS || isAlone) serve();
+      if (roundMs < LONG_MS || isAlone) waitRounds(FREE_ROUNDS, performance.now() + SLICE_MS);
       else setTimeout(serve, Math.min(roundMs, MOST_REST_MS));
     });
   }
