@@ -16,6 +16,9 @@ import { applyControl } from '../controlKinds';
 import { appendMessages, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY } from '../media/mediaOutbox';
 import { sharedIdOf } from '../messageReducers';
+import { createContactStore } from '../stored/contactStore';
+import { createHistoryStore } from '../stored/historyStore';
+import { createStateSaver } from '../stored/stateSaver';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
 
@@ -162,6 +165,31 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   expect(rows?.map(({ id, text, status }) => [id, text, status])).toEqual(
     sent.map(({ id }, i) => [id, world.relayed[i], 'sent']),
   );
+});
+
+test('the row of a text that is numbered anew stands once, though a tab stored it right before it was closed', async () => {
+  const kv = createMemoryKv();
+  async function openTab() {
+    const tab = outboxHarness(kv);
+    const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
+    await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
+    tab.store.set('conversations', await historyStore.loadConversations());
+    tab.store.set('storedStateLoaded', true);
+    Object.assign(tab.services.stateSaver, createStateSaver({ store: tab.store, historyStore }));
+    return tab;
+  }
+  const [closed, other] = [await openTab(), await openTab()];
+  closed.world.isOnline = false;
+  const id = T + 48 * 3_600_000;
+  vi.setSystemTime(id);
+  const text = encodeRichMessage({ body: 'good night', id });
+  closed.store.set('conversations', { [BEA]: [message(id, text, { isSelf: true, status: 'sending' })] });
+  await closed.outbox.deliver({ id, conversationId: BEA, isGroup: false, text });
+
+  vi.setSystemTime(T);
+  await other.outbox.flush();
+  const { store } = await openTab();
+  expect(store.get().conversations[BEA]?.map(({ id, status }) => [id, status])).toEqual([[T, 'sent']]);
 });
 
 test('what speaks of a text that is numbered anew goes on speaking of it', async () => {

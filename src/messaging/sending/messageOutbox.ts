@@ -63,7 +63,7 @@ type Deps = QueueDeps & {
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
-    stateSaver: Pick<StateSaver, 'save' | 'moveMessages'>;
+    stateSaver: Pick<StateSaver, 'save' | 'reread' | 'moveMessages'>;
     toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
@@ -326,7 +326,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!isReady()) return result;
     const handed = await queue.exclusively(async () => {
       await clock.whenKnown();
-      if ((await queue.getAll()).some(numbering.isStale)) numbering.showAnew(await queue.update(numbering.numberAnew));
+      const stale = (await queue.getAll()).filter(numbering.isStale);
+      if (stale.length) {
+        // Their rows move along, also those that another tab stored right before it was closed.
+        await services.stateSaver.reread(stale.map(({ conversationId }) => conversationId));
+        numbering.showAnew(await queue.update(numbering.numberAnew));
+      }
       return handOverWaiting();
     });
     await wakeWhenDue();

@@ -163,9 +163,10 @@ export function createStateSaver({ store, historyStore }: Deps) {
       if (problem) throw problem;
     },
 
-    /** Shows what was stored beside the state. */
-    reread(): Promise<void> {
+    /** Shows what was stored beside the state, also in these conversations. */
+    reread(threads: readonly Did[] = []): Promise<void> {
       staleContacts = true;
+      for (const did of threads) staleThreads.add(normalizeDid(did));
       return save();
     },
 

@@ -10,6 +10,7 @@ import { createContactStore } from '../../messaging/stored/contactStore';
 import { createHistoryStore, HISTORY_KEY } from '../../messaging/stored/historyStore';
 import { ENDS_KEY } from '../../messaging/stored/threadEnds';
 import { BEA, CAL, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { createDrafts } from '../actions/drafts';
 import { createThreads } from '../actions/threads';
 import { chatRows } from '../home/chatRows';
@@ -41,8 +42,10 @@ async function fillDisk(threads = THREADS): Promise<Kv> {
   return kv;
 }
 
+const nothingWaits = { getAll: async (): Promise<object[]> => [] };
+
 /** Threads are read as slowly as `readOn` says. */
-function start(disk: Kv, store = shellStore({ myIdentity: null })) {
+function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox = nothingWaits) {
   const held: (() => void)[] = [];
   const kv: Kv = {
     ...disk,
@@ -58,8 +61,8 @@ function start(disk: Kv, store = shellStore({ myIdentity: null })) {
   const tell = (what: string) => () => void told.push(what);
   const services = {
     historyStore,
-    messageOutbox: { getAll: async () => [] },
-    mediaOutbox: { getAll: async () => [] },
+    messageOutbox,
+    mediaOutbox: nothingWaits,
     stateSaver: { onSaved: () => {} },
     peerSignals: { maybeExchangeProfile: tell('profile') },
     receipts: { readAll: tell('read') },
@@ -139,6 +142,18 @@ test('what the last page had no time to store as read is not unread for a moment
   expect(list()[0]).toEqual(['z', 0]);
   await readAll();
   expect(list()[0]).toEqual(['z', 0]);
+});
+
+test('a text that another tab numbers anew and sends meanwhile stands there once', async () => {
+  const textOf = (id: number) => encodeRichMessage({ body: 'good night', id });
+  const sent = message(T + 9, textOf(T + 9), { isSelf: true, status: 'sent' });
+  const disk = await fillDisk({ [BEA]: [message(T, 'a'), sent] });
+  // It still waited under its former id when this tab began.
+  const getAll = vi.fn(nothingWaits.getAll);
+  getAll.mockResolvedValueOnce([{ id: T + 1, conversationId: BEA, text: textOf(T + 1) }]);
+  const { store, readAll } = start(disk, undefined, { getAll });
+  await readAll();
+  expect(store.get().conversations[BEA]).toMatchObject([{ id: T }, { id: T + 9, status: 'sent' }]);
 });
 
 test('a chat that is tapped meanwhile is read before the others, and nobody hears of it until all are there', async () => {

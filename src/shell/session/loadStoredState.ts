@@ -63,8 +63,7 @@ export async function loadStoredState(
     onList();
   });
 
-  const waiting = [...texts, ...uploads];
-  const inOutbox = new Set(waiting.map((entry) => entry.id));
+  const inOutbox = new Set([...texts, ...uploads].map((entry) => entry.id));
   const stored: Record<Did, Conversations[Did]> = {};
   const wanted = () => store.get().wantedThread;
   for await (const threads of historyStore.loadThreads(wanted)) {
@@ -79,6 +78,9 @@ export async function loadStoredState(
     shown[did] = thread;
     services.threads.showThread(did);
   }
+  // Looked up again, in the order in which they go: by now another tab may have numbered them anew, or sent them, and a row under a
+  // former id would be one more.
+  const waiting = [...(await mediaOutbox.getAll()), ...(await messageOutbox.getAll())];
   if (signal.aborted) return;
   signal.removeEventListener('abort', takeBack);
   store.together(() => {
