@@ -8,7 +8,8 @@ type Fiber = { child: Fiber | null; memoizedProps: { value?: Partial<AppInPage> 
 /** React hands them to every screen, so they stand in its tree. The list of chats is there before all messages are. */
 export async function appIn(page: Page): Promise<JSHandle<AppInPage>> {
   return page.evaluateHandle(async () => {
-    const root = document.getElementById('root') as unknown as Record<string, { stateNode: { current: Fiber } }>;
+    const root = document.getElementById('root') as Record<string, { stateNode: { current: Fiber } }> | null;
+    if (!root) throw new Error(`There is no app at ${location.href}`);
     const key = Object.keys(root).find((name) => name.startsWith('__reactContainer$'))!;
     let fiber: Fiber | null = root[key]!.stateNode.current;
     while (fiber && !fiber.memoizedProps?.value?.store) fiber = fiber.child;

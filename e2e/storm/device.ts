@@ -187,8 +187,9 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
 
     async reload(page: Page) {
       forget(page);
-      // Within a moment of a new entry in its history Chromium loses its way back, and with it the app.
-      await page.waitForTimeout(50);
+      // Within a moment of a new entry in its history Chromium loses its way back, and with it the app. By the page's own count: a busy
+      // one makes its entries late.
+      await page.evaluate(() => new Promise((done) => setTimeout(done, 50)));
       await page.reload();
       await started(page);
     },
