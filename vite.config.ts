@@ -60,6 +60,17 @@ const oldBrowserNotice: Plugin = {
   }),
 };
 
+type Graph = { getModuleInfo(id: string): { dynamicImporters: readonly string[] } | null };
+
+/**
+ * What features fetch when an account is opened, before the list of chats can be drawn: all but their screens, and the texts of those
+ * that speak before they have one.
+ */
+const isForSession = (id: string, graph: Graph): boolean =>
+  /\/(calls|meeting|whiteboard|files|live)\/texts\.ts$|\/start(Session|Effects)\.ts$/.test(id) ||
+  (/(?<!\/(texts|screens|meRows))\.ts$/.test(id) &&
+    graph.getModuleInfo(id)?.dynamicImporters.some((from) => /\/src\/.*\/index\.tsx?$/.test(from)) === true);
+
 /**
  * In few files, since each one costs every device a request and a place in its store: what people meet first has its own, in this
  * order, then whatever several screens need, and at last each room.
@@ -68,8 +79,9 @@ const files = [
   { name: 'index', tags: ['$initial' as const] },
   { name: 'gate', test: /VaultGate\.tsx$/ },
   { name: 'home', test: /home\/Home\.tsx$/ },
-  { name: 'session', test: /startSession\.ts$/ },
+  { name: (id: string, graph: Graph) => (isForSession(id, graph) ? 'session' : null), debugName: 'session' },
   { name: 'thread', test: /ThreadView\.tsx$/ },
+  { name: 'phrase', test: /seedDerivation\.ts$/ },
   { name: 'shared', minShareCount: 2 },
   { name: (id: string) => /\/src\/([^/]+)\//.exec(id)?.[1] ?? null, debugName: 'rooms' },
 ].map((group, place, { length }) => ({ ...group, priority: length - place }));
@@ -91,6 +103,8 @@ export default defineConfig({
     rolldownOptions: {
       treeshake: { moduleSideEffects: [{ test: /\/src\/.*(?<!main)\.tsx?$/, sideEffects: false }] },
       output: { codeSplitting: { groups: files } },
+      // It warns of modules that stay with others of their room, as the groups mean them to.
+      checks: { ineffectiveDynamicImport: false },
     },
   },
 });

@@ -64,7 +64,7 @@ async function benchRates(report: Report, folder: string) {
   const others = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
   try {
     const echoOrigin = `http://127.0.0.1:${await ask(bare, { do: 'serve echo' })}`;
-    await withGateway(folder, forLoads, async (origin, gateway, people) => {
+    await withGateway(folder, forLoads, async (origin, _gateway, people) => {
       for (const names of [false, true]) {
         await askAll(people, { do: 'relay', origin, names });
         await askAll(others, { do: 'echo', origin: echoOrigin });
@@ -76,15 +76,19 @@ async function benchRates(report: Report, folder: string) {
       }
       const stored = await sumOf(people, { do: 'store', origin, count: WAITING_MAIL / LOADS });
       report('mail stored for people who are away', stored, 'envelopes/s', '≥ 5000');
-
-      await askAll(people, { do: 'log in', origin, count: PEOPLE / LOADS });
-      const kilobytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(gateway.pid)]));
-      report(`memory with ${PEOPLE} people online`, kilobytes / 1024, 'MB', '< 500');
     });
   } finally {
     stop([bare, ...others]);
   }
 }
+
+/** Without mail before them: each letter is remembered for a day, and a faster gateway would seem to need more for its people. */
+const benchMemory = (report: Report, folder: string) =>
+  withGateway(folder, forLoads, async (origin, gateway, people) => {
+    await askAll(people, { do: 'log in', origin, count: PEOPLE / LOADS });
+    const kilobytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(gateway.pid)]));
+    report(`memory with ${PEOPLE} people online`, kilobytes / 1024, 'MB', '< 300');
+  });
 
 /** Of an ordinary day, whose people are there. */
 async function reportWaits(report: Report, name: string, people: ChildProcess[], half: number) {
@@ -169,6 +173,7 @@ export default async function bench(report: Report) {
     },
   });
   await benchRates(report, folder);
+  await benchMemory(report, folder);
   await benchDay(report, folder);
   await benchSharing(report, folder);
 }

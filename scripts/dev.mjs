@@ -10,7 +10,9 @@ const port = Number(process.env.PORT || 5173);
 const server = createServer((request, response) =>
   gateway ? gateway.middleware(request, response, () => vite.middlewares(request, response)) : response.end(),
 );
-const vite = await createVite({ root, server: { middlewareMode: true, hmr: { server } }, appType: 'spa' });
+/** What a build or a test writes there changes nothing here, and would load the page anew. */
+const watch = { ignored: ['build', 'data'].map((folder) => join(root, folder, '**')) };
+const vite = await createVite({ root, server: { middlewareMode: true, hmr: { server }, watch }, appType: 'spa' });
 await new Promise((listening) => server.listen(port, process.env.HOST || 'localhost', listening));
 
 let gateway;

@@ -97,6 +97,9 @@ const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
 });
 
 const problems = [];
+/** What would be missing from the screen without a word: texts and features, each with its file, as long as nobody asks for them. */
+const unasked = new Map();
+const asked = new Set();
 /** Of each file those that it imports, types included. */
 const imports = new Map();
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
@@ -119,6 +122,12 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       const key = within(file, home) ? undefined : keys.find((one) => source.includes(`'${one}'`));
       if (key) problems.push(`${file}: the text ${key} is there only once ${home} was fetched`);
     }
+    if (file.endsWith('/texts.ts'))
+      for (const [, name] of source.matchAll(/^export const (\w+)/gm)) unasked.set(name, file);
+    else
+      for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
+        asked.add(name);
+    if (source.includes('satisfies Feature;')) unasked.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
     const { module } = parseSync(file, source);
     const targets = [
       ...module.staticImports.map((i) => i.moduleRequest.value),
@@ -129,10 +138,13 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       .filter((target) => target?.startsWith('.'))
       .map((target) => relative(root, resolve(root, dirname(file), target)).replaceAll('\\', '/'))
       .map((path) => path.replace(/\.tsx?$/, ''));
+    for (const path of paths) asked.add(path);
     imports.set(file.replace(/(\/index)?\.tsx?$/, ''), new Set(paths));
     for (const path of new Set(paths)) if (!mayImport(folder, path)) problems.push(`${file}: may not import ${path}`);
   }
 }
+
+for (const [name, file] of unasked) if (!asked.has(name)) problems.push(`${file}: nobody asks for ${name}`);
 
 /** Whoever imports nothing that is left, or is imported by nothing, stands in no circle. */
 const isOutside = (file, paths) =>

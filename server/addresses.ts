@@ -58,6 +58,9 @@ export function networksOf(address: string): readonly Network[] {
   return networks;
 }
 
+/** The widest network that counts as one. */
+export const surroundingsOf = (address: string): string => networksOf(address).at(-1)!.name;
+
 function networkOf(address: string): string {
   const bytes = bytesOf(address);
   return [0, 2, 4, 6].map((at) => bytes.readUInt16BE(at).toString(16)).join(':');

@@ -4,7 +4,7 @@ import { createAlerts } from './alerts';
 
 const didOf = (name: string): Did => `did:quor:${name.padStart(32, '0')}`;
 
-/** `a` is the only friend of everybody. Pushes go to `send`. */
+/** `a` is the only friend of everybody, and everybody but `nobody` has a phone. Pushes go to `send`. */
 function start(send: (...push: unknown[]) => void, report: (event: string, error: unknown) => void) {
   const asked: string[] = [];
   const alerts = createAlerts({
@@ -12,8 +12,13 @@ function start(send: (...push: unknown[]) => void, report: (event: string, error
       async query(sql: string, pairs: string) {
         asked.push(sql);
         if (!sql.includes('has_phone')) return [];
-        const row = { mode: 'mutual', names_friends: 1, has_phone: 1 };
-        return JSON.parse(pairs).map((pair: string) => ({ ...row, pair, is_friend: pair.startsWith(didOf('a')) }));
+        return JSON.parse(pairs).map((pair: string) => ({
+          mode: 'mutual',
+          names_friends: 1,
+          has_phone: !pair.includes('nobody'),
+          pair,
+          is_friend: pair.startsWith(didOf('a')),
+        }));
       },
     },
     siblings: { hear() {}, onGap() {}, tell() {} },
@@ -61,4 +66,18 @@ test('a full disk that cannot note who was woken keeps nobody from being woken l
   await Promise.all(Array.from({ length: 60 }, (_, i) => write(`${i}`, 'b', full)));
   await write('a', 'c', full);
   expect([pushed.at(-1), new Set(reported)]).toEqual([didOf('c'), new Set(['Error: database or disk is full'])]);
+});
+
+test('nobody waits until a flood to people whom nothing can wake has been looked through', async () => {
+  const pushed: unknown[] = [];
+  const { write } = start(
+    (did) => pushed.push(did),
+    (_event, error) => expect.unreachable(String(error)),
+  );
+  for (let i = 0; i < 20_000; i++) void write(`b${i % 50}`, `nobody${i}`, () => {});
+  const isWoken = write('a', 'c', () => {}).then(() => true);
+  // On a busy gateway each round of its work may take some hundred milliseconds.
+  for (let round = 0; round < 5; round++) await new Promise(setImmediate);
+  expect(pushed).toEqual([didOf('c')]);
+  expect(await isWoken).toBe(true);
 });

@@ -8,8 +8,8 @@ import { DID_LENGTH } from './credentials';
 import type { Groups } from './groups';
 import { createLanes } from './lanes';
 import type { Call, Wake } from './mail/mailbox';
-import { inPieces } from './presence/inPieces';
 import { type Push, pushLifetimeMs } from './push';
+import { createQuota } from './rates';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
@@ -36,6 +36,15 @@ type Absence = {
   woken(): void;
   end(): void;
 };
+/** Somebody has to hear of it. */
+type Waking = Absence & { standing: Standing; tells: boolean };
+/** What the recipient's lists say of the sender. */
+type Standing = {
+  isFriend: boolean;
+  mayHearOfAbsence(isRequest?: boolean): boolean;
+  mayRing: boolean;
+  hasPhone: boolean;
+};
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
 const RING_EVERY_MS = 6_000;
@@ -48,10 +57,10 @@ const MOST_TOLD = 100_000;
 const WAKE_BYTES = 200;
 /** Letters of one person to another: those behind them would say the same to the phone. */
 const MOST_UNDER_WAY = 10;
-/** Letters whose readers are woken together. */
+/** Letters whose readers are looked up together, and those of them who are woken. */
 const MOST_AT_ONCE = 1_000;
 const MOST_WRITTEN_AT_ONCE = 50;
-/** Of those, letters of strangers to one person: it rings without the others, too. */
+/** Letters of strangers to one person in a second: it rings without the others, too. */
 const MOST_STRANGERS = 50;
 
 type Deps = {
@@ -73,6 +82,8 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** Who has already heard that this person is away, or may not. */
   const told = new Map<Did, Set<string>>();
+
+  const strangers = createQuota(MOST_STRANGERS, 1_000, now);
 
   const queues = createQueues();
   /** What one person says of their calls, one after the other: an invitation must not come behind the word that ends it. */
@@ -164,58 +175,75 @@ export function createAlerts(deps: Deps) {
       }),
     );
   }
-  type Standing = NonNullable<ReturnType<Awaited<ReturnType<typeof standingsOf>>['get']>>;
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
   const underWay = new Map<string, number>();
-  const waiting = createLanes<Absence>();
-  let isWaking = false;
-  /** All that came meanwhile goes together, so that nobody waits for the flood to one phone. */
-  async function wakeAll() {
-    if (isWaking) return;
-    isWaking = true;
-    while (!waiting.isEmpty()) {
-      const absences: Absence[] = [];
-      while (absences.length < MOST_AT_ONCE && !waiting.isEmpty()) absences.push(waiting.take()!);
-      const sends = await prepareAll(absences).catch((error) => void reportFailure(error));
-      absences.forEach(({ end }, i) => void Promise.resolve(sends?.[i]?.()).then(end));
+
+  /** What came meanwhile goes together, so that nobody waits for the flood to one phone, and senders take turns. */
+  function inRounds<T extends Absence>(most: number, work: (absences: T[]) => Promise<void>) {
+    const waiting = createLanes<T>();
+    let isRunning = false;
+    async function run() {
+      if (isRunning) return;
+      isRunning = true;
+      while (!waiting.isEmpty()) {
+        const absences: T[] = [];
+        while (absences.length < most && !waiting.isEmpty()) absences.push(waiting.take()!);
+        // Their senders wait for a receipt, whatever happens.
+        await work(absences).catch((error) => {
+          reportFailure(error);
+          for (const { end } of absences) end();
+        });
+        await new Promise(setImmediate);
+      }
+      isRunning = false;
     }
-    isWaking = false;
+    return (absence: T) => {
+      waiting.add(absence.wake.sender, absence);
+      void run();
+    };
   }
 
-  async function prepareAll(absences: readonly Absence[]) {
-    const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]);
-    const strangers = new Map<Did, number>();
-    const sends: (() => unknown)[] = [];
-    await inPieces(absences, MOST_WRITTEN_AT_ONCE, async (piece) => {
-      const prepared = piece.map((absence) => {
-        const { recipient, pair, woken } = absence;
-        const standing = standings.get(pair)!;
-        const count = strangers.get(recipient) ?? 0;
-        if (!standing.isFriend) strangers.set(recipient, count + 1);
-        const isEnough = !standing.isFriend && count >= MOST_STRANGERS;
-        return isEnough ? woken : prepare(absence, standing).catch((error) => () => reportFailure(error));
-      });
-      sends.push(...(await Promise.all(prepared)));
-    });
-    return sends;
+  /** Most of a flood is for people whom nothing can wake: nobody waits until all of it has been looked through. */
+  const look = inRounds<Absence>(MOST_AT_ONCE, async (absences) => {
+    const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
+    for (const absence of absences) {
+      const standing = standings?.get(absence.pair);
+      const { recipient, wake, woken, end } = absence;
+      const tells = standing !== undefined && shallTell(absence, standing);
+      // As in the open app.
+      const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
+      if (standing && (tells || rings) && (standing.isFriend || strangers.take(recipient)))
+        wakeSoon({ ...absence, standing, tells });
+      else {
+        if (standing) woken();
+        end();
+      }
+    }
+  });
+
+  const wakeSoon = inRounds<Waking>(MOST_WRITTEN_AT_ONCE, async (absences) => {
+    const sends = await Promise.all(
+      absences.map((absence) => prepare(absence).catch((error) => () => reportFailure(error))),
+    );
+    absences.forEach(({ end }, i) => void Promise.resolve(sends[i]!()).then(end));
+  });
+
+  /** Whether the sender has to hear that they are away, once until they come back. */
+  function shallTell({ recipient, wake, isConnected }: Absence, standing: Standing): boolean {
+    const { sender, tellSender: asks, isRequest } = wake;
+    const known = told.get(recipient) ?? new Set();
+    const what = isRequest ? `request ${sender}` : sender;
+    if (!asks || isConnected || known.has(what)) return false;
+    if (told.size >= MOST_TOLD) told.clear();
+    told.set(recipient, known.add(what));
+    return standing.mayHearOfAbsence(isRequest);
   }
 
   /** Answers what has to be done in turn. */
-  async function prepare({ recipient, wake, isConnected, woken }: Absence, standing: Standing) {
-    const { sender, group, call, tellSender: asks, isRequest } = wake;
-    const known = told.get(recipient) ?? new Set();
-    const what = isRequest ? `request ${sender}` : sender;
-    const wants = asks && !isConnected && !known.has(what);
-    if (wants) {
-      if (told.size >= MOST_TOLD) told.clear();
-      told.set(recipient, known.add(what));
-    }
+  async function prepare({ recipient, wake, woken, standing, tells }: Waking) {
+    const { sender, group, call } = wake;
     const { isFriend, hasPhone } = standing;
-    // As in the open app.
-    if (call && !standing.mayRing) return woken;
-    const tells = wants && standing.mayHearOfAbsence(isRequest);
-    if (!tells && !hasPhone) return woken;
     const id = randomBytes(16).toString('base64url');
     const thread = (await groups.withMember(sender, group)) ?? sender;
     const isInvitation = call?.action === 'invite';
@@ -239,9 +267,9 @@ export function createAlerts(deps: Deps) {
     },
 
     /** Follows a call by the signals of the caller. */
-    noteCall(caller: Did, recipient: Did, { id, action, mode }: Call) {
+    async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
       if (action === 'ice') return;
-      void inTurn(caller, () =>
+      await inTurn(caller, () =>
         action === 'invite'
           ? query(
               `INSERT INTO ringing
@@ -281,13 +309,12 @@ export function createAlerts(deps: Deps) {
       underWay.set(thread, before + 1);
       return new Promise((resolve) => {
         const end = () => {
-          const rest = underWay.get(thread)! - 1;
-          if (rest) underWay.set(thread, rest);
+          const rest = (underWay.get(thread) ?? 1) - 1;
+          if (rest > 0) underWay.set(thread, rest);
           else underWay.delete(thread);
           resolve();
         };
-        waiting.add(wake.sender, { recipient, wake, pair, isConnected, woken, end });
-        void wakeAll();
+        look({ recipient, wake, pair, isConnected, woken, end });
       });
     },
 

@@ -1,5 +1,7 @@
 import { expect, inject, test } from 'vitest';
+import { groupIdOf } from '../src/protocol/groups/groupId';
 import { startFragileHost } from './testing/fragileHost';
+import { commit, founding } from './testing/groupCommits';
 import { connectTestClient, testEnvelope } from './testing/testClient';
 
 test.runIf(inject('postgresUrl'))('who stays connected through a failover misses nothing new', async () => {
@@ -24,4 +26,19 @@ test.runIf(inject('postgresUrl'))('who stays connected through a failover misses
   await write('new 2');
   await expect.poll(texts, { timeout: 25_000 }).toEqual(expect.arrayContaining(['new 1', 'new 2']));
   expect(texts().filter((t) => t!.startsWith('new'))).toHaveLength(2);
+});
+
+test.runIf(inject('postgresUrl'))('members hear of a change that takes the number of a lost one', async () => {
+  const host = await startFragileHost({});
+  const [a, b] = host.gateways;
+  const ann = await connectTestClient(a!.origin),
+    bob = await connectTestClient(b!.origin);
+  const ferns = groupIdOf(ann.did, 'r');
+  const hear = (payload: string) => bob.next('GROUP_COMMIT', ({ data }) => data.payload_hex === payload);
+  await hear(await commit(ann, ferns, founding([bob.did])));
+  await host.suffer('replica', async () => {
+    await hear(await commit(ann, ferns, { kind: 'rename', name: 'Lost' }));
+  });
+  const { data } = await hear(await commit(ann, ferns, { kind: 'rename', name: 'Mosses' }));
+  expect(data.seq).toBe(2);
 });

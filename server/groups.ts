@@ -11,8 +11,10 @@ import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import type { Allowances } from './allowances';
 import { makerOf } from './credentials';
 import type { Disk } from './disk';
+import type { Rounds } from './rounds';
 import type { Siblings } from './siblings';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
+import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
@@ -20,6 +22,8 @@ const MOST_HEX_DIGITS = 512 * 1024;
 /** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
+/** So many, read and sent, are as much work as another frame. */
+const DIGITS_AS_A_FRAME = 8_192;
 const IN_MEMORY = 2_000;
 /** From the moment that a commit is dated to the one at which it can be read. */
 const WRITING_MS = 10_000;
@@ -33,6 +37,8 @@ type Deps = {
   siblings: Siblings;
   disk: Disk;
   allowances: Allowances;
+  sources: Pick<Sources, 'surroundingsOf'>;
+  nextRound: Rounds;
   sockets(): Sockets;
   now(): number;
   report(event: string, error: unknown): void;
@@ -74,10 +80,11 @@ function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
   map.set(groupId, value);
 }
 
-export function createGroups({ store, siblings, disk, allowances, sockets, now, report }: Deps) {
+export function createGroups(deps: Deps) {
+  const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const logs = new Map<GroupId, LoggedGroup>();
-  /** The last commit that the members here were sent. */
-  const passed = new Map<GroupId, number>();
+  /** The last commit that the members here were sent, and when. */
+  const passed = new Map<GroupId, { seq: number; at: number }>();
   /** What one frame changes, the next one finds. */
   const inTurn = createQueues();
   /** Groups whose last change is not on disk yet: a kill could still undo it. */
@@ -183,18 +190,24 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     connection.spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
   });
 
-  /** To the members who are connected here, and with it all before it that was missed. */
-  async function pass(groupId: GroupId, seq: number) {
-    const last = passed.get(groupId) ?? seq - 1;
-    if (seq <= last) return;
+  /**
+   * To the members who are connected here, and with it all before it that was missed. A database that has lost the last ones numbers them
+   * anew: what was taken since has not been sent yet, whatever its number.
+   */
+  async function pass(groupId: GroupId, seq: number, takenAt = Number.POSITIVE_INFINITY) {
+    const last = passed.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
+    if (seq <= last.seq && takenAt <= last.at) return;
     const log = await logOf(groupId);
     const readers = [...membersOf(log), ...(Object.keys(log.went) as Did[])].filter((did) => sockets().isOnline(did));
     const rows = readers.length
       ? await store.query<CommitRow>(
-          'SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq',
+          `SELECT * FROM commits WHERE group_id = ? AND seq >= ? AND seq <= ? AND (seq > ? OR taken_at > ?)
+          ORDER BY seq`,
           groupId,
-          last,
+          Math.min(last.seq, seq),
           seq,
+          last.seq,
+          last.at,
         )
       : [];
     for (const row of rows) {
@@ -202,10 +215,12 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
       for (const did of readers)
         if (lastFor(log, did) >= row.seq) for (const connection of sockets().of(did)) connection.sendText(text);
     }
-    keep(passed, groupId, seq);
+    keep(passed, groupId, { seq, at: Math.max(now(), ...rows.map(({ taken_at }) => taken_at)) });
   }
-  const passInTurn = (groupId: GroupId, seq: number) =>
-    inTurn(groupId, () => pass(groupId, seq)).catch((error) => report('members did not hear of a change', error));
+  const passInTurn = (groupId: GroupId, seq: number, takenAt?: number) =>
+    inTurn(groupId, () => pass(groupId, seq, takenAt)).catch((error) =>
+      report('members did not hear of a change', error),
+    );
 
   siblings.hear('commit', (text) => {
     const [groupId, seq] = text.split(' ');
@@ -214,12 +229,12 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
   siblings.onGap((since) => {
     // A database that has lost the last ones numbers them anew.
     logs.clear();
-    const missed = store.query<{ group_id: GroupId; seq: number }>(
-      'SELECT group_id, seq FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
+    const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
+      'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
       since - WRITING_MS,
     );
     missed.then(
-      (rows) => rows.map(({ group_id, seq }) => passInTurn(group_id, seq)),
+      (rows) => rows.map(({ group_id, seq, taken_at }) => passInTurn(group_id, seq, taken_at)),
       (error) => report('members did not hear of changes', error),
     );
   });
@@ -232,6 +247,9 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
     });
 
   const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq }) => {
+    // A log is long, and many may ask for theirs.
+    await nextRound(sources.surroundingsOf(connection.did));
+    if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);
     const latest = groupId ? lastFor(await writtenLogOf(groupId), connection.did) : 0;
     const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
@@ -247,7 +265,7 @@ export function createGroups({ store, siblings, disk, allowances, sockets, now, 
             Math.min(latest, after + COMMITS_PER_ANSWER),
           )
         : [];
-    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);
+    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / DIGITS_AS_A_FRAME);
     connection.send({
       event: 'GROUP_SYNC',
       group_id: groupId ?? readAsText(group_id) ?? '',

@@ -5,9 +5,10 @@ import { pipeline } from 'node:stream/promises';
 import { MOST_BACKUP_BYTES } from '../src/foundation/gatewayRequests';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
-import { type Network, plainAddress } from './addresses';
+import { createAddressReader, type Network, plainAddress, surroundingsOf } from './addresses';
 import type { Intake } from './intake';
 import { createQuota, createTally } from './rates';
+import type { Rounds } from './rounds';
 import type { Sources } from './sources';
 import type { StoredFile } from './store/files';
 
@@ -35,6 +36,8 @@ export type Route = {
   path: string;
   /** The largest JSON body; "stream" leaves reading it to the route. */
   takes?: number | 'stream';
+  /** Nothing is looked up for whoever has too many of them open. */
+  isFile?: true;
   /** Asked before anything of the body is read. */
   quota?: { take(address: string): boolean };
   answer(ask: Ask): Answer | Promise<Answer>;
@@ -48,11 +51,20 @@ const noBody = { ok: true, value: {} } as const;
 const USUAL_BODY_BYTES = 64 * 1024;
 /** Answers that one address has asked for and not taken yet. Files and the page are not copied into memory for each. */
 const MOST_UNSENT = 64 * 1024 * 1024;
-/** Files on their way to one address: each takes some of the memory, also where nobody reads it. */
+/** Files on their way to one address, and to each person there: each takes some of the memory, also where nobody reads it. */
 const MOST_DOWNLOADS = 200;
+const MOST_DOWNLOADS_OF_ONE = 20;
+/** Of one address, apart from sockets. Only one is accepted in each round of the event loop, so a flood of them must cost next to nothing. */
+const MOST_CONNECTIONS = 1_000;
+/** Requests of one address, or of the network around it, that are worked on at once. */
+const MOST_AT_WORK = 10;
 /** Requests of one connection. Whoever sends more is not listened to for a while. */
 const MOST_AT_ONCE = 10;
 const FLOOD_MS = 10_000;
+/** Whoever is at the other end, be it a person or a proxy. */
+const readAddress = createAddressReader([]);
+const endOf = ({ remoteAddress }: Socket) => readAddress(remoteAddress, undefined);
+
 const openToAll = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Methods': 'GET, POST, HEAD, OPTIONS',
@@ -68,6 +80,7 @@ async function readJson(
   request: IncomingMessage,
   { takes = USUAL_BODY_BYTES }: Route,
   unfinished: ReturnType<Intake['open']>,
+  turn: () => Promise<void>,
 ): Promise<Outcome<Ask['body'], Answer>> {
   const most = Number(takes);
   const tooLarge = { ok: false, why: refuse(413, 'too large') } as const;
@@ -81,11 +94,12 @@ async function readJson(
       if (size > most) return tooLarge;
       chunks.push(chunk);
     }
+    await turn();
+    const value = parseFields(Buffer.concat(chunks).toString());
+    return value ? { ok: true, value } : { ok: false, why: refuse(400, 'expected a JSON object') };
   } finally {
     unfinished.end();
   }
-  const value = parseFields(Buffer.concat(chunks).toString());
-  return value ? { ok: true, value } : { ok: false, why: refuse(400, 'expected a JSON object') };
 }
 
 type Deps = {
@@ -93,18 +107,22 @@ type Deps = {
   /** For paths without a route. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
+  nextRound: Rounds;
   sources: Pick<Sources, 'breadthOf'>;
   bearerOf(header: string | undefined): Did | undefined;
   addressOf(request: IncomingMessage): string;
+  isProxy(address: string): boolean;
   now(): number;
   report(event: string, error: unknown): void;
 };
 
-export function createHttp({ routes, otherwise, intake, sources, bearerOf, addressOf, now, report }: Deps) {
+export function createHttp(deps: Deps) {
+  const { routes, otherwise, intake, nextRound, sources, bearerOf, addressOf, isProxy, now, report } = deps;
   const unsent = { sums: createTally(), mostOf: ({ times }: Network) => MOST_UNSENT * times };
   const downloads = {
     sums: createTally(),
-    mostOf: (network: Network) => MOST_DOWNLOADS * sources.breadthOf(network),
+    mostOf: (network: Network) =>
+      Math.max(MOST_DOWNLOADS * network.times, MOST_DOWNLOADS_OF_ONE * sources.breadthOf(network)),
   };
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
@@ -112,32 +130,65 @@ export function createHttp({ routes, otherwise, intake, sources, bearerOf, addre
   const floods = createQuota(1, FLOOD_MS, now);
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
+  const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
+  /** What one address asks of one kind has so many places. Each is free again a round later, so that others come between. */
+  async function inTurn<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
+    const name = `${surroundingsOf(address)} ${kind}`;
+    const line = lines.get(name) ?? { taken: 0, waiting: [] };
+    lines.set(name, line);
+    if (line.taken < MOST_AT_WORK) line.taken++;
+    else await new Promise<void>((resolve) => line.waiting.push(resolve));
+    try {
+      return await work();
+    } finally {
+      setImmediate(() => {
+        const next = line.waiting.shift();
+        if (next) next();
+        else if (!--line.taken) lines.delete(name);
+      });
+    }
+  }
+
   async function answerTo(request: IncomingMessage): Promise<Answer | undefined> {
+    const address = addressOf(request);
+    await inTurn(address, '', () => {});
     if (request.method === 'OPTIONS') return { status: 204 };
     const [pathname = '/', query] = (request.url ?? '/').split('?', 2);
     const method = request.method === 'HEAD' ? 'GET' : request.method;
     const slash = pathname.lastIndexOf('/') + 1;
     const route = table.get(`${method} ${pathname}`) ?? table.get(`${method} ${pathname.slice(0, slash)}*`);
-    if (!route) return method === 'GET' ? otherwise(request, decodeURIComponent(pathname)) : refuse(404, 'not found');
-    const address = addressOf(request);
+    const turn = () => nextRound(surroundingsOf(address));
+    if (!route) {
+      if (method !== 'GET') return refuse(404, 'not found');
+      await turn();
+      return otherwise(request, decodeURIComponent(pathname));
+    }
     if (route.quota && !route.quota.take(address)) return refuse(429, 'too many requests');
+    if (route.isFile && downloads.sums.over(address, 1, downloads.mostOf)) {
+      request.destroy();
+      return refuse(429, 'too many downloads');
+    }
     const reads = route.method === 'POST' && route.takes !== 'stream';
     const body = reads
       ? await readJson(
           request,
           route,
           intake.open(address, () => request.destroy()),
+          turn,
         )
       : noBody;
     if (!body.ok) return body.why;
-    return route.answer({
+    if (!reads) await turn();
+    const ask: Ask = {
       name: decodeURIComponent(pathname.slice(slash)),
       query: new URLSearchParams(query),
       body: body.value,
       bearer: bearerOf(request.headers.authorization),
       address,
       request,
-    });
+    };
+    // An upload may take an hour.
+    return route.takes === 'stream' ? route.answer(ask) : inTurn(address, route.path, () => route.answer(ask));
   }
 
   /** Counts for whoever asked until the answer has gone. False when they have as much as they may. */
@@ -162,7 +213,7 @@ export function createHttp({ routes, otherwise, intake, sources, bearerOf, addre
       ...(status === 204 || status === 304 ? {} : { 'Content-Length': length }),
       ...answer.headers,
     });
-    if (file && request.method !== 'HEAD') await pipeline(file.read(), response);
+    if (file && request.method !== 'HEAD') await pipeline(file.read(surroundingsOf(addressOf(request))), response);
     else response.end(request.method === 'HEAD' ? undefined : body);
   }
 
@@ -173,7 +224,7 @@ export function createHttp({ routes, otherwise, intake, sources, bearerOf, addre
     unanswered.set(socket, count);
     response.on('close', () => unanswered.set(socket, unanswered.get(socket)! - 1));
     if (count <= MOST_AT_ONCE) return false;
-    const address = plainAddress(socket.remoteAddress);
+    const address = endOf(socket);
     floods.add(address);
     socket.destroy();
     for (const other of connections.get(address) ?? []) other.destroy();
@@ -210,12 +261,14 @@ export function createHttp({ routes, otherwise, intake, sources, bearerOf, addre
     handle,
     /** A new connection, before anything is read from it. */
     greet(socket: Socket) {
-      const address = plainAddress(socket.remoteAddress);
-      if (floods.isSpent(address)) return void socket.destroy();
-      connections.set(address, (connections.get(address) ?? new Set()).add(socket));
+      const address = endOf(socket);
+      const theirs = connections.get(address) ?? new Set();
+      const isFull = theirs.size >= MOST_CONNECTIONS && !isProxy(plainAddress(socket.remoteAddress));
+      if (isFull || floods.isSpent(address)) return void socket.destroy();
+      connections.set(address, theirs.add(socket));
       socket.once('close', () => forget(address, socket));
     },
     /** It has become a WebSocket. */
-    letGo: (socket: Socket) => forget(plainAddress(socket.remoteAddress), socket),
+    letGo: (socket: Socket) => forget(endOf(socket), socket),
   };
 }

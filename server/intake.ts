@@ -57,7 +57,13 @@ export function createIntake() {
           const network = full ?? (total > MOST_UNFINISHED_OF_ALL ? heaviest() : undefined);
           if (network) cutLongest(network);
         },
-        /** All of it has been worked on. */
+        /** So much has been worked on. */
+        less(bytes: number) {
+          // Nothing is left of one that was cut.
+          count(part, -Math.min(bytes, part.bytes));
+          if (!part.bytes) parts.delete(part);
+        },
+        /** All of it has. */
         end,
       };
     },

@@ -7,7 +7,8 @@ import { createAddressReader } from './addresses';
 import { createChores } from './chores';
 import { createHttp } from './http';
 import { createIntake } from './intake';
-import { createAddressQuota, createPace, createQuota } from './rates';
+import { createAddressQuota, createCrowdPaces, createPace, createQuota } from './rates';
+import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
 import { runGateway } from './testing/runGateway';
@@ -187,6 +188,72 @@ test('who asks for much comes after all others, in pieces and in order', async (
   expect(done.slice(10)).toEqual(['alast']);
 });
 
+/** Rounds of all that this process does. */
+function countRounds() {
+  const rounds = { count: 0 };
+  let timer: ReturnType<typeof setImmediate>;
+  const next = () => {
+    rounds.count++;
+    timer = setImmediate(next);
+  };
+  next();
+  onTestFinished(() => clearImmediate(timer));
+  return rounds;
+}
+
+test('after a long round all others have many to themselves', async () => {
+  const rounds = countRounds();
+  const handledIn: number[] = [];
+  const turns = createTurns(() => {});
+  const other = turns.join({ handle() {}, weight: () => 1, onChange() {} });
+  const { take } = turns.join({
+    handle() {
+      other.take(Buffer.from('short'));
+      for (const startedAt = performance.now(); performance.now() < startedAt + 60; );
+      handledIn.push(rounds.count);
+    },
+    weight: () => 100,
+    onChange: () => {},
+  });
+  for (let i = 0; i < 3; i++) take(Buffer.from('long'));
+  await expect.poll(() => handledIn.length).toBe(3);
+  const [first, second, third] = handledIn as [number, number, number];
+  expect(Math.min(second - first, third - second)).toBeGreaterThan(5);
+});
+
+test('those who each ask for little ask for much together, when they come from one address', () => {
+  const crowds = createCrowdPaces(100, () => 0);
+  const [many, site, other] = ['192.0.2.1', '2001:db8:1:1', '192.0.2.2'].map((address) => crowds.join(address));
+  for (let i = 0; i < 200; i++) {
+    crowds.join('192.0.2.1').take(1);
+    crowds.join(`2001:db8:1:${(256 * i).toString(16)}`).take(4);
+  }
+  expect([many, site, other].map((crowd) => crowd!.taken())).toEqual([200, 200, 0]);
+});
+
+/** Works on something for so long that nothing else happens. */
+function keepBusy(ms: number) {
+  const endsAt = performance.now() + ms;
+  while (performance.now() < endsAt);
+}
+
+test('what frames ask of a database in this process holds up nobody until all of them are done', async () => {
+  const done: string[] = [];
+  const turns = createTurns(() => {});
+  const flood = turns.join({
+    // As an answer from SQLite comes.
+    handle: () => void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10))),
+    weight: () => 100,
+    onChange: () => {},
+  });
+  for (let i = 0; i < 10; i++) flood.take(Buffer.from('x'));
+  const others = setInterval(() => done.push('others'));
+  onTestFinished(() => clearInterval(others));
+  await expect.poll(() => done.filter((one) => one === 'flood').length).toBe(10);
+  const pairs = done.filter((one, i) => one === 'flood' && done[i - 1] === 'flood');
+  expect(pairs).toEqual([]);
+});
+
 test('many accounts from one address fill no more than its share of the disk, each day', () => {
   let time = 0;
   const said: string[] = [];
@@ -275,9 +342,11 @@ test('an address has so many downloads open, and others go on', async () => {
     routes: [{ method: 'GET', path: '/file', answer: stuck }],
     otherwise: async () => undefined,
     intake: createIntake(),
+    nextRound: createRounds(),
     sources: { breadthOf: () => 1 },
     bearerOf: () => undefined,
     addressOf: ({ headers }) => String(headers.from),
+    isProxy: () => false,
     now: () => 0,
     report: (_event, error) => expect.unreachable(String(error)),
   });
@@ -296,6 +365,78 @@ test('an address has so many downloads open, and others go on', async () => {
   expect(await download('192.0.2.2')).toBeDefined();
   open.find(Boolean)!.destroy();
   await expect.poll(() => download('192.0.2.1')).toBeDefined();
+});
+
+test('others come between the thousands of questions of one address', async () => {
+  const rounds = countRounds();
+  const answeredIn = new Map<number, number>();
+  const answer = () => {
+    answeredIn.set(rounds.count, (answeredIn.get(rounds.count) ?? 0) + 1);
+    return { json: {} };
+  };
+  const { handle } = createHttp({
+    routes: [{ method: 'GET', path: '/wake/*', answer }],
+    otherwise: async () => undefined,
+    intake: createIntake(),
+    nextRound: createRounds(),
+    sources: { breadthOf: () => 1 },
+    bearerOf: () => undefined,
+    addressOf: () => '192.0.2.1',
+    isProxy: () => false,
+    now: () => 0,
+    report: (_event, error) => expect.unreachable(String(error)),
+  });
+  const server = createServer((request, response) => void handle(request, response)).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => server.closeAllConnections());
+  const { port } = server.address() as AddressInfo;
+  let accepted = 0;
+  server.on('connection', () => accepted++);
+  const sockets = Array.from({ length: 40 }, () => connect(port, '127.0.0.1'));
+  await expect.poll(() => accepted).toBe(40);
+  for (const socket of sockets) socket.write('GET /wake/x HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(9));
+  const sum = () => [...answeredIn.values()].reduce((all, count) => all + count, 0);
+  await expect.poll(sum).toBe(360);
+  expect(Math.max(...answeredIn.values())).toBeLessThanOrEqual(10);
+});
+
+test('who asks a hundred things at once leaves rounds of the event loop to others', async () => {
+  const nextRound = createRounds();
+  const done: string[] = [];
+  const ask = async (name: string, ms: number) => {
+    await nextRound(name);
+    done.push(name);
+    keepBusy(ms);
+  };
+  const flood = Array.from({ length: 100 }, () => ask('flood', 2));
+  await flood[0];
+  let rounds = 0;
+  const count = () => {
+    rounds++;
+    if (done.length < 100) setImmediate(count);
+  };
+  count();
+  await ask('friend', 0);
+  expect(done.length).toBeLessThan(5);
+  await Promise.all(flood);
+  expect(rounds).toBeGreaterThan(200);
+});
+
+test('an address has so many connections open that ask for nothing', async () => {
+  const gateway = await runGateway();
+  const open = async () => {
+    const socket = connect(gateway.port, '127.0.0.1');
+    socket.on('error', () => {});
+    await once(socket, 'connect');
+    return socket;
+  };
+  const sockets = await Promise.all(Array.from({ length: 1_010 }, open));
+  const left = () => sockets.filter(({ closed }) => !closed).length;
+  for (const socket of sockets) socket.resume();
+  await expect.poll(left).toBe(1_000);
+  expect(await openTestSocket(gateway.origin).closed).toBe(1006);
+  for (const socket of sockets) socket.destroy();
+  await expect.poll(async () => (await fetch(`${gateway.origin}/health`).catch(() => undefined))?.status).toBe(200);
 });
 
 test('pings are answered, and a flood of them ends the connection', async () => {

@@ -8,7 +8,7 @@ import type { Duplex } from 'node:stream';
 import { createAddressReader, plainAddress } from './addresses';
 import { serveBuilds } from './builds';
 import { createHttp, refuse } from './http';
-import { isPrivateAddress } from './networks';
+import { createNetworks, isPrivateAddress } from './networks';
 import { createRoutes } from './routes';
 import type { Services } from './services';
 import { projectRoot } from './settings';
@@ -17,6 +17,8 @@ import { startStun } from './stun';
 const NOTICE_EVERY_MS = 5_000;
 /** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
 const IDLE_MS = 150_000;
+/** Connections that wait to be taken. Whoever finds no place among them knocks again after 1, 3 and 7 seconds. */
+const MOST_KNOCKING = 4_096;
 
 type Deps = Services & {
   /** One that listens already. The others leave only the gateway's own paths to us. */
@@ -81,6 +83,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     },
     bearerOf: services.tokens.read,
     addressOf,
+    isProxy: createNetworks(settings.trustedProxies),
   });
 
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
@@ -100,7 +103,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     own.keepAliveTimeout = IDLE_MS;
     // Neither side moves any more.
     own.timeout = 2 * 60_000;
-    own.listen(settings.port, settings.host);
+    own.listen({ port: settings.port, host: settings.host, backlog: MOST_KNOCKING });
     await once(own, 'listening');
     ends.add(() => {
       own.close();

@@ -26,6 +26,38 @@ export function createPace(perSecond: number, now: () => number) {
   };
 }
 
+/**
+ * For all who come from one address together, and those of the networks around it: accounts cost nothing, and thousands that each ask for
+ * little are as much work as one that asks for all of it.
+ */
+export function createCrowdPaces(perSecond: number, now: () => number) {
+  const paces = new Map<string, { pace: ReturnType<typeof createPace>; times: number; members: number }>();
+  return {
+    join(address: string) {
+      const crowds = networksOf(address).map(({ name, times }) => {
+        const crowd = paces.get(name) ?? { pace: createPace(perSecond * times, now), times, members: 0 };
+        crowd.members++;
+        paces.set(name, crowd);
+        return { name, crowd };
+      });
+      return {
+        take(cost: number) {
+          for (const { crowd } of crowds) crowd.pace.take(cost);
+        },
+        /** How much was taken lately, measured by what one address may have. */
+        taken() {
+          let most = 0;
+          for (const { crowd } of crowds) most = Math.max(most, crowd.pace.taken() / crowd.times);
+          return most;
+        },
+        leave() {
+          for (const { name, crowd } of crowds) if (!--crowd.members) paces.delete(name);
+        },
+      };
+    },
+  };
+}
+
 /** Counts per key; each key's window begins with its first count. */
 export function createQuota(most: number, windowMs: number, now: () => number) {
   const counts = new Map<string, { count: number; since: number }>();

@@ -263,7 +263,7 @@ export function createRoutes(deps: Deps): Route[] {
     limited(get('/quorid/vault/people', people)),
     limited(post('/quorid/vault/people', putPeople, MOST_VAULT_BYTES)),
 
-    get('/blobs/*', blob),
+    { ...get('/blobs/*', blob), isFile: true },
     limited(post('/backup/upload', uploadBackup, 'stream')),
     limited(get('/backup/latest', latestBackup)),
 

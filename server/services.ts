@@ -20,6 +20,7 @@ import { createMeetings } from './meetings';
 import { createOtherDevices } from './otherDevices';
 import { createPresence } from './presence/presence';
 import { createPush } from './push';
+import { createRounds } from './rounds';
 import type { Settings } from './settings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
 import { createSources } from './sources';
@@ -74,7 +75,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
   const sources = createSources({ ...deps, freeBytes: () => disk.freeBytes() });
   const allowances = createAllowances({ ...deps, store, sources, addUp: database.addUpRoom });
   const disk = database.openDisk(allowances);
-  const base = { ...deps, store, siblings, files, sources, allowances, disk };
+  const base = { ...deps, store, siblings, files, sources, allowances, disk, nextRound: createRounds() };
   const tokens = await createTokens(store, now);
   const did: Did = await gatewayDid(store);
   const mailbox = await database.openMailbox({ ...base, absent: (...values) => alerts.absent(...values) });

@@ -48,6 +48,14 @@ test('a proof that proves something else is refused, and the connection ends', a
   expect(lines.filter(({ line }) => line.events.some((one) => one.event === 'AUTH_OK'))).toEqual([]);
 });
 
+test('whoever has not logged in has nothing long to say', async () => {
+  const gateway = await runGateway();
+  const { socket, closed, next } = openTestSocket(gateway.origin);
+  await next('AUTH_CHALLENGE');
+  socket.send('x'.repeat(1_000_000));
+  expect(await closed).toBe(1006);
+});
+
 test('a stranger is neither heard nor kept, and an address can hold only so many of them', async () => {
   const gateway = await runGateway({ strangersPerAddress: 2 });
   const friend = await connectTestClient(gateway.origin);

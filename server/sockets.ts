@@ -12,7 +12,7 @@ import type { Chores } from './chores';
 import { type Challenge, checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
-import { createPace, createTally } from './rates';
+import { createCrowdPaces, createPace, createTally } from './rates';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sources } from './sources';
@@ -88,9 +88,13 @@ const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 export const BYTES_AS_A_FRAME = 65_536;
 /** Before a frame was read, so many bytes let expect the work of one more: a long list may touch thousands of rows. */
 const BYTES_AS_LONG = 8_192;
+/** So many who ask for all that one of them may are still little for one address. */
+const USUAL_CROWD = 10;
 /** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
 const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
+/** Received from somebody who has not logged in: only a short proof is expected of them. */
+const MOST_OF_STRANGER = 128 * 1024;
 /** Frames of one connection that the database still works on, each by its cost. Until there are fewer, no more are read. */
 const MOST_UNDONE = 500;
 /** Connections of one person. */
@@ -132,6 +136,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
+  const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, now);
 
   /**
    * Frames written while one round of input is handled leave together: a system call for each would cost more than all
@@ -163,12 +168,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   function open(socket: WebSocket, stream: Duplex, address: string) {
     const pace = createPace(settings.framesPerSecond, now);
+    const crowd = crowds.join(address);
     const line = turns.join({
       handle: guard((frame) => {
         receive(frame);
         if (!line.waits()) unfinished.end();
       }),
-      weight: (next) => pace.taken() + next.length / BYTES_AS_LONG,
+      weight: (next) => pace.taken() + crowd.taken() / USUAL_CROWD + next.length / BYTES_AS_LONG,
       onChange() {
         if (!line.waits()) unfinished.end();
         read();
@@ -179,6 +185,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       socket.terminate();
     };
     const unfinished = deps.intake.open(address, cut);
+    /** Frames that the database works on. One part for all: thousands of them would be looked through for each one that has to go. */
+    const inWork = deps.intake.open(address, cut);
     const state: SocketState = {
       openedAt: now(),
       missedPongs: 0,
@@ -214,14 +222,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     function finishLater(answer: Promise<void>, bytes: number, frames = 1) {
-      const part = deps.intake.open(address, cut);
-      part.add(bytes);
+      inWork.add(bytes);
       const frame = ++lastFrame;
       undone++;
       undoneCost += frames;
       if (undoneCost >= MOST_UNDONE) read();
       const end = () => {
-        part.end();
+        inWork.less(bytes);
         undone--;
         const wasFull = undoneCost >= MOST_UNDONE;
         undoneCost -= frames;
@@ -291,6 +298,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     /** Reads no further while too much was asked for. */
     function spend(frames: number): number {
       cost += frames;
+      crowd.take(frames);
       const before = pace.taken();
       const wait = pace.take(frames);
       if (wait && !pause) {
@@ -331,6 +339,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     function receive(raw: Buffer) {
       cost = 0;
       spend(1 + raw.length / BYTES_AS_A_FRAME);
+      if (raw.length > BYTES_AS_LONG) crowd.take(raw.length / BYTES_AS_LONG);
       const frame = readFrame(raw.toString());
       if (!frame) return;
       const { action, data, envelopeText } = frame;
@@ -345,7 +354,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     sockets.set(socket, state);
     strangers.add(address, 1);
     // Before the listener that takes the frames out of it.
-    stream.prependListener('data', (chunk: Buffer) => unfinished.add(chunk.length));
+    stream.prependListener('data', (chunk: Buffer) => {
+      unfinished.add(chunk.length);
+      if (!state.connection && state.stream.bytesRead > MOST_OF_STRANGER) cut();
+    });
     socket.on('message', (frame) => {
       state.isHeard = true;
       if (!line.take(frame as Buffer)) cut();
@@ -374,6 +386,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     });
     socket.on('close', () => {
       clearTimeout(pause);
+      crowd.leave();
       sockets.delete(socket);
       line.end(leave);
     });

@@ -3,7 +3,7 @@
  * address that it came from, a day long.
  */
 import type { Did } from '../src/foundation/records';
-import { type Network, networksOf } from './addresses';
+import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import { createTally } from './rates';
 import type { Settings } from './settings';
@@ -71,6 +71,7 @@ export function createSources({ settings, chores, sockets, freeBytes, now, say }
       addresses.set(did, address);
       if (addresses.size > MOST_KNOWN) forgetOne();
     },
+    surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
     /** By how much the limit of one person at one address has to grow for a network and those who share it. */
     breadthOf({ name, times }: Network): number {
       if (Math.abs(now() - countedAt) >= COUNT_EVERY_MS) countCrowds();

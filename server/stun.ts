@@ -31,8 +31,6 @@ export function answerBinding(request: Buffer, { address, port }: Pick<RemoteInf
   return Buffer.concat([answer, plain.map((byte, i) => byte ^ cover[i]!)]);
 }
 
-export type Stun = Awaited<ReturnType<typeof startStun>>;
-
 /** On all addresses: no proxy carries this to a gateway that listens on one. A port that is taken is no reason not to start. */
 export async function startStun(port: number, say: (line: string) => void) {
   async function open(type: 'udp4' | 'udp6'): Promise<Socket | undefined> {

@@ -8,7 +8,15 @@ const LITTLE = 20;
 /** Each of them counts like so much time that others have waited longer. */
 const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
-const SLICE_MS = 10;
+const SLICE_MS = 5;
+/**
+ * Rounds of the event loop before each slice, unless they take as long as the slice. Each of them accepts only one new connection: without
+ * them nobody would come in while somebody else floods the gateway.
+ */
+const FREE_ROUNDS = 30;
+/** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice. */
+const LONG_MS = 50;
+const MOST_REST_MS = 500;
 /** No client of ours has so much to say at once. */
 const MOST_WAITING = 1_000;
 
@@ -29,6 +37,8 @@ export function createTurns(flush: () => void) {
   const queue: Line[] = [];
   let isPlanned = false;
   let isOver = false;
+  /** Since the last slice somebody was served who asks for little. */
+  let hasOthers = false;
 
   function enqueue(line: Line) {
     const job = line.jobs[0]!;
@@ -47,22 +57,48 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !queue.length) return;
     isPlanned = true;
-    setImmediate(serve);
+    setImmediate(waitRounds, FREE_ROUNDS, performance.now() + SLICE_MS);
+  }
+
+  function waitRounds(rounds: number, latest: number) {
+    if (rounds && performance.now() < latest) setImmediate(waitRounds, rounds - 1, latest);
+    else serve();
   }
 
   function serve() {
-    isPlanned = false;
-    const endsAt = performance.now() + SLICE_MS;
-    while (queue.length && !isOver && performance.now() < endsAt) {
-      const line = queue.pop()!;
-      const job = line.jobs.shift();
-      if (typeof job === 'function') job();
-      else if (job) line.handle(job);
-      if (line.jobs.length) enqueue(line);
-      else leave(line);
+    serveSince(performance.now());
+  }
+
+  function serveSince(startedAt: number) {
+    if (!queue.length || isOver || performance.now() >= startedAt + SLICE_MS) {
+      flush();
+      isPlanned = false;
+      if (queue.length && !isOver) rest(startedAt);
+      return;
     }
-    flush();
-    plan();
+    const line = queue.pop()!;
+    const job = line.jobs.shift();
+    if (typeof job === 'function') job();
+    else if (job) line.handle(job);
+    if (line.jobs.length) enqueue(line);
+    else leave(line);
+    // What it asks of a database in this process goes on in microtasks. Their time counts, so all of them come before the next job.
+    queueMicrotask(() => process.nextTick(serveSince, startedAt));
+  }
+
+  /**
+   * What was just done may have to be written, and everybody waits for that. A login takes many rounds: they must not be one slow round
+   * after the other.
+   */
+  function rest(startedAt: number) {
+    isPlanned = true;
+    setImmediate(() => {
+      const roundMs = performance.now() - startedAt;
+      const isAlone = !hasOthers;
+      hasOthers = false;
+      if (roundMs < LONG_MS || isAlone) waitRounds(FREE_ROUNDS, performance.now() + SLICE_MS);
+      else setTimeout(serve, Math.min(roundMs, MOST_REST_MS));
+    });
   }
 
   function leave(line: Line) {
@@ -88,8 +124,10 @@ export function createTurns(flush: () => void) {
         /** Handles the frame now or in turn. False when the client says more than it can be listened to. */
         take(frame: Buffer): boolean {
           if (isCut) return true;
-          if (!line.isWaiting && line.weight(frame) < LITTLE) line.handle(frame);
-          else wait(frame, 'push');
+          if (!line.isWaiting && line.weight(frame) < LITTLE) {
+            hasOthers = true;
+            line.handle(frame);
+          } else wait(frame, 'push');
           return line.jobs.length <= MOST_WAITING;
         },
         /** What is long is done in pieces: the next one comes before all later frames, but others may come between. */

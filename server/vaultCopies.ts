@@ -154,6 +154,9 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     return owner !== undefined && homes.knows(owner.did, address);
   }
 
+  const mayNotTry = async (handle: string, address: string) =>
+    wrongFrom.isSpent(address) || (wrongFor.isSpent(handle) && !(await isAtHome(handle, address)));
+
   const isOld = 'replaced_at <= ?';
   // Anybody can file one under a handle that nobody has.
   const isUnclaimed =
@@ -205,19 +208,20 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
       return copy?.encrypted_blob;
     },
 
-    /** In turn, or many tries would be judged before the first of them counts. */
-    fetch: (handle: string, authToken: string, address: string): Promise<Fetched> =>
-      inTurn(address, () =>
+    /** In turn, or many tries would be judged before the first of them counts. What is refused anyway holds up no owner there. */
+    fetch: async (handle: string, authToken: string, address: string): Promise<Fetched> => {
+      if (await mayNotTry(handle, address)) return 'too many tries';
+      return inTurn(address, () =>
         inTurn(handle, async () => {
-          if (wrongFrom.isSpent(address)) return 'too many tries';
-          if (wrongFor.isSpent(handle) && !(await isAtHome(handle, address))) return 'too many tries';
+          if (await mayNotTry(handle, address)) return 'too many tries';
           const fetched = await open(handle, authToken);
           if (fetched !== 'wrong token') return fetched;
           countWrong(handle, address);
           siblings.tell('wrong token', JSON.stringify([handle, address]));
           return fetched;
         }),
-      ),
+      );
+    },
   };
 }
 export type VaultCopies = ReturnType<typeof createVaultCopies>;

@@ -157,4 +157,3 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
     },
   };
 }
-export type MailboxRoom = ReturnType<typeof createMailboxRoom>;

@@ -146,8 +146,9 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
       else refuse();
     }
 
-    function finish(results: [Did, Filed][]): Promise<void>[] {
-      const absences: Promise<void>[] = [];
+    /** Resolves when people who are away are being woken: no more is read of a flood than the gateway can do something about. */
+    function finish(results: [Did, Filed][]): Promise<void> | undefined {
+      const alerted: Promise<void>[] = [];
       // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
       // long queue would never get further than this.
       const news = results.filter((result): result is [Did, FiledNow] => 'stored' in result[1]);
@@ -168,12 +169,12 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
         if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
         if (!stored || (dropped && place === 'away')) tellFull(from, recipient, { stored, dropped });
         if (isFleeting && stored && place === 'away') mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
-        if (call && (stored || call.action !== 'invite')) alerts.noteCall(from.did, recipient, call);
+        if (call && (stored || call.action !== 'invite')) alerted.push(alerts.noteCall(from.did, recipient, call));
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);
-        else if (place === 'away') absences.push(alerts.absent(recipient, wake, () => mailbox.woken(recipient, n)));
+        else if (place === 'away') alerted.push(alerts.absent(recipient, wake, () => mailbox.woken(recipient, n)));
       }
-      return absences;
+      return alerted.length ? Promise.all(alerted).then(() => {}) : undefined;
     }
 
     let results: ReturnType<Mailbox['file']>;
@@ -183,11 +184,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     } catch (error) {
       return fail(error);
     }
-    if (!('then' in results)) return void finish(results);
-    return results.then((later) => {
-      const absences = finish(later);
-      return absences.length ? Promise.all(absences).then(() => {}) : undefined;
-    }, fail);
+    return 'then' in results ? results.then(finish, fail) : finish(results);
   }
 
   return {

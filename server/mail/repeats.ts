@@ -17,6 +17,8 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   const forget = sqlite.write(
     'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 1000) AND at <= ?',
   );
+  /** Times are counted from here: as small numbers they take no memory of their own, and there are a million. */
+  const startedAt = clock.now();
   /** By delivery id: to hash each one would be a tenth of the work of relaying it. */
   const accepted = new Map<string, number>();
   /** Of those from before the start only the hashes are known. */
@@ -28,17 +30,17 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   const rows = sqlite.read<{ at: number; hashes: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
   // They were longer once.
   for (const { at, hashes } of rows.all(clock.earliest() - DAY_MS))
-    for (const hash of hashes.split(' ')) earlier.set(hash.slice(0, FINGERPRINT_LENGTH), at);
+    for (const hash of hashes.split(' ')) earlier.set(hash.slice(0, FINGERPRINT_LENGTH), at - startedAt);
 
   /** Answers when the last of them came. */
   function forgetOld(ids: Map<string, number>, most: number): number {
-    let forgotten = clock.earliest() - DAY_MS;
+    let forgotten = clock.earliest() - DAY_MS - startedAt;
     for (const [id, at] of ids) {
       if (at > forgotten && ids.size <= most) break;
       ids.delete(id);
       forgotten = Math.max(forgotten, at);
     }
-    return forgotten;
+    return forgotten + startedAt;
   }
   chores.every(10_000, () => {
     const forgotten = forgetOld(earlier, MOST_REMEMBERED - accepted.size);
@@ -47,11 +49,14 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
 
   return {
     /** `formerId` tells by which id an older version of the gateway would have kept it. */
-    takenAt: (id: string, formerId: () => string) =>
-      accepted.get(id) ??
-      (earlier.size ? (earlier.get(fingerprint(id)) ?? earlier.get(fingerprint(formerId()))) : undefined),
+    takenAt(id: string, formerId: () => string): number | undefined {
+      const at =
+        accepted.get(id) ??
+        (earlier.size ? (earlier.get(fingerprint(id)) ?? earlier.get(fingerprint(formerId()))) : undefined);
+      return at === undefined ? undefined : at + startedAt;
+    },
     add(id: string, takenAt: number) {
-      accepted.set(id, takenAt);
+      accepted.set(id, takenAt - startedAt);
       recent.push(id);
     },
     /** From now on also after a restart. Without that its recipient recognises it. */
@@ -72,4 +77,3 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     },
   };
 }
-export type Repeats = ReturnType<typeof createRepeats>;

@@ -2,13 +2,14 @@
 import type { Did, PresenceMode } from '../../src/foundation/records';
 import type { Chores } from '../chores';
 import type { Disk } from '../disk';
+import type { Rounds } from '../rounds';
 import type { Siblings } from '../siblings';
 import type { Sources } from '../sources';
 import { one, type Store } from '../store/store';
 import { inPieces } from './inPieces';
 
 /** Written at once: more would hold up the others. */
-const CHANGES_AT_ONCE = 500;
+const CHANGES_AT_ONCE = 200;
 /** Of those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
 const MOST_FUZZY = 2_000;
 /** What one name in a list takes on the disk. */
@@ -56,9 +57,17 @@ function questions(gateway: string) {
   };
 }
 
-type Deps = { store: Store; siblings: Siblings; disk: Disk; sources: Sources; chores: Chores; now(): number };
+type Deps = {
+  store: Store;
+  siblings: Siblings;
+  disk: Disk;
+  sources: Sources;
+  nextRound: Rounds;
+  chores: Chores;
+  now(): number;
+};
 
-export function createLists({ store: { query }, siblings: { own }, disk, sources, chores, now }: Deps) {
+export function createLists({ store: { query }, siblings: { own }, disk, sources, nextRound, chores, now }: Deps) {
   const ask = questions(own);
 
   /** Gateways that had ended at the last look: by now nobody needs to know any more who was there. */
@@ -80,16 +89,23 @@ export function createLists({ store: { query }, siblings: { own }, disk, sources
     return { gone, added: disk.hasRoomFor('mail') && sources.hasRoom(did, news.length * ROW_BYTES) ? news : [] };
   }
 
+  /** A list of thousands takes many rounds, in which others have their turns. */
+  const writeInPieces = (did: Did, list: Did[], sql: string) =>
+    inPieces(list, CHANGES_AT_ONCE, async (piece) => {
+      await nextRound(sources.surroundingsOf(did));
+      await query(sql, did, JSON.stringify(piece));
+    });
+
   // Lists as JSON: a statement for each entry would cost more than all the rest.
   function add(table: string, did: Did, added: Did[]) {
     sources.add(did, added.length * ROW_BYTES);
     const sql = `INSERT INTO ${table} SELECT CAST(? AS TEXT), value FROM json_each(?) WHERE true ON CONFLICT DO NOTHING`;
-    return inPieces(added, CHANGES_AT_ONCE, (piece) => query(sql, did, JSON.stringify(piece)));
+    return writeInPieces(did, added, sql);
   }
   function remove(table: string, column: string, did: Did, gone: Did[]) {
     sources.add(did, -gone.length * ROW_BYTES);
     const sql = `DELETE FROM ${table} WHERE did = ? AND ${column} IN (SELECT value FROM json_each(?))`;
-    return inPieces(gone, CHANGES_AT_ONCE, (piece) => query(sql, did, JSON.stringify(piece)));
+    return writeInPieces(did, gone, sql);
   }
 
   return {

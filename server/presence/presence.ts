@@ -11,6 +11,7 @@ import type { Did, PresenceMode } from '../../src/foundation/records';
 import type { Chores } from '../chores';
 import { personDid } from '../credentials';
 import type { Disk } from '../disk';
+import type { Rounds } from '../rounds';
 import type { Siblings } from '../siblings';
 import type { Connection, FrameHandlers, Sockets } from '../sockets';
 import type { Sources } from '../sources';
@@ -54,6 +55,7 @@ type Deps = {
   siblings: Siblings;
   disk: Disk;
   sources: Sources;
+  nextRound: Rounds;
   chores: Chores;
   sockets(): Sockets;
   now(): number;

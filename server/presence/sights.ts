@@ -129,4 +129,3 @@ export function createSights({ now, tell }: Deps) {
     },
   };
 }
-export type Sights = ReturnType<typeof createSights>;

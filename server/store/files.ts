@@ -1,5 +1,6 @@
 /** Files that are whole or not there. A gateway alone has them in its data folder, several share those in their database. */
-export type StoredFile = { size: number; read(): AsyncIterable<Uint8Array> };
+/** Readers under different names take turns where they have to wait. */
+export type StoredFile = { size: number; read(reader?: string): AsyncIterable<Uint8Array> };
 export type Files = {
   /** `place` says where the file goes once all of it was read, or undefined to throw it away. */
   write(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, place: () => string | undefined): Promise<boolean>;

@@ -42,8 +42,6 @@ export async function createDatabase(url: string): Promise<string> {
   return new URL(name, url).href;
 }
 
-export type TestPostgres = NonNullable<Awaited<ReturnType<typeof startPostgres>>>;
-
 /** Undefined where it is not installed. `durable`: it waits for the disk, as for real people. */
 export async function startPostgres({ durable = false, settings = {} as Record<string, string | number> } = {}) {
   const programs = findPrograms();

@@ -4,7 +4,7 @@ import { getLocale, type Locale, translate } from '../foundation/translate';
 import type { QuorBrain } from './QuorBrain';
 import { aiAgentTexts } from './texts';
 
-export const ASSISTANT_DID: Did = 'did:quor:agent:do-ruziz';
+const ASSISTANT_DID: Did = 'did:quor:agent:do-ruziz';
 
 export type AgentConsultation = {
   agentDid: Did;

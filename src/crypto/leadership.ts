@@ -6,7 +6,7 @@
 import { type Clock, wait } from './clock';
 import type { Term } from './stateStore';
 
-export const LEADER_LOCK = 'halvex-crypto-leader-v1';
+const LEADER_LOCK = 'halvex-crypto-leader-v1';
 /** How long the platform may take to say whether the lock is free; after that this tab leads without it. */
 const LOCK_ANSWER_MS = 1_200;
 const RETRY_MS = 1_000;

@@ -5,6 +5,9 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
+/** To ask the browser for a date takes it longer than to draw the whole post. */
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
 /** A time in the future counts as now: clocks differ. */
 export function formatRelativeTime(timeMs: number, locale: Locale = 'zh', now = Date.now()): string {
   const english = locale === 'en';
@@ -16,6 +19,6 @@ export function formatRelativeTime(timeMs: number, locale: Locale = 'zh', now = 
   if (elapsed < 2 * DAY) return english ? 'Yesterday' : '昨天';
   if (elapsed < 7 * DAY) return count(DAY) + (english ? 'd ago' : '天前');
   const date = new Date(timeMs);
-  if (english) return date.toLocaleDateString('en-US', { month: 'short', day: 'numeric' });
+  if (english) return `${MONTHS[date.getMonth()]} ${date.getDate()}`;
   return `${date.getMonth() + 1}月${date.getDate()}日`;
 }

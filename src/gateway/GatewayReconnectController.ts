@@ -36,7 +36,7 @@ export type SignsOfLife = {
  * Silence alone proves nothing: a hidden page sends its heartbeat once a minute. So the socket must have been asked too, and
  * have had time to answer.
  */
-export const isSocketDead = ({ aliveAt, askedAt }: SignsOfLife, now: number, silenceLimitMs: number): boolean =>
+const isSocketDead = ({ aliveAt, askedAt }: SignsOfLife, now: number, silenceLimitMs: number): boolean =>
   now - aliveAt > silenceLimitMs && askedAt !== null && now - askedAt >= ANSWER_GRACE_MS;
 
 export type GatewayReconnectController = ReturnType<typeof createGatewayReconnectController>;

@@ -78,7 +78,7 @@ const whileOpen =
 const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>
   store.set('conversations', (all) => updateMessages(all, did, edit));
 
-export const controlKinds: Kinds = {
+export const controlKinds = {
   receipt: {
     from({ groupId }, { senderDid }, state) {
       if (!groupId || isGroupMember(findGroup(state.groups, groupId), senderDid)) return true;
@@ -157,7 +157,13 @@ export const controlKinds: Kinds = {
   group_meeting: { from: 'anybody', inGroups: true, waits: 'in memory', changes: 'feature' },
   p2p_direct: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
   moments: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
-};
+} satisfies Kinds;
+
+type Table = typeof controlKinds;
+/** Those that a feature takes. */
+export type FeatureControl = Of<
+  { [K in keyof Table]: Table[K] extends { changes: 'feature' } ? K : never }[keyof Table]
+>;
 
 export const kindOf = (control: PeerControl) =>
   controlKinds[control.kind] as Rights<PeerControl> & Partial<Effect<PeerControl>>;

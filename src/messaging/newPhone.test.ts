@@ -1,5 +1,6 @@
 /** Somebody was away, and comes back on a new phone, which cannot read what was encrypted for the old one. */
 import { expect, test, vi } from 'vitest';
+import { messageContent } from '../protocol/messageContent';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
@@ -73,3 +74,24 @@ test.each(moments)(
     expect(texts(bob, ann)).toEqual(written);
   },
 );
+
+test('the timer that somebody chose while a friend was away also holds on their new phone', async () => {
+  const old = await open('Bob');
+  const ann = await openWith(old, 'Ann', {});
+  old.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), old.connect()]);
+  await ann.services.messageSender.send(old.did, { body: 'seen' });
+  await eventually(() => expect(texts(ann, old, 'delivered')).toEqual(['seen']));
+  const seedHex = await old.services.session!.crypto.exportPrivateKey();
+  old.close();
+  await ann.services.peerSignals.sendExpireSetting(old.did, 86_400);
+  await ann.services.messageSender.send(old.did, { body: 'new' });
+
+  const bob = await openWith(ann, 'Bob', { seedHex });
+  await bob.connect();
+  await eventually(() => expect(texts(bob, ann)).toEqual(['new']));
+  await eventually(() => expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(86_400));
+  const notices = (user: TestUser, other: TestUser) =>
+    user.thread(other.did).filter((row) => messageContent(row).control?.kind === 'expire');
+  expect([notices(ann, bob).length, notices(bob, ann).length]).toEqual([1, 1]);
+});

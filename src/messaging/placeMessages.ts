@@ -8,7 +8,7 @@ import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
  * Of rows that came from elsewhere those that the thread lacks. A message is there already even if it was sent again, encrypted
  * anew or given another id here. An id that a different message holds gives way to the next free one.
  */
-export function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {
+function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {
   const taken = new Set(thread.map((message) => message.id));
   const known = new Map<MessageId, ChatMessage[]>();
   const note = (message: ChatMessage) => {

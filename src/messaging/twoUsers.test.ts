@@ -1,6 +1,11 @@
 /** Two people with everything real but the page: crypto, gateway, stores. */
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { encodeReactionControl, encodeRecallControl, encodeTypingControl } from '../protocol/controlMessage';
+import {
+  encodeReactionControl,
+  encodeRecallControl,
+  encodeTypingControl,
+  parsePeerControl,
+} from '../protocol/controlMessage';
 import { peerTags } from '../protocol/controls/controlTags';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
@@ -188,7 +193,8 @@ test('one row decides whether a signal is news: it wakes its reader, and stands 
   const alerted = vi.spyOn(bob.services.incoming, 'arrived');
   const changed = vi.spyOn(bob.services.peerSignals, 'applyPeerTyping');
   const signal = encodeTypingControl(true);
-  const lines = (user: TestUser, other: TestUser) => user.thread(other.did).filter(({ text }) => text === signal);
+  const lines = (user: TestUser, other: TestUser) => user.thread(other.did).filter(({ text }) => isSignal(text));
+  const isSignal = (text: string) => parsePeerControl(text)?.kind === 'typing';
   const lastSent = () => gateway().frames.findLast(({ did, action }) => did === ann.did && action === 'Relay')?.data;
 
   await ann.services.sendControl(bob.did, signal);
@@ -200,6 +206,14 @@ test('one row decides whether a signal is news: it wakes its reader, and stands 
   expect(lines(ann, bob)).toMatchObject([{ isSelf: true, isSystem: true }]);
   await eventually(() => expect(lines(bob, ann)).toMatchObject([{ isSelf: false, isSystem: true, isUnread: true }]));
   expect(alerted).toHaveBeenCalledTimes(1);
+
+  // Taken by the gateway only after the next text was written.
+  void ann.services.sendControl(bob.did, signal);
+  await ann.services.messageSender.send(bob.did, { body: 'are you there?' });
+  const order = (user: TestUser, other: TestUser) =>
+    user.thread(other.did).flatMap(({ text }) => (isSignal(text) ? 'signal' : (decodeEnvelope(text).body ?? [])));
+  await eventually(() => expect(order(bob, ann)).toEqual(['signal', 'signal', 'are you there?']));
+  expect(order(ann, bob)).toEqual(['signal', 'signal', 'are you there?']);
 });
 
 test('what a gateway drops keeps its one tick while the rest is read, and comes after all', async () => {
@@ -234,4 +248,25 @@ test('what a gateway drops keeps its one tick while the rest is read, and comes 
   expect(seen).toContainEqual(['read', 'read', 'sent', 'sent', 'read']);
   expect(bodies(bob, ann)).toEqual(['one', 'two', 'three', 'four', 'five']);
   await eventually(() => expect(bob.thread(ann.did).at(-2)).toMatchObject({ reactions: [{ emoji: '🙏' }] }));
+});
+
+test.each([
+  ['cleared', 'clearChatLocal', 86_400],
+  ['deleted', 'deleteConversationLocal', undefined],
+] as const)('an unsend that waits for a connection holds though the chat is %s meanwhile', async (_how, end, timer) => {
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  await befriend(ann, bob);
+  await ann.services.messageSender.send(bob.did, { body: 'oops' });
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['oops']));
+  const { gateway } = ann.services.session!;
+  gateway.disconnect();
+  await ann.services.peerSignals.sendExpireSetting(bob.did, 86_400);
+  const { sendRecall } = createMessageActions({ ...ann, now: Date.now });
+  await sendRecall(bob.did, ann.thread(bob.did).find(({ isSystem }) => !isSystem)!);
+  await ann.services.messageSender.send(bob.did, { body: 'never mind' });
+  await ann.services.conversationActions[end](bob.did);
+  gateway.connect();
+  await eventually(() => expect(bob.thread(ann.did).find(({ isSystem }) => !isSystem)?.recalled).toBe(true));
+  expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(timer);
+  expect([bodies(bob, ann).length, bodies(ann, bob)]).toEqual([1, []]);
 });

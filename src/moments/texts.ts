@@ -7,6 +7,7 @@ export const momentsTexts = {
   myAlbum: ['我的相册', 'My Album'],
   me: ['我', 'Me'],
   sync: ['刷新同步朋友圈', 'Sync Moments'],
+  offline: ['当前未连接，联网后会自动同步', 'You are offline. Moments sync once you are connected'],
   notifications: ['消息通知', 'Notifications'],
   post: ['发表朋友圈', 'Post Moment'],
   empty: ['还没有朋友圈动态，拍一张照片或写一句话吧', 'No moments yet. Share your first encrypted moment!'],

@@ -4,6 +4,7 @@
  */
 import { sharedNow } from '../foundation/clock';
 import { normalizeDid } from '../foundation/did';
+import { MAX_TOLD_NAME_LENGTH } from '../foundation/nickname';
 import {
   type Fields,
   parseFields,
@@ -27,9 +28,6 @@ export const EDIT_WINDOW_MS = 120_000;
  * database, of 127 MB at most: a thousand of the longest have to fit, or nothing would be saved any more.
  */
 export const MAX_TEXT_LENGTH = 16_000;
-
-/** Of whoever wrote what is quoted or forwarded. */
-const MAX_NAME_LENGTH = 64;
 
 /** More than any group has members; a longer list is somebody's prank. */
 const MAX_MENTIONS = 1_000;
@@ -55,7 +53,7 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
     x: readWhole(expireAt),
     r: reply && { id: reply.id, sd: reply.senderDid, sn: reply.senderName, t: reply.text.slice(0, 160) },
     m: mentioned.length ? mentioned : undefined,
-    f: forward && { sn: forward.senderName.slice(0, MAX_NAME_LENGTH) },
+    f: forward && { sn: forward.senderName.slice(0, MAX_TOLD_NAME_LENGTH) },
   };
   return ENVELOPE_PREFIX + JSON.stringify(fields);
 }
@@ -73,7 +71,7 @@ const didOrRaw = (text: string) => normalizeDid(text) || text;
 
 /** A sender's name as others may show it: never a DID. */
 const readName = (value: unknown) => {
-  const name = readLine(value, MAX_NAME_LENGTH) ?? '';
+  const name = readLine(value, MAX_TOLD_NAME_LENGTH) ?? '';
   return /^did:/i.test(name) ? '' : name;
 };
 
@@ -87,7 +85,7 @@ function readReply(fields: Fields | null): QuotedMessage | undefined {
 export function decodeEnvelope(text: string): RichMessage {
   const fields = text.startsWith(ENVELOPE_PREFIX) ? parseFields(text.slice(ENVELOPE_PREFIX.length)) : null;
   if (!fields) return { body: text };
-  const forwardedFrom = readLine(readFields(fields.f)?.sn, MAX_NAME_LENGTH);
+  const forwardedFrom = readLine(readFields(fields.f)?.sn, MAX_TOLD_NAME_LENGTH);
   return {
     body: readText(fields.b) ?? text,
     id: readWhole(fields.i),

@@ -2,7 +2,7 @@ import type { ComponentType } from 'react';
 import { useApp, useStore } from '../foundation/app';
 import { closeSheet, type OpenSheet, type SheetName } from '../foundation/sheets';
 import { lazyScreen } from '../ui';
-import { features } from './features';
+import { type EverySheet, features } from './features';
 import { selectIsLocked } from './state/selectIsLocked';
 import { withTexts } from './withTexts';
 
@@ -19,7 +19,7 @@ const sheets = new Map(
 );
 
 export const sheetScreens = [...sheets.values()];
-export const sheetScreen = (name: SheetName) => sheets.get(name)!;
+export const sheetScreen = (name: keyof EverySheet) => sheets.get(name)!;
 
 /** They open by themselves, and wait until somebody new was shown around, and behind the lock. */
 const PATIENT_SHEETS: ReadonlySet<SheetName> = new Set(['friendRequests', 'invitation', 'pushOffer', 'backupNudge']);

@@ -13,10 +13,12 @@ import { meetings } from '../calls/meeting';
 import { whiteboard } from '../calls/whiteboard';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Life, type Rooms } from '../foundation/features';
+import type { SheetLoaders } from '../foundation/sheets';
 import { groups } from '../groups';
 import { install } from '../install';
 import { files } from '../messaging/files';
 import { receiving } from '../messaging/receiving';
+import type { ControlTakers } from '../messaging/receiving/inboundPorts';
 import { moments } from '../moments';
 import { live } from '../moments/live';
 import { notifications } from '../notifications';
@@ -67,7 +69,7 @@ export const features: readonly Feature[] = list;
 /** Each room asks here for what features add to it. */
 export const addRooms = (app: App): Rooms => ({
   inbound: addedTo('inbound', features, app),
-  controls: addedTo('controls', features, app),
+  controls: addedTo('controls', features, app) as Whole<Required<ControlTakers>, All<ControlsOf<Union>>>,
   outbound: addedTo('outbound', features, app),
   thread: addedTo('thread', features, app),
   bodies: addedTo('bodies', features, app),
@@ -78,7 +80,13 @@ export const addRooms = (app: App): Rooms => ({
 type Union = (typeof list)[number];
 type StateOf<F> = F extends { state(): infer S } ? S : never;
 type ServicesOf<F> = F extends { services(app: App): infer S } ? S : never;
+type SheetsOf<F> = F extends { sheets: infer S } ? S : never;
+type ControlsOf<F> = F extends { controls(app: App): infer C } ? C : never;
 type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infer A) => void ? A : never;
+/** What is declared, some feature has to bring. One that is forgotten, or whose feature is not in the list, does not compile. */
+type Whole<Declared, Brought extends Declared> = Brought;
+
+export type EverySheet = Whole<SheetLoaders, All<SheetsOf<Union>>>;
 
 /** Before anything was loaded. */
 export const addState = (): All<StateOf<Union>> => Object.assign({}, ...features.map(({ state }) => state?.()));

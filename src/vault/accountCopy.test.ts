@@ -181,3 +181,39 @@ test('a copy that is older than it should be says from when it is, and one in us
   expect(await arrive()).toEqual({ friends: [], told: [] });
   expect(await arrive(true)).toEqual({ friends: ['b'], told: [firstDay] });
 });
+
+test('a copy that does not open is no empty list: it is tried again, and the user alone gives it up', async () => {
+  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
+  const first = await newDevice().start();
+  await first.installAccount({ secret, quorId, password: 'first one', isNew: true });
+  first.enter();
+  await first.setFriends((all) => [...all, bob!]);
+  expect(await first.online()).toBe(true);
+
+  let isSpoiled = true;
+  const mayGiveUpPeople = vi.fn(async () => false);
+  const arrive = async () => {
+    const phone = await newDevice().start(undefined, {
+      mayGiveUpPeople,
+      async fetch(...[url, ...rest]) {
+        const answer = await fetchWithTimeout(url, ...rest);
+        if (!isSpoiled || !url.includes('people?rev=')) return answer;
+        return Response.json({ ...(await answer.json()), sealed: 'AAAA.AAAA.AAAA' });
+      },
+    });
+    await phone.installAccount({ secret, quorId, password: 'first one' });
+    phone.enter();
+    return phone;
+  };
+  const patient = await arrive();
+  await patient.setFriends((all) => [...all, cal!]);
+  expect([await patient.online(), await patient.friends()]).toEqual([false, ['c']]);
+  isSpoiled = false;
+  expect([await patient.online(), await patient.friends()]).toEqual([true, ['b', 'c']]);
+  expect(mayGiveUpPeople).toHaveBeenCalledOnce();
+
+  isSpoiled = true;
+  mayGiveUpPeople.mockResolvedValue(true);
+  const other = await arrive();
+  expect([await other.online(), await other.friends()]).toEqual([true, []]);
+});

@@ -54,6 +54,8 @@ export type AccountCopyDeps = {
    * answer gives those friends up.
    */
   openFormerCopy(copy: string): Promise<Fields | null>;
+  /** The copy does not open, be it damaged or another one. Whether the user gives up who is in it and not here. */
+  mayGiveUpPeople(): Promise<boolean>;
   /** Friends and blocked people have come here as they were at that time, 0 when nobody knows it. */
   tellOldPeople(madeAt: number): void;
   /** Whether the user has this device in hand. One that lies in a drawer knows nothing new. */
@@ -73,7 +75,7 @@ const linesOf = (people: People): string =>
     .join();
 
 export function createAccountCopy(deps: AccountCopyDeps) {
-  const { port, running, openFormerCopy, tellOldPeople, isInUse, fetch } = deps;
+  const { port, running, openFormerCopy, mayGiveUpPeople, tellOldPeople, isInUse, fetch } = deps;
   /** The copy as this tab last saw it. */
   let seen: (Known & { did: Did }) | null = null;
   let last: Promise<boolean> = Promise.resolve(true);
@@ -95,7 +97,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     if (!found) return null;
     if ('none' in found) return { rev: 0, people: null, madeAt: 0, formerCopy: found.formerCopy };
     if (found.sealed === undefined) return known;
-    // What the own key does not open is damaged: the next upload mends it.
+    // What the own key does not open is damaged. The next upload mends it, from a device that has its people already.
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
     const people = fields && port.readPeople(fields);
     return { rev: found.rev, people, madeAt: people ? madeAtOf(fields, people) : 0 };
@@ -103,10 +105,19 @@ export function createAccountCopy(deps: AccountCopyDeps) {
 
   async function syncPeople(gateway: Gateway, { did, exportPrivateKey }: RunningAccount): Promise<boolean> {
     const seedHex = await exportPrivateKey();
+    let isGivenUp = false;
     for (let round = 0; round < MOST_ROUNDS; round++) {
       const copy = await look(gateway, did, seedHex);
       if (!copy) return false;
       if (readLocal(PEOPLE_DUE_KEY) || !(await port.loadPeople())) {
+        if (copy.rev && !copy.people && !isGivenUp) {
+          isGivenUp = await mayGiveUpPeople();
+          // By now another device may have mended it.
+          if (isGivenUp) continue;
+          // The phrase is worth having alone, too.
+          await syncPhrase(gateway, did);
+          return false;
+        }
         const former = copy.formerCopy === undefined ? {} : await openFormerCopy(copy.formerCopy);
         const arriving = copy.people ?? port.readPeople(former);
         if (!former || !(await takeIn(did, arriving))) return false;

@@ -32,6 +32,7 @@ function openPage(session: { did?: Did } = {}) {
     findHandle: async () => 'found',
     mayReplace: async () => true,
     askFormerPassword: async () => null,
+    mayGiveUpPeople: async () => false,
     tellOldPeople() {},
     isInUse: () => true,
     async stopSession() {

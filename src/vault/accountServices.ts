@@ -19,7 +19,7 @@ export type AccountHost = {
    * something. Null for "later"; nobody when the user gives them up.
    */
   askFormerPassword(open: (password: string) => Promise<FormerCopy | null>): Promise<FormerCopy | null>;
-} & Pick<AccountCopyDeps, 'tellOldPeople' | 'isInUse'> &
+} & Pick<AccountCopyDeps, 'mayGiveUpPeople' | 'tellOldPeople' | 'isInUse'> &
   Pick<ClearAccountDeps, 'resetStores' | 'onHeldOpen'> &
   Pick<GateActionsDeps, 'checkAvailability'> &
   Pick<InstallAccountDeps, 'stopSession' | 'mayReplace' | 'restoreHistory' | 'findHandle'> &

@@ -3,7 +3,7 @@ import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 
 const MAX_ATTEMPTS = 5;
-export const LOCKOUT_MS = 900_000;
+const LOCKOUT_MS = 900_000;
 
 type Deps = { countKey: LocalKey; lockedUntilKey: LocalKey; now?(): number };
 

@@ -33,5 +33,3 @@ export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient(
     changeVault({ ...changes, sealed: undefined, keptContacts: undefined });
   };
 }
-
-export type SignIn = ReturnType<typeof createSignIn>;

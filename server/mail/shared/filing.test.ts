@@ -57,6 +57,23 @@ test('one letter that takes the database too long keeps back no other, and is re
   expect(asked).toEqual(['ann bob eve', 'ann', 'bob', 'bob', 'eve']);
 });
 
+test('where long letters take the database long, it has as much time for the short ones between them', async () => {
+  let endedAt = 0;
+  let pause = 0;
+  const others: Promise<unknown>[] = [];
+  const file = await start(async (people) => {
+    if (people[0] === 'bob') return filedFor(people);
+    if (endedAt) pause = performance.now() - endedAt;
+    else others.push(file(letterTo('eve', 'x'.repeat(20_000))), file(letterTo('bob')));
+    await new Promise((resolve) => setTimeout(resolve, 150));
+    endedAt = performance.now();
+    return filedFor(people);
+  });
+  await file(letterTo('ann', 'x'.repeat(20_000)));
+  await Promise.all(others);
+  expect(pause).toBeGreaterThan(100);
+});
+
 test('nobody waits for a large letter or a full mailbox but whoever writes to the same person', async () => {
   const asked: string[] = [];
   const heard: Did[] = [];

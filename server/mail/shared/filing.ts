@@ -30,7 +30,9 @@ const MOST_AT_ONCE = 3_000;
 const MOST_BY_RULES = 500;
 const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
 /** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
-const LARGE_BYTES = 65_536;
+const LARGE_BYTES = 16_384;
+const LONG_MS = 100;
+const MOST_REST_MS = 1_000;
 /** While more is waiting than is filed at once, letters to so many leave by themselves, too. */
 const MANY_RECIPIENTS = 50;
 /** Of their box, for people who are connected: they read on, and name what they have saved now and then. */
@@ -101,11 +103,20 @@ export async function createFiling(deps: FilingDeps) {
   const idsOf = await createIds(deps);
   const careful = createCarefulFiling({ ...deps, nextLetterId, idsOf });
 
-  /** What comes while others are being filed goes together behind them. */
-  function createLine(waiting: WaitingLetters<Waiting>, most: number, work: Work) {
+  /** What comes while others are being filed goes together behind them. `rest` comes between, and hears how long the last ones took. */
+  function createLine(
+    waiting: WaitingLetters<Waiting>,
+    most: number,
+    work: Work,
+    rest: (ms: number) => Promise<unknown> | undefined = () => undefined,
+  ) {
     const fileSoon = createLoop(
       async () => {
-        for (let batch = await takeNext(); batch.length; batch = await takeNext()) await fileAll(batch);
+        for (let batch = await takeNext(); batch.length; batch = await takeNext()) {
+          const startedAt = performance.now();
+          await fileAll(batch);
+          await rest(performance.now() - startedAt);
+        }
       },
       (error) => report('mail could not be filed', error),
     );
@@ -352,8 +363,16 @@ export async function createFiling(deps: FilingDeps) {
     for (const [gateway, text] of words) siblings.tell('mail', text.join(' '), gateway);
   }
 
-  const createQuick = () => createLine(createWaitingLetters(), MOST_AT_ONCE, fileQuick);
-  const [small, large] = [createQuick(), createQuick()];
+  /** Whether anybody wrote a short letter since the last long one. */
+  let hasOthers = false;
+  /** The database writes it all to one disk: where that takes long, the short ones have it to themselves for as long. */
+  function leaveTime(ms: number) {
+    const isNeeded = hasOthers && ms > LONG_MS;
+    hasOthers = false;
+    return isNeeded ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MOST_REST_MS))) : undefined;
+  }
+  const small = createLine(createWaitingLetters(), MOST_AT_ONCE, fileQuick);
+  const large = createLine(createWaitingLetters(), MOST_AT_ONCE, fileQuick, leaveTime);
   /** Where letters for somebody are waiting: no other one may overtake them. */
   const places = new Map<Did, { line: typeof small; letters: number }>();
   let underWay = 0;
@@ -362,6 +381,7 @@ export async function createFiling(deps: FilingDeps) {
     const { letter, recipients } = filing;
     const isMuch = underWay > MOST_AT_ONCE && recipients.length > MANY_RECIPIENTS;
     const usual = letter.envelope.length >= LARGE_BYTES || isMuch ? large : small;
+    hasOthers ||= usual === small;
     underWay += recipients.length;
     const parts = new Map<typeof small, Did[]>();
     for (const did of recipients) {

@@ -1,7 +1,7 @@
 /** Files in pieces: none is ever in memory as a whole, and one that was never finished is nobody's. */
 import { randomBytes } from 'node:crypto';
-import { createQueues } from '../../../src/foundation/queues';
 import type { Clock } from '../../clock';
+import { createLanes } from '../../lanes';
 import type { Files } from '../files';
 import { one, type Store } from '../store';
 import { LAZILY } from './postgresStore';
@@ -35,23 +35,30 @@ export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
 type Deps = { store: Pick<Store, 'query' | 'alone'>; clock: Pick<Clock, 'now' | 'earliest'> };
 
 export function createPostgresFiles({ store: { query, alone }, clock }: Deps): Files & { sweep(): Promise<unknown> } {
-  const inTurn = createQueues();
-  let reads = 0;
-  const readPiece = (id: string, n: number) =>
-    inTurn(String(reads++ % MOST_READ_AT_ONCE), () =>
+  const waiting = createLanes<() => void>();
+  let reading = 0;
+  async function readPiece(id: string, n: number, reader: string) {
+    if (reading < MOST_READ_AT_ONCE) reading++;
+    else await new Promise<void>((resolve) => waiting.add(reader, resolve));
+    try {
       // In its own form bytes cost the driver twice the time.
-      one(
+      return await one(
         query<{ text: string }>(
           "SELECT encode(bytes, 'base64') AS text FROM pieces WHERE content = ? AND n = ?",
           id,
           n,
         ),
-      ),
-    );
+      );
+    } finally {
+      const next = waiting.take();
+      if (next) next();
+      else reading--;
+    }
+  }
 
-  async function* read(id: string, size: number) {
+  async function* read(id: string, size: number, reader = '') {
     for (let n = 0; n * PIECE_BYTES < size; n++) {
-      const piece = await readPiece(id, n);
+      const piece = await readPiece(id, n, reader);
       if (!piece) throw new Error('the file was removed while somebody read it');
       yield Buffer.from(piece.text, 'base64');
     }
@@ -107,7 +114,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
       const found = await one(
         query<{ id: string; size: number }>('SELECT id, size FROM contents WHERE name = ?', name),
       );
-      return found && { size: found.size, read: () => read(found.id, found.size) };
+      return found && { size: found.size, read: (reader) => read(found.id, found.size, reader) };
     },
     remove: (name) => query('DELETE FROM contents WHERE name = ?', name),
     async list(folder) {

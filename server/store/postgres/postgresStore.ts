@@ -97,7 +97,7 @@ const ENDS = [
 /** Beside the tables of a statement: nobody waits until it is on disk. What a crash of the database loses of it does no harm. */
 export const LAZILY = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
 
-export function openPool(url: string): pg.Pool {
+function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
     connectionString: url,
     max: MOST_CONNECTIONS,

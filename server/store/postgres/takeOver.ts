@@ -38,7 +38,7 @@ const MOST_ROWS = 1_000;
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
 
 /** Writes rows in helpings that fit into the memory; each has the columns of its table. */
-export async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
+async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
   let waiting: string[] = [];
   let size = 0;
   async function write() {

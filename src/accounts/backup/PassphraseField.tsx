@@ -25,7 +25,8 @@ export function PassphraseField({ pass, label, placeholder, generateLabel, onGen
         autoComplete="new-password"
         mono
         shown={pass.isShown}
-        onShownChange={pass.setShown}
+        // There is nothing to look at yet, and the placeholder needs the room.
+        onShownChange={pass.password ? pass.setShown : undefined}
         value={pass.password}
         onChange={pass.setPassword}
       />

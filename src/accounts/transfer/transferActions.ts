@@ -252,5 +252,3 @@ const FILE_PROBLEMS: readonly TextKey[] = [
   'cryptoErr.passphraseShort',
   'cryptoErr.notAccountKey',
 ];
-
-export type TransferActions = ReturnType<typeof createTransferActions>;

@@ -12,8 +12,6 @@ type Options = {
   onScreenShareEnded(): void;
 };
 
-export type LocalMedia = ReturnType<typeof createLocalMedia>;
-
 export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenShareEnded }: Options) {
   let local: MediaStream | null = null;
   let screen: Awaited<ReturnType<typeof acquireScreen>> | null = null;

@@ -2,7 +2,7 @@
 
 const SAMPLE_EVERY_MS = 160;
 const [LOUD_SAMPLES, QUIET_SAMPLES] = [2, 4];
-export const SPEAKING_THRESHOLD = 0.03;
+const SPEAKING_THRESHOLD = 0.03;
 
 type Listener = (speaking: boolean, level: number) => void;
 

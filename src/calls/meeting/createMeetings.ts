@@ -20,7 +20,7 @@ import { createMeetingSwitches } from './meetingSwitches';
 import { hearOfBanners, tellOfBanners } from './shareBanners';
 import { watchMeetings } from './watchMeetings';
 
-export const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
+const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
 /** Nobody waits longer for somebody who leaves. */
 const TOLD_LIMIT_MS = 1_000;
 

@@ -44,6 +44,12 @@ export const gate = {
     'There was no newer copy. Whoever you removed or blocked since then may be among your friends again.',
   ],
   oldPeopleLook: ['查看通讯录', 'Look through them'],
+  closedPeople: ['无法打开好友名单', 'Your list of friends does not open'],
+  closedPeopleText: [
+    '网关上的副本似乎已损坏，应用会继续重试。如果放弃它，这里缺少的好友需要重新添加。',
+    'The copy at the gateway seems to be damaged. The app goes on trying. If you give it up, you have to add again whoever is missing here.',
+  ],
+  closedPeopleTry: ['继续重试', 'Keep trying'],
   formerPasswordTitle: ['输入旧密码以找回好友', 'Bring your friends back'],
   formerPasswordText: [
     '你的好友保存在云端的旧备份中，需要当时的密码才能打开。',

@@ -159,4 +159,3 @@ export function createOwnChains(kv: Kv, now: () => number) {
     },
   };
 }
-export type OwnChainStore = ReturnType<typeof createOwnChains>;

@@ -7,7 +7,7 @@ import { createPersistentQueue, type QueueJob } from '../../messaging/sending/pe
 import type { HandOver, Postman } from '../../messaging/sending/postman';
 import type { GroupDeps } from '../groupServices';
 
-export const GROUP_PAYLOADS_KEY: KvKey = 'halvex_group_letters_v1';
+const GROUP_PAYLOADS_KEY: KvKey = 'halvex_group_letters_v1';
 /** As long as gateways keep mail. */
 const LIFETIME_MS = 30 * 86_400_000;
 

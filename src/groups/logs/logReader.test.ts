@@ -71,3 +71,15 @@ test('the last change is no proof of all before it when somebody has handed it i
   sync([2, renamed, 7]);
   await vi.waitFor(() => expect(entry.isWhole).toBe(false));
 });
+
+test('a change with a number that is taken has the log read anew, since the gateway may have lost what had it', async () => {
+  const known = newEntry(LAB);
+  const entry: GroupEntry = { ...known, log: { ...known.log, seq: 3 } };
+  const syncGroupCommits = vi.fn(() => true);
+  const services = { session: { gateway: { isReady: () => true, syncGroupCommits } } };
+  const store = { get: () => ({ isCryptoLeader: true }) };
+  const entries = { me: () => BOB, get: () => entry };
+  const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
+  reader.takeCommit({ group_id: LAB, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
+  expect(syncGroupCommits.mock.calls).toEqual([[LAB, 2]]);
+});

@@ -251,7 +251,12 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     /** A group begun anew is read anew. */
     unread: (id: GroupId) => void read.delete(id),
 
-    takeCommit: (commit: GroupCommit) => void take(commit.group_id, [commit]).catch(report),
+    takeCommit(commit: GroupCommit) {
+      const id = normalizeDid(commit.group_id);
+      // A gateway that has lost the last ones numbers them anew: its log is another one from there on.
+      if (commit.seq < (entries.get(id)?.log.seq ?? 0)) ask(id);
+      else take(id, [commit]).catch(report);
+    },
     takeSync({ group_id, commits, latest_seq, takes_all = false }: GroupSyncResult) {
       takesAll = takes_all;
       asked.delete(normalizeDid(group_id));

@@ -9,6 +9,7 @@ import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
+import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { Button, ContactAvatar, EmptyState, ListRow, LongList, SearchField, TextField, useCloseLayer } from '../../ui';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
@@ -90,6 +91,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], onPick, onClose }: P
               placeholder={t('group.namePh')}
               value={name}
               onChange={setName}
+              maxLength={GROUP_NAME_LENGTH}
               disabled={isBusy}
               autoComplete="off"
             />

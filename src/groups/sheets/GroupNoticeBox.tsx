@@ -3,14 +3,13 @@ import { Haptics } from '../../device/haptics';
 import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
+import { NOTICE_LENGTH } from '../../protocol/groups/groupPayloads';
 import { Button, TextArea } from '../../ui';
 import styles from './GroupNoticeBox.module.css';
 import { useChange } from './GroupSheet';
 import { NoticeByline } from './NoticeByline';
 import { useEditor } from './useEditor';
 import type { GroupInfo } from './useGroupInfo';
-
-const MAX_NOTICE_LENGTH = 1_000;
 
 /** The beginning of a group's notice, which opens the whole, and the field in which it is written. */
 export function GroupNoticeBox({ info: { groupId, notice, status } }: { info: GroupInfo }) {
@@ -58,7 +57,7 @@ export function GroupNoticeBox({ info: { groupId, notice, status } }: { info: Gr
             placeholder={t('group.noticePh')}
             value={text}
             onChange={setText}
-            maxLength={MAX_NOTICE_LENGTH}
+            maxLength={NOTICE_LENGTH}
             minRows={3}
             onKeyDown={onKeyDown}
             autoFocus

@@ -4,14 +4,13 @@ import { Haptics } from '../../device/haptics';
 import { useServices } from '../../foundation/app';
 import { chooseFile, PICTURE_FILES } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
+import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { Button, ContactAvatar, classes, isEnter, SettingsRow, TextField } from '../../ui';
 import { GroupNoticeBox } from './GroupNoticeBox';
 import styles from './GroupProfileSection.module.css';
 import { useChange } from './GroupSheet';
 import { useEditor } from './useEditor';
 import type { GroupInfo, OpenGroup } from './useGroupInfo';
-
-const MAX_NAME_LENGTH = 32;
 
 /** Its photo, name and notice. Every member may begin to change them; who is not allowed to reads why. */
 export function GroupProfileSection({ info }: { info: GroupInfo }) {
@@ -124,7 +123,7 @@ function NameRow({ info: { groupId, name } }: { info: OpenGroup }) {
             label={t('group.nameLabel')}
             value={text}
             onChange={setText}
-            maxLength={MAX_NAME_LENGTH}
+            maxLength={GROUP_NAME_LENGTH}
             onKeyDown={onKeyDown}
             autoFocus
           />

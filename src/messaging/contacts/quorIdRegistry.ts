@@ -18,7 +18,7 @@ export type QuorIdRegistry = {
 export const entryOf = <V>(map: Readonly<Record<string, V>>, key: string): V | undefined =>
   Object.hasOwn(map, key) ? map[key] : undefined;
 
-export const withoutEntry = <V>(map: Readonly<Record<string, V>>, key: string): Readonly<Record<string, V>> =>
+const withoutEntry = <V>(map: Readonly<Record<string, V>>, key: string): Readonly<Record<string, V>> =>
   Object.fromEntries(Object.entries(map).filter(([name]) => name !== key));
 
 const readMap = <V>(value: unknown, readEntry: (entry: unknown) => V | undefined): Readonly<Record<string, V>> =>

@@ -352,5 +352,3 @@ export function createFileDownloads(deps: Deps) {
     },
   };
 }
-
-export type FileDownloads = ReturnType<typeof createFileDownloads>;

@@ -150,5 +150,3 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
     },
   };
 }
-
-export type FileSources = ReturnType<typeof createFileSources>;

@@ -1,5 +1,6 @@
 /** The way of chosen, dropped, pasted and recorded files into a conversation. */
 import { Haptics } from '../../device/haptics';
+import type { Store } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did } from '../../foundation/records';
 import { serializePendingMedia } from '../../protocol/media';
@@ -8,6 +9,7 @@ import { checkFile, goesDirectly, isPicture } from './fileTypes';
 import type { MediaOutbox } from './mediaOutbox';
 
 type Deps = {
+  store: Store;
   services: {
     messageSender: Pick<MessageSender, 'mayAttach' | 'begin' | 'refuse'>;
     mediaOutbox: Pick<MediaOutbox, 'add'>;
@@ -17,7 +19,21 @@ type Deps = {
   offerLarge(did: Did, files: readonly File[]): void;
 };
 
-export function createAttachments({ services, offerLarge }: Deps) {
+/** A chat opens before all messages are read, and nothing can be sent until they are. Whoever signs out waits no longer. */
+function whenLoaded(store: Store): Promise<void> {
+  const { myIdentity: me } = store.get();
+  return new Promise((done) => {
+    const stop = store.subscribe(() => {
+      const { storedStateLoaded, myIdentity } = store.get();
+      if (!storedStateLoaded && myIdentity?.did === me?.did) return;
+      stop();
+      // The session begins in the same moment.
+      setTimeout(done);
+    });
+  });
+}
+
+export function createAttachments({ store, services, offerLarge }: Deps) {
   /** Its row is there at once, and what lies behind it follows. */
   function sendOne(did: Did, file: File, whyNot?: string): Promise<void> | null {
     checkFile(file);
@@ -39,6 +55,7 @@ export function createAttachments({ services, offerLarge }: Deps) {
      * nothing may be sent there. True once all of them stand in the thread: those that go from device to device wait for the user's word.
      */
     async send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
+      if (!store.get().storedStateLoaded) await whenLoaded(store);
       if (!files.length || !services.messageSender.mayAttach(did)) return false;
       const large = files.filter(goesDirectly);
       const others = files.filter((file) => !goesDirectly(file));
@@ -60,6 +77,7 @@ export function createAttachments({ services, offerLarge }: Deps) {
 
     /** Stands in the thread with the reason, until the user sends or deletes it. */
     async keep(did: Did, file: File, whyNot: string): Promise<void> {
+      if (!store.get().storedStateLoaded) await whenLoaded(store);
       if (services.messageSender.mayAttach(did)) await sendOne(did, file, whyNot);
     },
   };

@@ -65,6 +65,20 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
 });
 
+test('what is said or dropped into a chat before all messages are read leaves once they are', async () => {
+  const [ann, bob] = await twoFriends();
+  const { session, attachments } = ann.services;
+  ann.store.set('storedStateLoaded', false);
+  ann.services.session = null;
+  void attachments.send(bob.did, [pdf(bytesOfSize(10), 'first.pdf')]);
+  void attachments.keep(bob.did, pdf(bytesOfSize(10), 'cut short.pdf'), 'A call');
+  ann.store.set('storedStateLoaded', true);
+  ann.services.session = session;
+  await eventually(() => expect(rowOf(bob, ann)).toBeDefined());
+  expect(messageContent(rowOf(bob, ann)!).media?.name).toBe('first.pdf');
+  expect(ann.thread(bob.did).map(({ status }) => status)).toContain('failed');
+});
+
 test('ten lost lines during one upload cost nothing', async () => {
   const [ann, bob] = await twoFriends();
   gateway().switches.blobAnswers = Array.from({ length: 10 }, () => ({ delayMs: 600_000 }));

@@ -6,7 +6,7 @@ import type { Rooms } from '../../foundation/features';
 import { isNews, type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
-import { applyControl, kindOf, type SignalTarget } from '../controlKinds';
+import { applyControl, type FeatureControl, kindOf, type SignalTarget } from '../controlKinds';
 import { systemRow } from '../systemRow';
 import type { InboundMessages } from './inboundMessages';
 import type { OtherTabs } from './otherTabs';
@@ -57,7 +57,7 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     const source = { threadDid, actorDid: senderDid, isSelf: fromMe, rowId: relayedAt };
     if (applyControl(control, source, { store, services }))
       services.otherTabs.post(threadDid, systemRow(senderDid, relayedAt, text, fromMe));
-    else await services.features.controls[control.kind]?.(control as never, arrival);
+    else await services.features.controls[(control as FeatureControl).kind]?.(control as never, arrival);
     if (control.kind === 'profile' && !fromMe) services.peerSignals.maybeExchangeProfile(senderDid);
     return true;
   };

@@ -202,7 +202,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
         const earlier = inTurnOf(arrival.senderDid, async () => {});
         return secondTries.patiently(async () => groupFanout(envelope, arrival, earlier));
       }
-      warn('dropping a message to a group from:', arrival.senderDid);
+      return warn('dropping a message to a group from:', arrival.senderDid);
     },
     async FRIEND_REQUEST({ delivery, senderDid }) {
       const request = parseFriendRequestEnvelope(delivery.envelope);

@@ -4,6 +4,7 @@ import type { SharedClock } from '../../foundation/clock';
 import { isGroupDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { Did, MessageId } from '../../foundation/records';
+import { newsIdOf } from '../../protocol/controlMessage';
 import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
@@ -67,8 +68,10 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
 
     /** A signal that is news: a line in the thread, which counts like a message. */
     addNews(text: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
-      const row = systemRow(senderDid, relayedAt, text, fromMe);
-      show.add({ threadDid, message: isGroupDid(threadDid) ? { ...row, groupId: threadDid } : row });
+      const claimedId = newsIdOf(text);
+      const row = systemRow(senderDid, clampMessageId(claimedId, relayedAt), text, fromMe);
+      const message = claimedId === row.id ? row : { ...row, claimedId };
+      show.add({ threadDid, message: isGroupDid(threadDid) ? { ...message, groupId: threadDid } : message });
     },
 
     /** A text that disappeared on its way leaves no trace. */

@@ -4,8 +4,8 @@
  */
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { InboundDelivery } from '../../gateway/wire';
-import type { PeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
+import type { FeatureControl } from '../controlKinds';
 
 /** Resolves once everything that follows from it stands in the state or is stored. A failure brings it again with the next login. */
 type Take<T> = (item: T, arrival: Arrival) => void | Promise<void>;
@@ -29,7 +29,7 @@ export type InboundPorts = {
 };
 
 /** Signals whose kind says that a feature takes them. */
-export type ControlTakers = { readonly [K in PeerControl['kind']]?: Take<Extract<PeerControl, { kind: K }>> };
+export type ControlTakers = { readonly [K in FeatureControl['kind']]?: Take<Extract<FeatureControl, { kind: K }>> };
 
 declare module '../../foundation/features' {
   interface Rooms {

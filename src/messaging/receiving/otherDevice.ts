@@ -13,7 +13,7 @@ import { normalizeDid } from '../../foundation/did';
 import { readFields, readNumber } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
-export const OTHER_DEVICE_KEY: LocalKey = 'halvex_other_device_v1';
+const OTHER_DEVICE_KEY: LocalKey = 'halvex_other_device_v1';
 const TOUCH_CHANNEL_NAME = 'halvex-touch-v1';
 const TOLD_EVERY_MS = 1_000;
 /** As long as gateways keep mail: then nothing is left for one that was not heard of again. */

@@ -4,23 +4,29 @@
  */
 import { normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
-import { holdsWords, searchWords } from '../../foundation/searchWords';
+import { searchWords } from '../../foundation/searchWords';
 import { getLocale, type Locale } from '../../foundation/translate';
-import { SEARCH_CATEGORIES, type SearchCategory, type SearchText, searchTextOf } from './searchText';
+import { SEARCH_CATEGORIES, type SearchCategory, searchTextOf } from './searchText';
 
 /** Messages between two looks at the clock. */
 const BLOCK_LENGTH = 250;
+/** Stands after each text. Nobody types it. */
+const END = '\0';
 
 type Thread = Conversations[Did];
 
-/** A piece of a conversation: messages are never changed, only replaced. Looking through a list of texts alone is quickest. */
+/** A piece of a conversation: messages are never changed, only replaced. Looking through one long text is quickest. */
 type Block = {
   locale: Locale;
   /** In which it was last found unchanged. */
   thread: Thread;
   messages: Thread;
-  texts: readonly (SearchText | null)[];
-  lowerCase: readonly string[];
+  /** Null for what is no message of somebody's. */
+  categories: readonly (SearchCategory | null)[];
+  /** The texts of all, in lower case. */
+  lowerCase: string;
+  /** Where each begins, and at last where all end. */
+  starts: readonly number[];
 };
 
 /** By the first message of each. */
@@ -39,9 +45,32 @@ function readBlock(thread: Thread, start: number, locale: Locale): Block {
   }
   const messages = thread.slice(start, start + length);
   const texts = messages.map(searchTextOf);
-  const block = { locale: getLocale(), thread, messages, texts, lowerCase: texts.map((text) => text?.lowerCase ?? '') };
+  const starts = [0];
+  for (const text of texts) starts.push(starts.at(-1)! + (text?.lowerCase.length ?? 0) + END.length);
+  const block = {
+    ...{ locale: getLocale(), thread, messages, starts },
+    categories: texts.map((text) => text?.category ?? null),
+    lowerCase: texts.map((text) => (text?.lowerCase ?? '') + END).join(''),
+  };
   indexed.set(thread[start]!, block);
   return block;
+}
+
+/** Which of its messages hold every word. */
+function holdersOf(words: readonly string[], { lowerCase, starts }: Block): number[] {
+  const found: number[] = [];
+  for (let i = 0; i < starts.length - 1; ) {
+    // None before the one with the farthest of them can hold all.
+    let farthest = starts[i]!;
+    for (const word of words) {
+      const place = lowerCase.indexOf(word, starts[i]);
+      if (place < 0) return found;
+      farthest = Math.max(farthest, place);
+    }
+    if (farthest < starts[i + 1]!) found.push(i++);
+    else while (starts[i + 1]! <= farthest) i++;
+  }
+  return found;
 }
 
 export type IndexHit = { did: Did; message: ChatMessage; timestamp: number; category: SearchCategory };
@@ -102,20 +131,20 @@ export const FullTextIndex = {
       step(): boolean {
         const { value: place } = waiting.next();
         if (!place) return false;
-        const { messages, texts, lowerCase } = readBlock(place.thread, place.start, locale);
-        for (let i = lowerCase.length - 1; i >= 0; i--) {
-          const isAsTyped = lowerCase[i]!.includes(whole);
-          if (!isAsTyped && (words.length < 2 || !holdsWords(lowerCase[i]!, words))) continue;
-          const text = texts[i];
-          if (!text) continue;
-          const message = messages[i]!;
+        const block = readBlock(place.thread, place.start, locale);
+        for (const i of holdersOf(words, block).reverse()) {
+          const kind = block.categories[i];
+          if (!kind) continue;
+          const message = block.messages[i]!;
           const timestamp = searchTimestamp(message, now);
           if (timestamp < since) continue;
           counts.all++;
-          if (text.category !== 'all') counts[text.category]++;
-          if (category !== 'all' && category !== text.category) continue;
+          if (kind !== 'all') counts[kind]++;
+          if (category !== 'all' && category !== kind) continue;
+          const isAsTyped =
+            words.length < 2 || block.lowerCase.slice(block.starts[i], block.starts[i + 1]).includes(whole);
           const hits = isAsTyped ? asTyped : scattered;
-          if (hits.isOpenTo(timestamp)) hits.add({ did: place.did, message, timestamp, category: text.category });
+          if (hits.isOpenTo(timestamp)) hits.add({ did: place.did, message, timestamp, category: kind });
         }
         return true;
       },

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMemoryKv } from '../../device/testing/memoryKv';
-import type { MessageId } from '../../foundation/records';
+import type { ChatMessage, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import {
@@ -230,16 +230,19 @@ test('the time of a disappearing text begins when it leaves, and only once', asy
 
 test('what was handed into a dying line is filed under the time when the gateway took it', async () => {
   const hour = 3_600_000;
-  const cases: [what: string, takenAt: number, id: number][] = [
+  const cases: [what: string, takenAt: number, id: number, said?: Partial<ChatMessage>][] = [
     ['only an hour later', T + hour, T + hour],
     ['at once, though the answer was lost', T + 20, T],
+    ['at once, though it was killed before it wrote that down', T + hour, T, { status: 'delivered' }],
+    ['the same, and its reader spoke of a later one', T + hour, T, { reported: 'read' }],
   ];
-  for (const [what, takenAt, id] of cases) {
+  for (const [what, takenAt, id, said] of cases) {
     vi.setSystemTime(T);
     const { outbox, store, world, text } = outboxHarness();
     store.set('conversations', { [BEA]: [message(T, `text ${T}`, { isSelf: true, status: 'sending' })] });
     world.accepts = () => false;
     await outbox.deliver(text(T));
+    store.set('conversations', (all) => ({ [BEA]: all[BEA]!.map((row) => ({ ...row, ...said })) }));
     // Whatever the device's own clock says.
     vi.setSystemTime(T + 48 * hour);
     world.accepts = () => {

@@ -44,7 +44,7 @@ export type OutboxFlushResult = { sent: number; failed: number };
 export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown };
 
 /** A text on its way to the gateway, in this envelope if it goes to a person. */
-type HandedOver = { envelopeId?: string; accepted: Promise<Accepted> };
+type HandedOver = { envelopeId?: string; isFiled?: boolean; accepted: Promise<Accepted> };
 
 /** By which the gateway recognises what comes once more. */
 const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) => (encryptedEnvelope ?? fanout)?.id;
@@ -160,7 +160,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (current.text !== leaving.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
     if (leaving !== entry) numbering.showTime(entry, leaving);
     if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
-    return { envelopeId: envelope?.id, accepted: deliver() };
+    return { envelopeId: envelope?.id, isFiled: numbering.isFiled(entry), accepted: deliver() };
   }
 
   /**
@@ -170,12 +170,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   async function settleSent(
     entry: MessageOutboxEntry,
     accepted: Exclude<Accepted, false>,
-    { envelopeId }: HandedOver,
+    { envelopeId, isFiled }: HandedOver,
   ): Promise<boolean> {
     if (resending.isForgotten(envelopeId)) return false;
     report(entry, 'sent');
     const isLate = lateChanges.isLate(entry, accepted === true ? now() : accepted);
-    if (accepted !== true) numbering.fileAnew(entry, accepted);
+    if (accepted !== true && !isFiled) numbering.fileAnew(entry, accepted);
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
     const isOver = await queue.update((entries) => {
@@ -395,11 +395,17 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         return true;
       }),
 
-    /** When a conversation is deleted or its person blocked. */
+    /**
+     * When a conversation is cleared or deleted, or its person blocked. What unsends or edits a message still reaches those who have it,
+     * and so does a timer while the conversation stands in the list.
+     */
     async dropConversation(did: Did): Promise<void> {
       await services.mediaOutbox.dropConversation(did);
+      const isListed = findContact(store.get().contacts, did) !== undefined;
       await queue.update((entries) => {
-        for (const entry of Object.values(entries)) if (sameDid(entry.conversationId, did)) delete entries[entry.id];
+        for (const entry of Object.values(entries))
+          if (sameDid(entry.conversationId, did) && !(isForGood(entry) && (isListed || entry.former)))
+            delete entries[entry.id];
       });
     },
 

@@ -126,6 +126,13 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
     /** Once that is stored. */
     showAnew: (changed: readonly MessageOutboxEntry[]): void => move(changed.map(moveOf)),
 
+    /** Its reader has had it since an earlier attempt, of which the gateway no longer knows, and filed it by that one. */
+    isFiled({ id, conversationId: did }: MessageOutboxEntry): boolean {
+      const row = messagesOf(store.get().conversations, did).find((message) => message.isSelf && message.id === id);
+      const said = row?.reported ?? row?.status;
+      return said === 'delivered' || said === 'read';
+    },
+
     /**
      * For what the gateway has. If it was written into a dead line, it was taken long after it was numbered. Its id stays the one
      * that both sides know.

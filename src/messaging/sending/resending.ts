@@ -5,8 +5,9 @@
 import type { Store } from '../../foundation/app';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId } from '../../foundation/records';
-import { encodeReactionControl } from '../../protocol/controlMessage';
+import { encodeExpireControl, encodeReactionControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap } from '../../protocol/controls/messageControls';
+import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { beginTexts, mayLeaveAgain } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
@@ -77,6 +78,18 @@ export function createResending({ store, services, now, update }: Deps) {
     }
   }
 
+  /** The timer that the user has chosen, ahead of the texts. Where they have it, or chose another one since, it changes nothing. */
+  function tellTimer(entries: Entries, did: Did) {
+    const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
+    // Its notice tells whose choice it was.
+    const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
+    if (!own) return;
+    const id = own.id + 0.5;
+    const createdAt = Math.min(now(), ...Object.values(entries).map((entry) => entry.createdAt)) - 1;
+    const text = encodeExpireControl(expireAfterSec, own.id);
+    entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, text, notify: false };
+  }
+
   const sentAgainAt = new Map<string, number>();
   const leavingKey = (row: ChatMessage, to = '') => `${sharedIdOf(row)} ${to}`;
   const noteLeaving = (row: ChatMessage, to?: Did) => void sentAgainAt.set(leavingKey(row, to), now());
@@ -118,6 +131,7 @@ export function createResending({ store, services, now, update }: Deps) {
         const rows = rowsOf(did).filter(isUnreported);
         forget(entries, did);
         putInFront(entries, did, rows);
+        tellTimer(entries, did);
         return rows;
       });
       showWaiting(did, lost);

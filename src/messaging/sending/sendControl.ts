@@ -5,7 +5,7 @@
 import type { Store } from '../../foundation/app';
 import { isGroupDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
-import { isNews, parsePeerControl } from '../../protocol/controlMessage';
+import { isNews, parsePeerControl, withNewsId } from '../../protocol/controlMessage';
 import { callEnvelopeFields } from '../../protocol/controls/callSignal';
 import { kindOf } from '../controlKinds';
 import { isConnected, type Session } from '../session';
@@ -36,7 +36,8 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
     if (waits === true || waits === 'for good' || isNews(control)) {
       // Without a row of its own it needs no whole number, and cannot take the place of what another tab sends in the same millisecond.
       const id = nextMessageId() + (isNews(control) ? 0 : Math.random());
-      const job = { id, conversationId: did, isGroup: isGroupDid(did), text, notify: false, former } as const;
+      const sent = isNews(control) ? withNewsId(text, id) : text;
+      const job = { id, conversationId: did, isGroup: isGroupDid(did), text: sent, notify: false, former } as const;
       const { myIdentity: me } = store.get();
       if (me && isNews(control)) store.set('conversations', (all) => withWaiting(all, [job], me));
       return services.messageOutbox.deliver(job);

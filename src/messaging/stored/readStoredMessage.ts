@@ -11,6 +11,7 @@ import {
 import type { CausalEntry, ChatMessage, EditRecord, MessageReaction } from '../../foundation/records';
 import { parsePendingMedia } from '../../protocol/media';
 import { decodeEnvelope, envelopeExpiry, limitText } from '../../protocol/messageEnvelope';
+import type { StoredMessage } from './storedConversations';
 
 const LONGEST_NAME = 200;
 const MOST_PEOPLE = 1_000;
@@ -80,5 +81,5 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     isEdited: flag(fields.isEdited),
     editedAt: time(fields.editedAt),
     editHistory: readList(fields.editHistory, MOST_VERSIONS, version),
-  };
+  } satisfies { [F in keyof Required<Omit<StoredMessage, 'reported'>>]: ChatMessage[F] };
 }

@@ -5,9 +5,12 @@ import { messageContent } from '../../protocol/messageContent';
 import { CausalClock } from '../CausalClock';
 import { advanceStatus, isSameMessage, withReaction } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
-import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
+import { asIs, type StoredFields, storedRecords, whenFilled, whenTrue } from './storedRecords';
 
 type Thread = readonly ChatMessage[];
+
+/** All but what is known only while the app runs. A new field compiles only when it is written below, and read where history comes in. */
+export type StoredMessage = Omit<ChatMessage, 'recalledText' | 'thinkingTrace'>;
 
 /** Each person's own: two tabs may have taken those of different people at the same moment. */
 function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, theirs: ChatMessage) {
@@ -54,7 +57,7 @@ const records = storedRecords<ChatMessage>(
     isEdited: whenTrue,
     editedAt: (editedAt) => editedAt || undefined,
     editHistory: whenFilled,
-  },
+  } satisfies Required<StoredFields<StoredMessage>>,
   (message) => message.id,
   (joined, mine, theirs, before) => ({
     ...joined,

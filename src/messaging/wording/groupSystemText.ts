@@ -119,6 +119,7 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
       case 'group_sk_dist':
       case 'group_sk_request':
       case 'group_link':
+      case 'group_missed':
       case 'plain':
         return undefined;
     }

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { type AppState, useApp, useServices } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
+import { useT } from '../../foundation/LocaleProvider';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 import { useBriefly } from '../../ui';
 
@@ -16,7 +17,8 @@ const friendsKey = (state: Readonly<AppState>) =>
 
 /** Asks friends for their posts when the feed opens, whenever there are other friends or a new connection, and when the user wants it. */
 export function useMomentsSync(): { isSyncing: boolean; sync(): void } {
-  const { momentsActions } = useServices();
+  const t = useT();
+  const { momentsActions, toast } = useServices();
   const friends = useApp(friendsKey);
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
   const [isSyncing, setSyncing] = useBriefly<object>(MARK_MS);
@@ -25,7 +27,8 @@ export function useMomentsSync(): { isSyncing: boolean; sync(): void } {
   const request = useCallback(
     (isWanted: boolean) => {
       if (!isWanted && performance.now() - lastAt.current < SYNC_EVERY_MS) return;
-      if (!momentsActions.requestMomentsSync(isWanted)) return;
+      // Without friends there is nobody to ask, and whoever wanted it sees that it was done.
+      if (!momentsActions.requestMomentsSync(isWanted) && !isWanted) return;
       lastAt.current = performance.now();
       setSyncing({});
     },
@@ -33,5 +36,8 @@ export function useMomentsSync(): { isSyncing: boolean; sync(): void } {
   );
   useEffect(() => request(false), [request, friends, isConnected]);
 
-  return { isSyncing: isSyncing !== null, sync: () => request(true) };
+  return {
+    isSyncing: isSyncing !== null,
+    sync: () => (isConnected ? request(true) : toast(t('moments.offline'))),
+  };
 }

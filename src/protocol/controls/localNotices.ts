@@ -1,4 +1,5 @@
 /** Rows that the app writes into a thread for its own user. They never travel; one that arrives from a peer is refused. */
+import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import { type Fields, readOneOf, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import { encodeControl } from './encodeControl';
 
@@ -24,7 +25,6 @@ export type CallMode = 'audio' | 'video';
 export type CallLog = { reason: CallLogReason; mode?: CallMode; durMs?: number; err?: string };
 
 const MAX_CALL_ERROR_LENGTH = 160;
-const MAX_PEER_NAME_LENGTH = 64;
 
 const readDuration = (value: unknown) => {
   const ms = readWhole(value);
@@ -69,10 +69,10 @@ export function parseDecryptFail(fields: Fields) {
 }
 
 export const encodePeerOfflineControl = (name: string): string =>
-  encodeControl('peer_off', { n: name.trim().slice(0, MAX_PEER_NAME_LENGTH) });
+  encodeControl('peer_off', { n: name.trim().slice(0, MAX_TOLD_NAME_LENGTH) });
 
 export function parsePeerOffline(fields: Fields) {
-  const name = readTrimmed(fields.n, MAX_PEER_NAME_LENGTH);
+  const name = readTrimmed(fields.n, MAX_TOLD_NAME_LENGTH);
   return name ? { kind: 'peer_offline' as const, name } : null;
 }
 

@@ -1,4 +1,5 @@
 /** What the members of a group meeting say to each other. Every field is read under its short and its long name. */
+import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   readAsText,
@@ -15,7 +16,6 @@ import type { CallMode } from './localNotices';
 
 const ACTIONS = ['start', 'join', 'leave', 'end', 'offer', 'answer', 'ice', 'state_sync', 'screen_share'] as const;
 const MAX_PARTICIPANTS = 1_000;
-const MAX_NAME_LENGTH = 64;
 /** Devices remember many of them. */
 const MAX_ID_LENGTH = 500;
 
@@ -65,7 +65,7 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
   const required = (short: string, long: string) => readAsText(fields[short] ?? fields[long]) ?? '';
   const optional = (short: string, long = short) =>
     readAsText(fields[short] || undefined) || readAsText(fields[long] || undefined) || undefined;
-  const name = (short: string, long: string) => readLine(optional(short, long), MAX_NAME_LENGTH);
+  const name = (short: string, long: string) => readLine(optional(short, long), MAX_TOLD_NAME_LENGTH);
 
   const action = readOneOf(fields.act ?? fields.action, ACTIONS);
   const [meetingId, groupId] = [required('mid', 'meetingId'), required('gid', 'groupId')];

@@ -31,7 +31,7 @@ export type LoggedGroup = {
 
 /** `until` is 0 for good. `owed`: they have left meanwhile and are back, so an admin's app mutes them again until then. */
 export type Mute = { from: number; until: number; owed?: number };
-export const EVERYBODY = 'everybody';
+const EVERYBODY = 'everybody';
 
 export const emptyLog: LoggedGroup = { seq: 0, numbers: {}, went: {} };
 

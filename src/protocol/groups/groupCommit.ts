@@ -4,6 +4,7 @@
  */
 import { fromHex, fromUtf8, toHex, utf8 } from '../../foundation/bytes';
 import { normalizeDid, sameDid } from '../../foundation/did';
+import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   parseFields,
@@ -17,7 +18,6 @@ import {
 import type { Did, GroupId, GroupNotice, GroupRecord, MediaDescriptor } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { GroupChange } from './groupChange';
-import { NAME_LENGTH } from './groupPayloads';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './protocolVersion';
 import { readGroupChange } from './readGroupChange';
 import { readNotice } from './readNotice';
@@ -122,7 +122,7 @@ export function decodeCommitBody(payloadHex: string): DecodedCommit {
     bannedDids: dids(fields.bannedDids),
     epoch: readNumber(fields.epoch),
     admins: dids(fields.admins),
-    byName: readLine(fields.byName, NAME_LENGTH),
+    byName: readLine(fields.byName, MAX_TOLD_NAME_LENGTH),
     change: readGroupChange(fields.change) ?? undefined,
     proof: readProof(fields.proof),
   };

@@ -3,10 +3,10 @@
  * group stands so in its rows, and is turned into a sentence when it is drawn.
  */
 import { normalizeDid } from '../../foundation/did';
+import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import type { Did, GroupId, GroupRecord, GroupTimer, InviteLink, MediaDescriptor } from '../../foundation/records';
 import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion } from './protocolVersion';
 
-export const NAME_LENGTH = 64;
 export const GROUP_NAME_LENGTH = 32;
 export const NOTICE_LENGTH = 1_000;
 
@@ -45,7 +45,7 @@ const payload = (kind: GroupTag, fields: object): string =>
 
 type Invited = { protocolVersion: number; groupId: GroupId; groupName: string; createdBy: Did; createdAt: number };
 
-const cut = (name: string) => name.slice(0, NAME_LENGTH);
+const cut = (name: string) => name.slice(0, MAX_TOLD_NAME_LENGTH);
 const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 

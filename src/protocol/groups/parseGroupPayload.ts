@@ -1,6 +1,7 @@
 /** Reads what `groupPayloads` writes, here or at a peer. */
 import { isUserDid, normalizeDid } from '../../foundation/did';
 import { clampExpireSeconds } from '../../foundation/expiry';
+import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   parseFields,
@@ -17,7 +18,7 @@ import {
 } from '../../foundation/readers';
 import type { Did, GroupTimer, InviteLink } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
-import { GROUP_NAME_LENGTH, type GroupTag, NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
+import { GROUP_NAME_LENGTH, type GroupTag, NOTICE_LENGTH } from './groupPayloads';
 import { checkGroupProtocolVersion, parseGroupProtocolVersion } from './protocolVersion';
 import { readNotice } from './readNotice';
 import { MAX_GROUP_MEMBERS } from './roles';
@@ -31,7 +32,7 @@ const did = (value: unknown): Did | undefined => {
 };
 const dids = (value: unknown, most = MOST_DIDS): Did[] | undefined =>
   readList(value, most, (entry) => did(entry) || null);
-const name = (value: unknown): string => readLine(value, NAME_LENGTH) ?? '';
+const name = (value: unknown): string => readLine(value, MAX_TOLD_NAME_LENGTH) ?? '';
 const actor = (fields: Fields) => ({ byDid: did(fields.byDid) ?? '', byName: name(fields.byName) });
 const whole = (value: unknown) => readWhole(typeof value === 'string' && value.trim() ? Number(value) : value);
 

@@ -1,4 +1,5 @@
 import { normalizeDid } from '../../foundation/did';
+import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   readBoolean,
@@ -11,7 +12,7 @@ import {
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { CommittedLink, GroupChange, Known } from './groupChange';
-import { GROUP_NAME_LENGTH, NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
+import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { MAX_GROUP_MEMBERS } from './roles';
 
 const did = (value: unknown): Did | undefined => {
@@ -20,7 +21,7 @@ const did = (value: unknown): Did | undefined => {
 };
 /** One more than allowed, so that too many are refused and not cut. What is none keeps its place, since names go with them. */
 const dids = (value: unknown) => readList(value, MAX_GROUP_MEMBERS + 1, (entry) => did(entry) ?? '');
-const name = (value: unknown) => readLine(value, NAME_LENGTH) ?? '';
+const name = (value: unknown) => readLine(value, MAX_TOLD_NAME_LENGTH) ?? '';
 
 function link(value: unknown): CommittedLink | undefined {
   const fields = readFields(value);

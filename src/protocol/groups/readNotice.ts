@@ -1,7 +1,8 @@
 import { normalizeDid } from '../../foundation/did';
+import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import { readFields, readLine, readNumber, readText, readTrimmed } from '../../foundation/readers';
 import type { GroupNotice, GroupRecord } from '../../foundation/records';
-import { NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
+import { NOTICE_LENGTH } from './groupPayloads';
 
 /** Older apps wrote the text alone: then it is as old as the group. An empty one is none. */
 export function readNotice(
@@ -11,7 +12,7 @@ export function readNotice(
   const fields = typeof value === 'string' ? { text: value } : readFields(value);
   const text = readTrimmed(fields?.text, NOTICE_LENGTH);
   if (!fields || !text) return undefined;
-  const updatedByName = readLine(fields.updatedByName, NAME_LENGTH);
+  const updatedByName = readLine(fields.updatedByName, MAX_TOLD_NAME_LENGTH);
   return {
     text,
     updatedAt: readNumber(fields.updatedAt) ?? createdAt,

@@ -108,5 +108,3 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     },
   };
 }
-
-export type ScanActions = ReturnType<typeof createScanActions>;

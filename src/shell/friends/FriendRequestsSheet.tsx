@@ -1,5 +1,5 @@
 import { Check, RotateCw, UserPlus, X } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { didShortCode } from '../../foundation/did';
@@ -11,35 +11,47 @@ import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
 import styles from './FriendRequestsSheet.module.css';
 
+/** The sheet opens by itself, and people ask, accept or think better of it while it is open. */
+const TAPS_PASS_MS = 500;
+
 type Props = Sheets['friendRequests'] & { onClose(): void };
 
 /** Who wants to be a friend, and whom the user has asked. */
 export function FriendRequestsSheet({ onClose, ...about }: Props) {
   const t = useT();
   const requests = useApp((state) => state.friendReqs);
-  const inbound = requests.filter(awaitsAnswer);
+  // The newest first: a sheet grows upwards, so that nobody else moves.
+  const inbound = requests.filter(awaitsAnswer).toReversed();
   const outbound = requests.filter((request) => request.direction === 'out');
   const isEmpty = !inbound.length && !outbound.length;
   const [hadRequests, setHadRequests] = useState(about.hadRequests ?? false);
   if (!isEmpty && !hadRequests) setHadRequests(true);
+  const rows = useRef<HTMLDivElement>(null);
+  const shown = [...inbound, ...outbound].map(({ did }) => did).join();
+  useLayoutEffect(() => {
+    // A tap on what has just moved was meant for what stood there before.
+    if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, TAPS_PASS_MS);
+  }, [shown]);
   return (
     <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>
-      {inbound.length > 0 && (
-        <section className={styles.asking}>
-          <h3 className={styles.title}>{t('friends.pending')}</h3>
-          {inbound.map((request) => (
-            <Inbound key={`in-${request.did}`} request={request} />
-          ))}
-        </section>
-      )}
-      {outbound.length > 0 && (
-        <section>
-          <h3 className={styles.title}>{t('friends.sent')}</h3>
-          {outbound.map((request) => (
-            <Outbound key={`out-${request.did}`} request={request} />
-          ))}
-        </section>
-      )}
+      <div ref={rows}>
+        {inbound.length > 0 && (
+          <section>
+            <h3 className={styles.title}>{t('friends.pending')}</h3>
+            {inbound.map((request) => (
+              <Inbound key={`in-${request.did}`} request={request} />
+            ))}
+          </section>
+        )}
+        {outbound.length > 0 && (
+          <section>
+            <h3 className={styles.title}>{t('friends.sent')}</h3>
+            {outbound.map((request) => (
+              <Outbound key={`out-${request.did}`} request={request} />
+            ))}
+          </section>
+        )}
+      </div>
       {isEmpty && (hadRequests ? <Settled /> : <Nobody />)}
     </BottomSheet>
   );

@@ -14,5 +14,3 @@ export function useMyCard() {
     return { did, name: displayNickname(nickname), quorId, inviteUrl };
   }, [did, nickname, quorId]);
 }
-
-export type MyCard = ReturnType<typeof useMyCard>;

@@ -10,6 +10,7 @@ import type { AccountHost } from '../../vault/accountServices';
 export function createAccountHost({ store, services }: App): AccountHost {
   /** Asked once, and then not before the next start. */
   let isPutOff = false;
+  let goesOnTrying = false;
   return {
     port: createAccountPort({ store, services }),
     running() {
@@ -65,6 +66,17 @@ export function createAccountHost({ store, services }: App): AccountHost {
           cancelLabel: translate('common.close'),
         })
         .then((isWanted) => isWanted && store.set('activeTab', 'contacts'));
+    },
+
+    async mayGiveUpPeople() {
+      goesOnTrying ||= !(await services.overlays.confirm({
+        title: translate('gate.closedPeople'),
+        text: translate('gate.closedPeopleText'),
+        confirmLabel: translate('gate.formerPasswordGiveUp'),
+        cancelLabel: translate('gate.closedPeopleTry'),
+        danger: true,
+      }));
+      return !goesOnTrying;
     },
 
     async askFormerPassword(open) {

@@ -206,9 +206,14 @@ function pastedPicture({ types, files }: DataTransfer): File | undefined {
   return [...files].find(({ type }) => type.startsWith('image/'));
 }
 
-/** Toasts that have to stand at the bottom keep clear of all that is written and answered here. */
+/**
+ * Toasts that have to stand at the bottom keep clear of all that is written and answered here. Only while there is one: the browser
+ * styles the whole page anew for it.
+ */
 function useToldHeight(frame: RefObject<HTMLElement | null>): void {
+  const isWanted = useApp((state) => state.appToast !== null);
   useLayoutEffect(() => {
+    if (!isWanted) return;
     const { current: composer } = frame;
     const { style } = document.documentElement;
     const observer = new ResizeObserver(() => style.setProperty('--composer-height', `${composer?.offsetHeight}px`));
@@ -217,7 +222,7 @@ function useToldHeight(frame: RefObject<HTMLElement | null>): void {
       observer.disconnect();
       style.removeProperty('--composer-height');
     };
-  }, [frame]);
+  }, [frame, isWanted]);
 }
 
 function useIsMuted(contact: Contact): boolean {

@@ -24,6 +24,17 @@ async function openMicrophone(): Promise<MediaStream> {
   }
 }
 
+/** Whoever is asked only now whether the app may listen lets go of the button to answer. */
+const mayListen = async (): Promise<boolean> => {
+  const known = await navigator.permissions?.query({ name: 'microphone' as PermissionName }).catch(() => null);
+  return known?.state === 'granted';
+};
+
+function tooShort(): Error {
+  Haptics.warning();
+  return new ErrorForUser('voice.tooShort');
+}
+
 function startRecorder(stream: MediaStream): MediaRecorder {
   const mimeType = FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
   try {
@@ -46,13 +57,15 @@ async function toFile(parts: Blob[], type: string): Promise<File> {
 }
 
 /**
- * Records until `end` is aborted with an `Ending`, or for a minute. Null when it was discarded, or ended before the microphone was
- * open. Fails with a text for the user.
+ * Records until `end` is aborted with an `Ending`, or for a minute. Null when it was discarded, or ended while the user was asked for
+ * the microphone. Fails with a text for the user.
  */
 export async function recordVoice(end: AbortSignal, onStart: () => void): Promise<File | null> {
+  const wasAllowed = mayListen();
   const stream = await openMicrophone();
   let timer: ReturnType<typeof setTimeout> | undefined;
   try {
+    if (end.aborted && end.reason === ('send' satisfies Ending) && (await wasAllowed)) throw tooShort();
     if (end.aborted) return null;
     const parts: Blob[] = [];
     const recorder = startRecorder(stream);
@@ -75,10 +88,7 @@ export async function recordVoice(end: AbortSignal, onStart: () => void): Promis
       return null;
     }
     // It may have ended by itself, with its microphone.
-    if ((lastedMs || performance.now() - startedAt) < LEAST_MS) {
-      Haptics.warning();
-      throw new ErrorForUser('voice.tooShort');
-    }
+    if ((lastedMs || performance.now() - startedAt) < LEAST_MS) throw tooShort();
     return toFile(parts, recorder.mimeType || FORMATS[1]!);
   } finally {
     clearTimeout(timer);

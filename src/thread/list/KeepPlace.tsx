@@ -25,8 +25,9 @@ export class KeepPlace extends Component<Props> {
   }
 
   override getSnapshotBeforeUpdate(): Before {
-    const focused = this.props.scroller.current?.querySelector(':focus-visible') ?? null;
-    return { place: this.placeNow(), focused };
+    const focused = document.activeElement;
+    const isHere = focused?.matches(':focus-visible') && this.props.scroller.current?.contains(focused);
+    return { place: this.placeNow(), focused: isHere ? focused : null };
   }
 
   override componentDidUpdate(_props: Props, _state: unknown, { place, focused }: Before) {

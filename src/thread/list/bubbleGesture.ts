@@ -7,7 +7,7 @@ import type { MessageId } from '../../foundation/records';
 export const LONG_PRESS_MS = 480;
 export const DOUBLE_TAP_MS = 320;
 /** Browsers send a double click after a double tap. */
-export const DOUBLE_CLICK_PAUSE_MS = 450;
+const DOUBLE_CLICK_PAUSE_MS = 450;
 /** From here on a finger scrolls or swipes. */
 const DECIDING_PX = 10;
 /** So far the bubble follows the finger; beyond it, ever less. */

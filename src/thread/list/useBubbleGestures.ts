@@ -14,7 +14,7 @@ import {
 
 /** What a row marks: its bubble, and inside it what has a touch of its own, such as a player. */
 export const BUBBLE = 'data-bubble';
-export const OWN_TOUCH = 'data-own-touch';
+const OWN_TOUCH = 'data-own-touch';
 
 const SNAP_BACK_MS = 200;
 

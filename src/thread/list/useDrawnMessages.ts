@@ -50,9 +50,8 @@ function isInUse(row: HTMLElement): boolean {
 
 /** How many at this end of the list nobody needs any more. */
 function countFar(fromEnd: readonly HTMLElement[], isFar: (row: DOMRect) => boolean): number {
-  const few = fromEnd.slice(0, MORE_ROWS);
-  const kept = few.findIndex((row) => !isFar(row.getBoundingClientRect()) || isInUse(row));
-  return kept < 0 ? few.length : kept;
+  const kept = fromEnd.findIndex((row) => !isFar(row.getBoundingClientRect()) || isInUse(row));
+  return Math.max(0, kept);
 }
 
 /** `startId` names the message that the thread is opened at, if any. */
@@ -120,11 +119,12 @@ export function useDrawnMessages(
     const above = list.scrollHeight - clientHeight + scrollTop;
     const needsOlder = first > 0 && above < SCREENS_AHEAD * screen;
     const needsNewer = end < messages.length && -scrollTop - roomBelow < SCREENS_AHEAD * screen;
+    // Others are let go of in the same step: after each one the browser lays out the whole list.
+    if (!needsOlder && !needsNewer) return;
     const rows = rowsIn(list);
     const view = list.getBoundingClientRect();
     const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - SCREENS_KEPT * screen);
     const farBelow = countFar(rows.toReversed(), ({ top }) => top > view.bottom + SCREENS_KEPT * screen);
-    if (!needsOlder && !needsNewer && !farAbove && !farBelow) return;
 
     for (let i = rows.length - farBelow; i < rows.length; i++) {
       const [before, row] = [rows[i - 1]!, rows[i]!];
@@ -137,18 +137,25 @@ export function useDrawnMessages(
     draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MORE_ROWS : 0)));
   }, [scroller, heights]);
 
+  /** A few rows to a frame, whoever asks. */
+  const frame = useRef(0);
+  const drawMoreSoon = useCallback(() => {
+    cancelAnimationFrame(frame.current);
+    frame.current = requestAnimationFrame(drawMoreAhead);
+  }, [drawMoreAhead]);
+
   // Once more after every step, for a tall screen or a very quick finger.
   useEffect(() => {
-    const frame = requestAnimationFrame(drawMoreAhead);
-    return () => cancelAnimationFrame(frame);
-  }, [first, end, drawMoreAhead]);
+    drawMoreSoon();
+    return () => cancelAnimationFrame(frame.current);
+  }, [first, end, drawMoreSoon]);
 
   // Where all rows are in sight nobody can scroll to more of them.
   useEffect(() => {
-    const observer = new ResizeObserver(() => requestAnimationFrame(drawMoreAhead));
+    const observer = new ResizeObserver(drawMoreSoon);
     observer.observe(scroller.current!);
     return () => observer.disconnect();
-  }, [scroller, drawMoreAhead]);
+  }, [scroller, drawMoreSoon]);
 
   return { first, end, roomBelow, drawAround, drawNewest, drawMoreAhead };
 }

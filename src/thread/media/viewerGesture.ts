@@ -3,7 +3,7 @@
  * from the top left of the room; the next state, and whether to leave, come out.
  */
 
-export const MOST_ZOOM = 4.5;
+const MOST_ZOOM = 4.5;
 /** A pinch comes back to between 1 and this. */
 const MOST_ZOOM_AT_REST = 4;
 const LEAST_PINCH = 0.7;

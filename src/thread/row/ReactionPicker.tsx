@@ -12,7 +12,7 @@ const EDGE_PX = 12;
 const WIDTH_PX = 308;
 
 /** Above the anchor as long as the window has room, and never outside of it. */
-export const pickerPlace = (anchor: { top: number; left: number }, windowWidth: number, showsMore: boolean) => ({
+const pickerPlace = (anchor: { top: number; left: number }, windowWidth: number, showsMore: boolean) => ({
   top: Math.max(10, anchor.top - (showsMore ? 220 : 54)),
   left: Math.max(EDGE_PX, Math.min(windowWidth - WIDTH_PX - EDGE_PX, anchor.left - 20)),
 });

@@ -12,8 +12,7 @@ export function dayKey(ms: number): string {
 }
 
 /** Somebody opened a red packet: told in a line of its own. */
-export const isClaimNotice = (message: ChatMessage): boolean =>
-  messageContent(message).card?.type === 'red_packet_claim_v1';
+const isClaimNotice = (message: ChatMessage): boolean => messageContent(message).card?.type === 'red_packet_claim_v1';
 
 /** Drawn as a line in the middle and not as somebody's bubble. */
 export const isNotice = (message: ChatMessage): boolean =>

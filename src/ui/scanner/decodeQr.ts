@@ -59,7 +59,7 @@ export async function decodeQrFromVideo(video: HTMLVideoElement): Promise<string
 }
 
 /** From quick to thorough: most codes are found in the first copy, and small ones only in the last. */
-export function partsOf(width: number, height: number): Part[] {
+function partsOf(width: number, height: number): Part[] {
   const [first, ...others] = [1000, 1500, 600, 4000]
     .map((edge) => fit(0, 0, width, height, edge))
     .filter(({ w }, index, all) => all.findIndex((part) => part.w === w) === index);

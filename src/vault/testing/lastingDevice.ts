@@ -124,6 +124,7 @@ export function createLastingDevice(origin: string, now: () => number) {
       findHandle: async () => 'found',
       restoreHistory: async () => ({ messages: 0, contacts: 0 }),
       askFormerPassword: async () => null,
+      mayGiveUpPeople: async () => false,
       tellOldPeople() {},
       isInUse: () => true,
       checkAvailability: async () => ({ available: true, reason: 'available' }),

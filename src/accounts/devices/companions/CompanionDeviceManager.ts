@@ -11,7 +11,7 @@ import { sasCodeOf } from './sasCode';
 const SAS_LABEL = 'halvex/local-pairing/1';
 const DAY_MS = 86_400_000;
 const LOCAL_DEVICE = { id: 'dev_local_primary', name: 'Halvex Local Client' };
-export const ACCOUNT_OF_REVOCATIONS = 'did:quor:local_account';
+const ACCOUNT_OF_REVOCATIONS = 'did:quor:local_account';
 
 export const demoCompanionDevice = (now: number): PairedDevice => ({
   deviceId: 'dev_desk_primary',

@@ -1,0 +1,52 @@
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { expect, onTestFinished, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { AppContext, type Services } from '../../foundation/app';
+import { LocaleProvider } from '../../foundation/LocaleProvider';
+import type { FriendRequest } from '../../foundation/records';
+import { setLocale } from '../../foundation/translate';
+import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
+import { createOverlays, OverlayRoot } from '../../ui';
+import { shellStore } from '../testing/shellStore';
+import { FriendRequestsSheet } from './FriendRequestsSheet';
+
+const from = (digit: string, name: string): FriendRequest => ({
+  ...{ did: `did:quor:${digit.repeat(32)}`, name, avatarEmoji: '🙂', direction: 'in', status: 'pending', ts: 0 },
+});
+
+test('whoever asks while the requests are open moves nobody, and no second tap answers whoever moved up', async () => {
+  setLocale('en');
+  const store = shellStore({ friendReqs: [from('1', 'Ann'), from('2', 'Bea'), from('3', 'Cal')] });
+  const services = {
+    quorIdService: { lookupQuorIdByDid: () => null, lookupQuorIdByDidRemote: async () => null },
+    friendActions: { declineFriend: (did: string) => store.set('friendReqs', (all) => removeFriendRequest(all, did)) },
+  } as unknown as Services;
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  onTestFinished(() => root.unmount());
+  root.render(
+    <AppContext value={{ store, services }}>
+      <LocaleProvider>
+        <OverlayRoot overlays={createOverlays()}>
+          <FriendRequestsSheet onClose={() => {}} />
+        </OverlayRoot>
+      </LocaleProvider>
+    </AppContext>,
+  );
+  const decline = page.getByRole('button', { name: 'Decline' });
+  await expect.poll(() => decline.elements().length).toBe(3);
+  const settle = () => Promise.all(document.getAnimations().map((animation) => animation.finish()));
+  const placeOf = (name: string) => Math.round(page.getByText(name).element().getBoundingClientRect().top);
+  await settle();
+  const before = ['Ann', 'Bea', 'Cal'].map(placeOf);
+  flushSync(() => store.set('friendReqs', (all) => [...all, from('4', 'Dee')]));
+  expect(page.getByText('Dee').elements()).toHaveLength(1);
+  expect(['Ann', 'Bea', 'Cal'].map(placeOf)).toEqual(before);
+
+  await settle();
+  const { left, top } = decline.last().element().getBoundingClientRect();
+  const tap = () => flushSync(() => (document.elementFromPoint(left + 9, top + 9) as HTMLElement).click());
+  tap();
+  tap();
+  expect(store.get().friendReqs.map(({ name }) => name)).toEqual(['Bea', 'Cal', 'Dee']);
+});
