@@ -81,3 +81,15 @@ test('nobody waits until a flood to people whom nothing can wake has been looked
   expect(pushed).toEqual([didOf('c')]);
   expect(await isWoken).toBe(true);
 });
+
+test('a friend is woken before thousands of strangers who write to one phone each', async () => {
+  const pushed: unknown[] = [];
+  const { asked, write } = start(
+    (did) => pushed.push(did),
+    (_event, error) => expect.unreachable(String(error)),
+  );
+  for (let i = 0; i < 5_000; i++) void write(`b${i}`, `phone${i % 100}`, () => {});
+  await write('a', 'c', () => {});
+  expect(pushed).toContain(didOf('c'));
+  expect(asked.filter((sql) => sql.includes('INTO wakes')).length).toBeLessThan(100);
+});

@@ -9,7 +9,6 @@ import type { Groups } from './groups';
 import { createLanes } from './lanes';
 import type { Call, Wake } from './mail/mailbox';
 import { type Push, pushLifetimeMs } from './push';
-import { createQuota } from './rates';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
@@ -60,8 +59,10 @@ const MOST_UNDER_WAY = 10;
 /** Letters whose readers are looked up together, and those of them who are woken. */
 const MOST_AT_ONCE = 1_000;
 const MOST_WRITTEN_AT_ONCE = 50;
-/** Letters of strangers to one person in a second: it rings without the others, too. */
+/** Letters of strangers to one person that wait for that: it rings without the others, too. */
 const MOST_STRANGERS = 50;
+/** Of all strangers. Behind more of them the database would keep friends waiting. */
+const MOST_STRANGE_AT_ONCE = 5;
 
 type Deps = {
   store: Store;
@@ -83,7 +84,8 @@ export function createAlerts(deps: Deps) {
   /** Who has already heard that this person is away, or may not. */
   const told = new Map<Did, Set<string>>();
 
-  const strangers = createQuota(MOST_STRANGERS, 1_000, now);
+  /** How many letters of strangers wait to ring at somebody's phone. */
+  const strangers = new Map<Did, number>();
 
   const queues = createQueues();
   /** What one person says of their calls, one after the other: an invitation must not come behind the word that ends it. */
@@ -213,20 +215,33 @@ export function createAlerts(deps: Deps) {
       const tells = standing !== undefined && shallTell(absence, standing);
       // As in the open app.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
-      if (standing && (tells || rings) && (standing.isFriend || strangers.take(recipient)))
-        wakeSoon({ ...absence, standing, tells });
-      else {
+      const count = strangers.get(recipient) ?? 0;
+      if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
+      else if (standing && (tells || rings) && count < MOST_STRANGERS) {
+        strangers.set(recipient, count + 1);
+        wakeForStranger({ ...absence, standing, tells });
+      } else {
         if (standing) woken();
         end();
       }
     }
   });
 
-  const wakeSoon = inRounds<Waking>(MOST_WRITTEN_AT_ONCE, async (absences) => {
+  async function wakeAll(absences: Waking[]) {
     const sends = await Promise.all(
       absences.map((absence) => prepare(absence).catch((error) => () => reportFailure(error))),
     );
     absences.forEach(({ end }, i) => void Promise.resolve(sends[i]!()).then(end));
+  }
+  const wakeForFriend = inRounds(MOST_WRITTEN_AT_ONCE, wakeAll);
+  /** Accounts cost nothing: thousands of them would each have a turn before a friend. */
+  const wakeForStranger = inRounds<Waking>(MOST_STRANGE_AT_ONCE, async (absences) => {
+    for (const { recipient } of absences) {
+      const rest = strangers.get(recipient)! - 1;
+      if (rest) strangers.set(recipient, rest);
+      else strangers.delete(recipient);
+    }
+    await wakeAll(absences);
   });
 
   /** Whether the sender has to hear that they are away, once until they come back. */

@@ -57,7 +57,7 @@ const MOST_DOWNLOADS_OF_ONE = 20;
 /** Of one address, apart from sockets. Only one is accepted in each round of the event loop, so a flood of them must cost next to nothing. */
 const MOST_CONNECTIONS = 1_000;
 /** Requests of one address, or of the network around it, that are worked on at once. */
-const MOST_AT_WORK = 10;
+const MOST_AT_WORK = 20;
 /** Requests of one connection. Whoever sends more is not listened to for a while. */
 const MOST_AT_ONCE = 10;
 const FLOOD_MS = 10_000;

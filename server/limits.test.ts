@@ -397,7 +397,7 @@ test('others come between the thousands of questions of one address', async () =
   for (const socket of sockets) socket.write('GET /wake/x HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(9));
   const sum = () => [...answeredIn.values()].reduce((all, count) => all + count, 0);
   await expect.poll(sum).toBe(360);
-  expect(Math.max(...answeredIn.values())).toBeLessThanOrEqual(10);
+  expect(Math.max(...answeredIn.values())).toBeLessThanOrEqual(20);
 });
 
 test('who asks a hundred things at once leaves rounds of the event loop to others', async () => {

@@ -151,9 +151,11 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     for await (const records of isOld ? [readOldForm()] : readInPieces(keys, first)) {
       const threads = readThreads(records, unread);
       Object.assign(loaded, threads);
-      for (const [did, thread] of Object.entries(threads))
-        if (ends && isSameEnd(ends.found.get(endKey(did)), endOf(thread))) ends.stale.delete(did);
-        else ends?.stale.add(did);
+      for (const [did, thread] of ends ? Object.entries(threads) : []) {
+        const end = ends!.found.get(endKey(did));
+        if (end ? isSameEnd(end, endOf(thread)) : !thread.length) ends!.stale.delete(did);
+        else ends!.stale.add(did);
+      }
       yield Object.fromEntries(Object.entries(threads).map(([did, thread]) => [did, deleted.omit(did, thread)]));
     }
     known ??= loaded;
