@@ -8,7 +8,7 @@ const LITTLE = 20;
 /** Each of them counts like so much time that others have waited longer. */
 const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
-const SLICE_MS = 5;
+const SLICE_MS = 10;
 /**
  * Rounds of the event loop after each full slice, unless they take as long as the slice. Each of them accepts only one new connection: without
  * them nobody would come in while somebody else floods the gateway.
