@@ -75,23 +75,35 @@ test.each(moments)(
   },
 );
 
-test('the timer that somebody chose while a friend was away also holds on their new phone', async () => {
-  const old = await open('Bob');
-  const ann = await openWith(old, 'Ann', {});
-  old.store.set('contacts', [person(ann.did, 'Ann')]);
-  await Promise.all([ann.connect(), old.connect()]);
-  await ann.services.messageSender.send(old.did, { body: 'seen' });
-  await eventually(() => expect(texts(ann, old, 'delivered')).toEqual(['seen']));
-  const seedHex = await old.services.session!.crypto.exportPrivateKey();
-  old.close();
-  await ann.services.peerSignals.sendExpireSetting(old.did, 86_400);
-  await ann.services.messageSender.send(old.did, { body: 'new' });
+test.each([
+  ['knows its friends', openWith],
+  ['has yet to fetch its friends', (_friend: unknown, name: string, options: TestUserOptions) => open(name, options)],
+])(
+  'the timer that somebody chose while a friend was away also holds on their new phone, which %s',
+  async (_what, start) => {
+    const old = await open('Bob');
+    const ann = await openWith(old, 'Ann', {});
+    old.store.set('contacts', [person(ann.did, 'Ann')]);
+    await Promise.all([ann.connect(), old.connect()]);
+    await ann.services.messageSender.send(old.did, { body: 'seen' });
+    await eventually(() => expect(texts(ann, old, 'delivered')).toEqual(['seen']));
+    const seedHex = await old.services.session!.crypto.exportPrivateKey();
+    old.close();
+    await ann.services.peerSignals.sendExpireSetting(old.did, 86_400);
+    await ann.services.messageSender.send(old.did, { body: 'new' });
 
-  const bob = await openWith(ann, 'Bob', { seedHex });
-  await bob.connect();
-  await eventually(() => expect(texts(bob, ann)).toEqual(['new']));
-  await eventually(() => expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(86_400));
-  const notices = (user: TestUser, other: TestUser) =>
-    user.thread(other.did).filter((row) => messageContent(row).control?.kind === 'expire');
-  expect([notices(ann, bob).length, notices(bob, ann).length]).toEqual([1, 1]);
-});
+    const bob = await start(ann, 'Bob', { seedHex });
+    await bob.connect();
+    await eventually(() => expect(texts(bob, ann)).toEqual(['new']));
+    await eventually(() => expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(86_400));
+    const notices = (user: TestUser, other: TestUser) =>
+      user.thread(other.did).filter((row) => messageContent(row).control?.kind === 'expire');
+    expect([notices(ann, bob).length, notices(bob, ann).length]).toEqual([1, 1]);
+
+    const { stateSaver, contactStore } = bob.services;
+    await stateSaver.save();
+    await contactStore.restoreKnown({ contacts: [person(ann.did, 'Ann')], verified: {} });
+    await stateSaver.reread();
+    expect(bob.store.get().contacts).toMatchObject([{ name: 'Ann', expireAfterSec: 86_400 }]);
+  },
+);

@@ -66,7 +66,7 @@ export function OfflineBanner() {
       {isBack ? <Check size={16} aria-hidden="true" /> : <CloudOff size={16} aria-hidden="true" />}
       <span className={styles.text}>
         {t(isBack ? 'network.reconnected' : 'network.offlineMode')}
-        {!isBack && waiting > 0 && ` (${waiting} ${t('network.pendingOutbox')})`}
+        {!isBack && waiting > 0 && ` (${waiting} ${t('network.pendingOutbox', { n: waiting })})`}
       </span>
       {!isBack && (
         <button type="button" className={styles.retry} disabled={isRetrying} onClick={() => void retry()}>

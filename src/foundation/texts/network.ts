@@ -4,7 +4,7 @@ import type { Rows } from './rows';
 export const network = {
   reconnected: ['网络已恢复', 'Network reconnected'],
   offlineMode: ['离线模式', 'Offline mode'],
-  pendingOutbox: ['条消息待发送', 'pending outbox messages'],
+  pendingOutbox: ['条消息待发送', 'pending outbox {n|message|messages}'],
   caughtUp: ['离线期间收到 {n} 条新消息', 'New messages while you were offline: {n}'],
   twoSessions: [
     '此账号正在 {n} 台设备上同时在线。群聊消息只会送达其中一台，请只保留一台在线。',

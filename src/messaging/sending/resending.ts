@@ -78,16 +78,21 @@ export function createResending({ store, services, now, update }: Deps) {
     }
   }
 
-  /** The timer that the user has chosen, ahead of the texts. Where they have it, or chose another one since, it changes nothing. */
+  /**
+   * The timer that the user has chosen. Where they have it, or chose another one since, it changes nothing. It comes behind the texts: a
+   * new phone may not know its friends yet, and notes the user by the first of them.
+   */
   function tellTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
     // Its notice tells whose choice it was.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (!own) return;
     const id = own.id + 0.5;
-    const createdAt = Math.min(now(), ...Object.values(entries).map((entry) => entry.createdAt)) - 1;
+    const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
     const text = encodeExpireControl(expireAfterSec, own.id);
-    entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, text, notify: false };
+    // It may just be being encrypted for a session that is over.
+    const { sessions } = entries[id] ?? {};
+    entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, sessions, text, notify: false };
   }
 
   const sentAgainAt = new Map<string, number>();

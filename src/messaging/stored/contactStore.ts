@@ -140,16 +140,21 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
       return stored.has(CONTACTS_KEY) ? readKnown(stored) : null;
     },
 
-    /** Takes in a copy, even an empty one. The row of a stranger gives way to that of a friend. */
+    /** Takes in a copy, even an empty one. The row of a stranger gives way to that of a friend, but for a timer that was chosen since. */
     async restoreKnown(copy: KnownPeople): Promise<void> {
       await kv.updateMany([CONTACTS_KEY, VERIFIED_KEY], (stored) => {
         const { contacts, verified } = joinKnown(copy, readKnown(stored));
         const friends = didsOf(contacts.filter((contact) => !contact.isDeleted));
-        const strangers = readList(stored.get(CONTACTS_KEY)).contacts.filter(
-          (contact) => !isKnown(contact) && !friends.has(contact.did),
-        );
+        const unknown = readList(stored.get(CONTACTS_KEY)).contacts.filter((contact) => !isKnown(contact));
+        const strangers = unknown.filter((contact) => !friends.has(contact.did));
+        const known = contacts.map((contact) => {
+          const row = contact.isDeleted ? undefined : unknown.find(({ did }) => did === contact.did);
+          if (!row) return contact;
+          const { expireAfterSec, expireSetAt } = timerOf(contact, row, undefined);
+          return { ...contact, expireAfterSec, expireSetAt };
+        });
         return [
-          [CONTACTS_KEY, [...contacts, ...strangers].map(records.toStored)],
+          [CONTACTS_KEY, [...known, ...strangers].map(records.toStored)],
           [VERIFIED_KEY, verified],
         ];
       });
