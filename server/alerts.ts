@@ -56,6 +56,8 @@ const MOST_TOLD = 100_000;
 const WAKE_BYTES = 200;
 /** Letters of one person to another: those behind them would say the same to the phone. */
 const MOST_UNDER_WAY = 10;
+/** Of all people: more would fill the memory. */
+const MOST_UNWOKEN = 5_000;
 /** Letters whose readers are looked up together, and those of them who are woken. */
 const MOST_AT_ONCE = 1_000;
 const MOST_WRITTEN_AT_ONCE = 50;
@@ -180,6 +182,8 @@ export function createAlerts(deps: Deps) {
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
   const underWay = new Map<string, number>();
+  /** All of these together. */
+  let unwoken = 0;
 
   /** What came meanwhile goes together, so that nobody waits for the flood to one phone, and senders take turns. */
   function inRounds<T extends Absence>(most: number, work: (absences: T[]) => Promise<void>) {
@@ -322,16 +326,24 @@ export function createAlerts(deps: Deps) {
         return Promise.resolve();
       }
       underWay.set(thread, before + 1);
+      unwoken++;
       return new Promise((resolve) => {
+        let isOver = false;
         const end = () => {
-          const rest = (underWay.get(thread) ?? 1) - 1;
-          if (rest > 0) underWay.set(thread, rest);
+          if (isOver) return;
+          isOver = true;
+          unwoken--;
+          const rest = underWay.get(thread)! - 1;
+          if (rest) underWay.set(thread, rest);
           else underWay.delete(thread);
           resolve();
         };
         look({ recipient, wake, pair, isConnected, woken, end });
       });
     },
+
+    /** Whoever writes to people who are away has to wait until these are being woken. */
+    isBehind: () => unwoken > MOST_UNWOKEN,
 
     /** The recipient is there again. Resolves when nothing rings any more. */
     present(did: Did): Promise<void> {

@@ -1,4 +1,4 @@
-import { createServer } from 'node:http';
+import { Agent, createServer, request } from 'node:http';
 import type { Socket } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { checkProof } from './credentials';
@@ -54,6 +54,24 @@ test('whoever has not logged in has nothing long to say', async () => {
   await next('AUTH_CHALLENGE');
   socket.send('x'.repeat(1_000_000));
   expect(await closed).toBe(1006);
+});
+
+test('a proxy may open a socket on the connection over which it has just sent a photo', async () => {
+  const gateway = await runGateway();
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  onTestFinished(() => agent.destroy());
+  const usedFor = await new Promise<Socket>((resolve, reject) => {
+    const upload = request(`${gateway.origin}/photo`, { agent, method: 'POST' }, (response) => {
+      const { socket } = response;
+      response.resume().on('end', () => setImmediate(resolve, socket));
+    });
+    upload.on('error', reject).end('x'.repeat(1_000_000));
+  });
+  const line = openTestSocket(gateway.origin, { agent });
+  line.socket.on('upgrade', ({ socket }) => expect(socket).toBe(usedFor));
+  const asked = await line.next('AUTH_CHALLENGE');
+  line.send({ action: 'Auth', data: proofFor(createTestIdentity(), asked) });
+  expect(await Promise.race([line.closed, line.next('AUTH_OK')])).toMatchObject({ event: 'AUTH_OK' });
 });
 
 test('a stranger is neither heard nor kept, and an address can hold only so many of them', async () => {

@@ -353,10 +353,12 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
     sockets.set(socket, state);
     strangers.add(address, 1);
+    /** A proxy may have sent photos on the same connection before. */
+    const readBefore = state.stream.bytesRead;
     // Before the listener that takes the frames out of it.
     stream.prependListener('data', (chunk: Buffer) => {
       unfinished.add(chunk.length);
-      if (!state.connection && state.stream.bytesRead > MOST_OF_STRANGER) cut();
+      if (!state.connection && state.stream.bytesRead - readBefore > MOST_OF_STRANGER) cut();
     });
     socket.on('message', (frame) => {
       state.isHeard = true;

@@ -184,7 +184,9 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     } catch (error) {
       return fail(error);
     }
-    return 'then' in results ? results.then(finish, fail) : finish(results);
+    if ('then' in results) return results.then(finish, fail);
+    const alerted = finish(results);
+    return alerted && alerts.isBehind() ? alerted : undefined;
   }
 
   return {

@@ -1,6 +1,6 @@
 /** A person without a browser: a fresh key, a real socket, and events to wait for. */
 import { createHash, createPrivateKey, createPublicKey, type KeyObject, randomBytes, sign } from 'node:crypto';
-import { WebSocket } from 'ws';
+import { type ClientOptions, WebSocket } from 'ws';
 import type { CipherEnvelope, Did } from '../../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
 
@@ -46,7 +46,7 @@ export const testEnvelope = (from: Did, to: Did, fields: Record<string, unknown>
 });
 
 /** Opens a socket and stays a stranger: no login. */
-export function openTestSocket(origin: string, options: { autoPong?: boolean } = {}) {
+export function openTestSocket(origin: string, options: ClientOptions = {}) {
   const socket = new WebSocket(`${origin.replace(/^http/, 'ws')}/ws`, options);
   /** Everything that came, in order. */
   const events: GatewayEvent[] = [];

@@ -93,23 +93,19 @@ function GroupReadCount({ message }: { message: ChatMessage }) {
   const readers = message.readByDids ? readersOf(message, contact.memberDids).read.length : 0;
   const text = readers ? t('thread.groupReadCount', { n: readers }) : t('thread.groupUnreadAll');
   return (
-    <>
-      {/* Nobody can have read what has not left. */}
-      {!readers && <Ticks status={message.status && (hasLeft(message) ? 'sent' : message.status)} />}
-      <button
-        type="button"
-        className={classes(styles.button, styles.readers)}
-        title={text}
-        tabIndex={-1}
-        onClick={() => actions.openReadReceipts(message)}
-      >
-        {readers > 0 && (
-          <span className={styles.ticks} data-status="read" aria-hidden="true">
-            ✓✓
-          </span>
-        )}
-        {text}
-      </button>
-    </>
+    <button
+      type="button"
+      className={classes(styles.button, styles.readers)}
+      title={text}
+      tabIndex={-1}
+      onClick={() => actions.openReadReceipts(message)}
+    >
+      {readers > 0 && (
+        <span className={styles.ticks} data-status="read" aria-hidden="true">
+          ✓✓
+        </span>
+      )}
+      {text}
+    </button>
   );
 }
