@@ -114,6 +114,8 @@ export const FullTextIndex = {
     const locale = getLocale();
     const whole = query.trim().toLowerCase();
     const words = searchWords(whole);
+    // A word that stands there twice is searched for once, and still wanted twice.
+    const isOneWord = words.join('') === whole;
     const counts = Object.fromEntries(SEARCH_CATEGORIES.map((name) => [name, 0])) as Record<SearchCategory, number>;
     const [asTyped, scattered] = [newestHits(limit), newestHits(limit)];
 
@@ -141,8 +143,7 @@ export const FullTextIndex = {
           counts.all++;
           if (kind !== 'all') counts[kind]++;
           if (category !== 'all' && category !== kind) continue;
-          const isAsTyped =
-            words.length < 2 || block.lowerCase.slice(block.starts[i], block.starts[i + 1]).includes(whole);
+          const isAsTyped = isOneWord || block.lowerCase.slice(block.starts[i], block.starts[i + 1]).includes(whole);
           const hits = isAsTyped ? asTyped : scattered;
           if (hits.isOpenTo(timestamp)) hits.add({ did: place.did, message, timestamp, category: kind });
         }

@@ -70,7 +70,12 @@ test('words are found in any order, first where they stand as they were typed', 
       message(T + 2, '发票在厨房桌上'),
       message(T + 3, '界面很好，全世都看'),
     ],
-    [CAL]: [message(T + 4, 'No table, no INVOICE'), message(T + 5, 'invoice')],
+    [CAL]: [
+      message(T + 4, 'No table, no INVOICE'),
+      message(T + 5, 'invoice'),
+      message(T + 6, 'Bye bye'),
+      message(T + 7, 'bye'),
+    ],
   };
   const found = async (query: string, limit?: number) =>
     (await find(conversations, { query, limit })).messages.map(({ message }) => message.id - T);
@@ -78,6 +83,7 @@ test('words are found in any order, first where they stand as they were typed', 
   expect(await found('table invoice', 2)).toEqual([0, 4]);
   expect(await found(' 厨房　发票 ')).toEqual([2]);
   expect(await found('票据')).toEqual([]);
+  expect(await found('bye bye')).toEqual([6, 7]);
   // Not wherever one of the characters stands.
   expect(await found('世界')).toEqual([]);
   const marked = highlightSegments('The invoice is on the kitchen table', 'table  Invoice').filter((s) => s.isMatch);
