@@ -49,6 +49,8 @@ export default async function bench(report: Report): Promise<void> {
       await ada.page.getByRole('button', { name: 'Voice call' }).click();
       await accept.waitFor();
       rings.push(Date.now() - pressedAt);
+      // At first it lets taps pass that were meant for what stood there before.
+      await accept.click({ trial: true });
       const acceptedAt = Date.now();
       await accept.click();
       sounds.push((await heard) - acceptedAt);

@@ -18,8 +18,10 @@ export default async function bench(report: Report): Promise<void> {
     await fillWithHistory(old.page, MESSAGES);
     await scanTransferCode(fresh.page, await showTransferCode(old.page));
     await old.page.getByRole('button', { name: 'Yes, send everything' }).waitFor();
-    // As browsers treat the timers of a hidden page.
+    // A hidden page knows that it is, and browsers slow its timers down.
     await old.page.evaluate(() => {
+      Object.defineProperty(document, 'hidden', { value: true });
+      Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
       const setTimer = window.setTimeout;
       window.setTimeout = ((run: () => void, ms = 0) => setTimer(run, Math.max(1_000, ms))) as typeof setTimeout;
     });

@@ -84,12 +84,23 @@ test('nobody waits until a flood to people whom nothing can wake has been looked
 
 test('a friend is woken before thousands of strangers who write to one phone each', async () => {
   const pushed: unknown[] = [];
-  const { asked, write } = start(
+  const { write } = start(
     (did) => pushed.push(did),
     (_event, error) => expect.unreachable(String(error)),
   );
   for (let i = 0; i < 5_000; i++) void write(`b${i}`, `phone${i % 100}`, () => {});
   await write('a', 'c', () => {});
   expect(pushed).toContain(didOf('c'));
-  expect(asked.filter((sql) => sql.includes('INTO wakes')).length).toBeLessThan(100);
+  expect(pushed.length).toBeLessThan(500);
+});
+
+test('the writer to a large group does not wait until the database has noted each member by itself', async () => {
+  const pushed: unknown[] = [];
+  const { asked, write } = start(
+    (did) => pushed.push(did),
+    (_event, error) => expect.unreachable(String(error)),
+  );
+  await Promise.all(Array.from({ length: 199 }, (_, i) => write('b', `member${i}`, () => {})));
+  expect(pushed).toHaveLength(199);
+  expect(asked.length).toBeLessThan(20);
 });

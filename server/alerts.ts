@@ -52,6 +52,8 @@ const MOST_CALLS = 500;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
 const MOST_TOLD = 100_000;
+/** 16 bytes as text. */
+const WAKE_ID_LENGTH = 22;
 /** What a wake id takes on the disk, for weeks. */
 const WAKE_BYTES = 200;
 /** Letters of one person to another: those behind them would say the same to the phone. */
@@ -63,8 +65,8 @@ const MOST_AT_ONCE = 1_000;
 const MOST_WRITTEN_AT_ONCE = 50;
 /** Letters of strangers to one person that wait for that: it rings without the others, too. */
 const MOST_STRANGERS = 50;
-/** Of all strangers. Behind more of them the database would keep friends waiting. */
-const MOST_STRANGE_AT_ONCE = 5;
+/** Of all strangers, whom most members of a large group are to each other. Each push takes almost a millisecond, and friends come between. */
+const MOST_STRANGE_AT_ONCE = 20;
 
 type Deps = {
   store: Store;
@@ -232,10 +234,15 @@ export function createAlerts(deps: Deps) {
   });
 
   async function wakeAll(absences: Waking[]) {
-    const sends = await Promise.all(
-      absences.map((absence) => prepare(absence).catch((error) => () => reportFailure(error))),
-    );
-    absences.forEach(({ end }, i) => void Promise.resolve(sends[i]!()).then(end));
+    const wakes = await Promise.all(absences.map(prepare));
+    // Texts together: one to a group wakes hundreds, and its sender waits for that.
+    const texts = wakes.filter(({ wake }) => !wake.call);
+    const calls = wakes.flatMap((one) => {
+      const { call } = one.wake;
+      return call ? note([one], Number(call.action === 'invite'), call.mode) : [];
+    });
+    await Promise.all([texts.length ? note(texts) : undefined, ...calls]);
+    for (const one of wakes) void Promise.resolve(send(one)).then(one.end);
   }
   const wakeForFriend = inRounds(MOST_WRITTEN_AT_ONCE, wakeAll);
   /** Accounts cost nothing: thousands of them would each have a turn before a friend. */
@@ -259,24 +266,38 @@ export function createAlerts(deps: Deps) {
     return standing.mayHearOfAbsence(isRequest);
   }
 
-  /** Answers what has to be done in turn. */
-  async function prepare({ recipient, wake, woken, standing, tells }: Waking) {
-    const { sender, group, call } = wake;
+  async function prepare(absence: Waking) {
+    const { sender, group } = absence.wake;
+    const known = await groups.withMember(sender, group).catch(reportFailure);
+    return { ...absence, id: randomBytes(16).toString('base64url'), thread: known ?? sender };
+  }
+  type Prepared = Awaited<ReturnType<typeof prepare>>;
+
+  const note = (wakes: readonly Prepared[], isCall = 0, callMode = '') =>
+    query(
+      `INSERT INTO wakes
+       SELECT substr(value, 1, ${WAKE_ID_LENGTH}), substr(value, ${WAKE_ID_LENGTH + 1}),
+         CAST(? AS INTEGER), CAST(? AS TEXT), CAST(? AS BIGINT)
+       FROM json_each(?)`,
+      isCall,
+      callMode,
+      now(),
+      JSON.stringify(wakes.map(({ id, thread }) => id + thread)),
+    );
+
+  function send({ id, thread, recipient, wake, woken, standing, tells }: Prepared) {
+    const { sender, call } = wake;
     const { isFriend, hasPhone } = standing;
-    const id = randomBytes(16).toString('base64url');
-    const thread = (await groups.withMember(sender, group)) ?? sender;
-    const isInvitation = call?.action === 'invite';
-    await query('INSERT INTO wakes VALUES (?, ?, ?, ?, ?)', id, thread, Number(isInvitation), call?.mode ?? '', now());
     sources.add(sender, WAKE_BYTES);
     if (tells) {
       tellSender(sender, recipient, id);
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
-    if (!hasPhone) return woken;
+    if (!hasPhone) return woken();
     // A call that is over, or rings already, needs no other push.
-    return isInvitation
-      ? () => inTurn(sender, () => startRinging(sender, recipient, call, id).then(woken))
-      : () => push.send(recipient, { w: id, p: 0 }, thread, { isFriend, done: woken });
+    return call?.action === 'invite'
+      ? inTurn(sender, () => startRinging(sender, recipient, call, id).then(woken))
+      : push.send(recipient, { w: id, p: 0 }, thread, { isFriend, done: woken });
   }
 
   return {

@@ -262,9 +262,15 @@ export function createHttp(deps: Deps) {
     /** A new connection, before anything is read from it. */
     greet(socket: Socket) {
       const address = endOf(socket);
+      if (floods.isSpent(address)) return void socket.destroy();
       const theirs = connections.get(address) ?? new Set();
-      const isFull = theirs.size >= MOST_CONNECTIONS && !isProxy(plainAddress(socket.remoteAddress));
-      if (isFull || floods.isSpent(address)) return void socket.destroy();
+      if (theirs.size >= MOST_CONNECTIONS && !isProxy(plainAddress(socket.remoteAddress))) {
+        // Each browser keeps some for minutes, and a school has one address.
+        const unused = [...theirs].find((other) => !unanswered.get(other));
+        if (!unused) return void socket.destroy();
+        forget(address, unused);
+        unused.destroy();
+      }
       connections.set(address, theirs.add(socket));
       socket.once('close', () => forget(address, socket));
     },

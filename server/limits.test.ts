@@ -309,6 +309,13 @@ test('what never comes to its end cannot fill the memory', () => {
   expect(cut).toEqual(['long', 'b4', 'c3', 'c4']);
 });
 
+test('all uploads of a school come to their end, over a line as slow as it may be', () => {
+  const intake = createIntake(() => 50);
+  const cut = () => expect.unreachable('an upload was cut off');
+  const uploads = Array.from({ length: 100 }, () => intake.open('192.0.2.1', cut));
+  for (let i = 0; i < 16; i++) for (const upload of uploads) upload.add(65_536);
+});
+
 test('a request beyond the limit is refused before its body comes', async () => {
   const gateway = await runGateway({ lookupsPerMinute: 1 });
   const ask = (text: string) =>
@@ -422,21 +429,22 @@ test('who asks a hundred things at once leaves rounds of the event loop to other
   expect(rounds).toBeGreaterThan(200);
 });
 
-test('an address has so many connections open that ask for nothing', async () => {
+test('an address has so many connections open, and those that ask for nothing give way to others', async () => {
   const gateway = await runGateway();
   const open = async () => {
     const socket = connect(gateway.port, '127.0.0.1');
     socket.on('error', () => {});
     await once(socket, 'connect');
-    return socket;
+    return socket.resume();
   };
-  const sockets = await Promise.all(Array.from({ length: 1_010 }, open));
-  const left = () => sockets.filter(({ closed }) => !closed).length;
-  for (const socket of sockets) socket.resume();
-  await expect.poll(left).toBe(1_000);
-  expect(await openTestSocket(gateway.origin).closed).toBe(1006);
+  const upload = await open();
+  upload.write('POST /push/subscribe HTTP/1.1\r\nHost: x\r\nContent-Length: 100\r\n\r\n');
+  const sockets = [upload, ...(await Promise.all(Array.from({ length: 1_010 }, open)))];
+  await expect.poll(() => sockets.filter(({ closed }) => !closed).length).toBe(1_000);
+  await openTestSocket(gateway.origin).next('AUTH_CHALLENGE');
+  expect((await fetch(`${gateway.origin}/health`)).status).toBe(200);
+  expect(upload.closed).toBe(false);
   for (const socket of sockets) socket.destroy();
-  await expect.poll(async () => (await fetch(`${gateway.origin}/health`).catch(() => undefined))?.status).toBe(200);
 });
 
 test('pings are answered, and a flood of them ends the connection', async () => {

@@ -21,7 +21,9 @@ async function start({ bobAnswers = true, clock = Date.now } = {}) {
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin, { autoPong: bobAnswers });
   const last = await connectTestClient(gateway.origin);
+  // Friends are woken in turn, and before all others.
   await bob.befriend(ann.did);
+  await last.befriend(ann.did);
   await subscribe(bob, service.subscription('bob'));
   await subscribe(last, service.subscription('last'));
   await last.close();

@@ -8,12 +8,12 @@ const LITTLE = 20;
 /** Each of them counts like so much time that others have waited longer. */
 const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
-const SLICE_MS = 5;
+const SLICE_MS = 10;
 /**
- * Rounds of the event loop before each slice, unless they take as long as the slice. Each of them accepts only one new connection: without
+ * Rounds of the event loop after each full slice, unless they take as long as the slice. Each of them accepts only one new connection: without
  * them nobody would come in while somebody else floods the gateway.
  */
-const FREE_ROUNDS = 30;
+const FREE_ROUNDS = 10;
 /** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice. */
 const LONG_MS = 50;
 const MOST_REST_MS = 500;
@@ -39,6 +39,8 @@ export function createTurns(flush: () => void) {
   let isOver = false;
   /** Since the last slice somebody was served who asks for little. */
   let hasOthers = false;
+  /** Of those after the last slice. */
+  let freeRounds = 0;
 
   function enqueue(line: Line) {
     const job = line.jobs[0]!;
@@ -57,7 +59,7 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !queue.length) return;
     isPlanned = true;
-    setImmediate(waitRounds, FREE_ROUNDS, performance.now() + SLICE_MS);
+    setImmediate(waitRounds, freeRounds, performance.now() + SLICE_MS);
   }
 
   function waitRounds(rounds: number, latest: number) {
@@ -70,8 +72,10 @@ export function createTurns(flush: () => void) {
   }
 
   function serveSince(startedAt: number) {
-    if (!queue.length || isOver || performance.now() >= startedAt + SLICE_MS) {
+    const isFull = performance.now() >= startedAt + SLICE_MS;
+    if (!queue.length || isOver || isFull) {
       flush();
+      freeRounds = isFull ? FREE_ROUNDS : 0;
       isPlanned = false;
       if (queue.length && !isOver) rest(startedAt);
       return;
@@ -96,7 +100,7 @@ export function createTurns(flush: () => void) {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < LONG_MS || isAlone) waitRounds(FREE_ROUNDS, performance.now() + SLICE_MS);
+      if (roundMs < LONG_MS || isAlone) waitRounds(freeRounds, performance.now() + SLICE_MS);
       else setTimeout(serve, Math.min(roundMs, MOST_REST_MS));
     });
   }

@@ -269,8 +269,10 @@ export class CryptoWorkerClient {
   createBackup = (passphrase: string, history: unknown, messageCount = 0): Promise<HistoryBackup> =>
     this.call('CREATE_BACKUP', { passphrase, history }, 30_000 + 2 * messageCount);
 
-  openBackup = (passphrase: string, backup: unknown): Promise<unknown> => {
-    const length = String((backup as Partial<HistoryBackup> | null)?.ciphertext ?? '').length;
+  /** `backup` may be a file, too. The history always comes as one. */
+  openBackup = (passphrase: string, backup: unknown): Promise<Blob> => {
+    const length =
+      backup instanceof Blob ? backup.size : String((backup as Partial<HistoryBackup> | null)?.ciphertext ?? '').length;
     return this.call('OPEN_BACKUP', { passphrase, backup }, 30_000 + length / 100);
   };
 

@@ -62,7 +62,8 @@ export type Actions = {
   SIGN_COMMIT: [{ text: string }, string];
   CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];
   CREATE_BACKUP: [{ passphrase: string; history: unknown }, HistoryBackup];
-  OPEN_BACKUP: [{ passphrase: string; backup: unknown }, unknown];
+  /** A file of JSON. */
+  OPEN_BACKUP: [{ passphrase: string; backup: unknown }, Blob];
   CREATE_ACCOUNT_EXPORT: [{ passphrase: string }, AccountExport];
   /** Reads it, and changes nothing here. */
   OPEN_ACCOUNT_EXPORT: [{ passphrase: string; export: unknown }, CoreIdentity & { seedHex: string }];

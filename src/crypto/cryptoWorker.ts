@@ -200,8 +200,10 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
           history instanceof Blob ? await history.text() : JSON.stringify(history),
         ),
       ),
-    OPEN_BACKUP: async ({ passphrase, backup }) =>
-      JSON.parse(await createEngine().open_backup(asText(passphrase), JSON.stringify(backup))),
+    OPEN_BACKUP: async ({ passphrase, backup }) => {
+      const text = backup instanceof Blob ? await backup.text() : JSON.stringify(backup);
+      return new Blob([await createEngine().open_backup(asText(passphrase), text)]);
+    },
     async CREATE_ACCOUNT_EXPORT({ passphrase }) {
       // A tab that follows may not have heard of the newest nickname.
       const { engine } = leads() ? await scheduler.schedule((state) => state) : await account.reloadEngineState();

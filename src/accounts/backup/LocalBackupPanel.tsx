@@ -71,7 +71,7 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
     const file = await chooseFile('application/json,.json');
     if (!file) return;
     await run('restore', 'backup.restoreFail', async () => {
-      const answer = await restoreBackup({ store, services }, password, await file.text());
+      const answer = await restoreBackup({ store, services }, password, file);
       if (typeof answer === 'string') return failed(problems[answer]);
       Haptics.medium();
       return done('backup.restored');

@@ -2,7 +2,6 @@
 import { isAnswer } from '../../crypto/CryptoError';
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
-import { parseFields } from '../../foundation/readers';
 import { saveFile } from '../../foundation/saveFile';
 import { type BackupMeta, noteOtherFile, setBackupMeta } from '../../messaging/stored/backupMeta';
 import { buildBackupPayload, countMessages } from '../../messaging/stored/backupStore';
@@ -10,7 +9,8 @@ import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestor
 import { historyFile } from './historyPieces';
 import { letDraw } from './letDraw';
 import { noteBackup } from './noteBackup';
-import { readHistory } from './readHistory';
+import { openObject } from './openObject';
+import { readHistoryFile } from './readHistory';
 import { textBlob } from './textBlob';
 import { whileSignedIn } from './whileSignedIn';
 
@@ -56,22 +56,21 @@ export async function noteArchive(): Promise<void> {
 export async function restoreBackup(
   app: FileApp,
   password: string,
-  text: string,
+  file: Blob,
   { ownOnly = true } = {},
 ): Promise<OpenedBackup> {
   const checkAccount = whileSignedIn(app);
-  const backup = parseFields(text);
   const { session } = app.services;
   if (!session) throw new Error('Not ready');
-  if (typeof backup?.ciphertext !== 'string' || typeof backup.salt !== 'string' || !('item_count' in backup))
-    return 'no backup';
-  const opened = await session.crypto.openBackup(password, backup).catch((error) => {
+  const backup = await openObject(file, 'ciphertext');
+  if (typeof backup?.fields.salt !== 'string' || !('item_count' in backup.fields)) return 'no backup';
+  const opened = await session.crypto.openBackup(password, file).catch((error) => {
     // The worker may have ended, or taken too long: that says nothing of the password.
     if (!isAnswer(error)) throw error;
     return null;
   });
   checkAccount();
-  const history = await readHistory(opened);
+  const history = opened && (await readHistoryFile(opened));
   if (!history) return 'wrong password';
   if (ownOnly && history.did && history.did !== normalizeDid(app.store.get().myIdentity?.did ?? ''))
     return 'another account';

@@ -6,17 +6,16 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { pbkdf2 } from '../../crypto/core/pbkdf2';
 import { type Bytes, fromBase64, randomBytes, toBase64, toHex, utf8 } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
-import { type Fields, parseFields, readFields, readText } from '../../foundation/readers';
+import { readFields, readText } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord } from '../../foundation/records';
 import { SALT_BYTES } from '../../vault/passwordBox';
 import { historyPieces } from './historyPieces';
+import { type Opened, openObject } from './openObject';
 import { blobOf, inBase64, inUtf8, outOfBase64, outOfUtf8, type Pieces } from './pieces';
 import { IV_BYTES, openPieces, sealPieces } from './sealPieces';
 
 export const CLOUD_BACKUP_MAGIC = 'HV_E2EE_BACKUP_V1';
 const ROUNDS = 100_000;
-/** Of all that stands around the sealed text in an envelope or upload. */
-const MOST_AROUND = 10_000;
 
 export type CloudBackupPayload = {
   magic: typeof CLOUD_BACKUP_MAGIC;
@@ -76,23 +75,6 @@ export async function packUpload(payload: CloudBackupPayload, password: string, 
   };
   const body = await blobOf(seenBy(look, uploadOf(payload, password)));
   return { body: new Blob([body], { type: 'application/json' }), hashHex: toHex(hash.digest()) };
-}
-
-type Opened = { fields: Fields; letters: Blob };
-
-/** The long text of this name stays in the file; an empty one stands for it among the other fields. */
-async function openObject(file: Blob, name: string): Promise<Opened | null> {
-  const textAt = async (from: number, to: number) =>
-    new TextDecoder('latin1').decode(await file.slice(from, to).arrayBuffer());
-  const head = await textAt(0, MOST_AROUND);
-  const begin = new RegExp(`"${name}"\\s*:\\s*"`).exec(head);
-  if (!begin) return null;
-  const start = begin.index + begin[0].length;
-  const restAt = Math.max(start, file.size - MOST_AROUND);
-  const rest = await textAt(restAt, file.size);
-  const length = rest.indexOf('"');
-  const fields = parseFields(head.slice(0, start) + rest.slice(length));
-  return fields && { fields, letters: file.slice(start, restAt + length) };
 }
 
 /** What the gateway keeps: the envelope itself, or its text in base64. */

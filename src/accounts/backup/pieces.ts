@@ -5,6 +5,7 @@ import { type Bytes, fromBase64, toBase64 } from '../../foundation/bytes';
 const PIECE_BYTES = 240_000;
 const LETTERS = (PIECE_BYTES / 3) * 4;
 const BLOB_BYTES = 2_000_000;
+const READ_AT_ONCE = 10;
 
 /** Each may be written over once the next one is asked for: browsers are slow to clear away what was used once. */
 export type Pieces = AsyncIterable<Bytes>;
@@ -43,9 +44,13 @@ export async function* outOfUtf8(pieces: Pieces): AsyncGenerator<string> {
   yield decoder.decode();
 }
 
+/** Several are read at once: each time the page waits for the browser, longer than any step takes. */
 export async function* piecesOf(file: Blob, pieceBytes = PIECE_BYTES): AsyncGenerator<Bytes> {
-  for (let at = 0; at < file.size; at += pieceBytes)
-    yield new Uint8Array(await file.slice(at, at + pieceBytes).arrayBuffer());
+  const mostBytes = pieceBytes * READ_AT_ONCE;
+  for (let from = 0; from < file.size; from += mostBytes) {
+    const read = new Uint8Array(await file.slice(from, from + mostBytes).arrayBuffer());
+    for (let at = 0; at < read.length; at += pieceBytes) yield read.subarray(at, at + pieceBytes);
+  }
 }
 
 /** Browsers keep a blob outside the page, a large one on the disk. The page waits a moment for each. */

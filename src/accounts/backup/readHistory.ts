@@ -3,6 +3,8 @@ import { type Fields, readFields } from '../../foundation/readers';
 import type { Conversations, Did, RestoredHistory } from '../../foundation/records';
 import { readBackupPayload } from '../../messaging/stored/backupStore';
 import { letDraw } from './letDraw';
+import { outOfUtf8, piecesOf } from './pieces';
+import { readLongJson } from './readLongJson';
 
 /** What `readBackupPayload` makes of a payload, a thread at a time: a long history would halt the page. */
 export function createHistoryReader() {
@@ -33,4 +35,11 @@ export async function readHistory(value: unknown): Promise<RestoredHistory | nul
   const reader = createHistoryReader();
   await reader.take(payload.conversations);
   return reader.end(payload);
+}
+
+/** The same of a file of JSON. */
+export async function readHistoryFile(file: Blob): Promise<RestoredHistory | null> {
+  const reader = createHistoryReader();
+  const payload = await readLongJson(outOfUtf8(piecesOf(file)), 'conversations', reader.take);
+  return payload && reader.end(payload);
 }

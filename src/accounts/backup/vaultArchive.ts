@@ -69,4 +69,4 @@ export async function inspectArchiveFile(text: string): Promise<VaultArchiveInsp
 
 /** An archive may hold the history of another account of the same person. */
 export const restoreVault = (app: FileApp, passphrase: string, payload: string) =>
-  restoreBackup(app, passphrase, payload, { ownOnly: false });
+  restoreBackup(app, passphrase, new Blob([payload]), { ownOnly: false });

@@ -30,7 +30,7 @@ const crypto = {
   }),
   async openBackup(password: string, { ciphertext }: { ciphertext: Sealed }) {
     if (ciphertext.password !== password) throw new Error('decryption failure or authentication tag mismatch');
-    return JSON.parse(ciphertext.text);
+    return new Blob([ciphertext.text]);
   },
   createAccountExport: async () => ({ kind: 'account', ciphertext: '' }),
   async openAccountExport() {

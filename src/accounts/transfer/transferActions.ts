@@ -18,7 +18,7 @@ import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '.
 import { isTooShort } from '../../vault/passwordBox';
 import { noteArchive, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
-import { readHistory } from '../backup/readHistory';
+import { readHistoryFile } from '../backup/readHistory';
 import { resolveQuorId } from '../resolveQuorId';
 import {
   DEVICE_PACK_KIND,
@@ -97,7 +97,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
   async function openPack(passphrase: string, pack: Pick<DevicePack, 'account' | 'history'>) {
     const { crypto } = services.session!;
     const account = await crypto.openAccountExport(passphrase, pack.account);
-    const history = await readHistory(await crypto.openBackup(passphrase, pack.history));
+    const history = await readHistoryFile(await crypto.openBackup(passphrase, pack.history));
     if (!history) throw new SyntaxError('The history is damaged');
     const { readSecret } = await import('../../vault/readSecret');
     const words = history.account.mnemonic ?? '';
