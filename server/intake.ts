@@ -6,8 +6,12 @@ import { createTally } from './rates';
 const MOST_UNFINISHED = 32 * 1024 * 1024;
 const MOST_UNFINISHED_OF_ALL = 128 * 1024 * 1024;
 
-/** Requests and frames that have not come to their end yet: when they fill the memory, the longest of whoever has the most has to go. */
-export function createIntake() {
+/**
+ * Requests and frames that have not come to their end yet: when they fill the memory, the longest of whoever has the most has to go.
+ * `breadthOf` says how many times as much as one address a network may have: where a school uploads over a slow line, nothing would ever
+ * come to its end otherwise.
+ */
+export function createIntake(breadthOf: (network: Network) => number = ({ times }) => times) {
   type Part = { address: string; bytes: number; cut(): void };
   const parts = new Set<Part>();
   const totals = createTally();
@@ -53,7 +57,7 @@ export function createIntake() {
         add(bytes: number) {
           parts.add(part);
           count(part, bytes);
-          const full = totals.over(address, 0, ({ times }) => MOST_UNFINISHED * times);
+          const full = totals.over(address, 0, (network) => MOST_UNFINISHED * breadthOf(network));
           const network = full ?? (total > MOST_UNFINISHED_OF_ALL ? heaviest() : undefined);
           if (network) cutLongest(network);
         },

@@ -309,6 +309,13 @@ test('what never comes to its end cannot fill the memory', () => {
   expect(cut).toEqual(['long', 'b4', 'c3', 'c4']);
 });
 
+test('all uploads of a school come to their end, over a line as slow as it may be', () => {
+  const intake = createIntake(() => 50);
+  const cut = () => expect.unreachable('an upload was cut off');
+  const uploads = Array.from({ length: 100 }, () => intake.open('192.0.2.1', cut));
+  for (let i = 0; i < 16; i++) for (const upload of uploads) upload.add(65_536);
+});
+
 test('a request beyond the limit is refused before its body comes', async () => {
   const gateway = await runGateway({ lookupsPerMinute: 1 });
   const ask = (text: string) =>

@@ -89,7 +89,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
   const otherDevices = createOtherDevices(base);
   const bundles = createBundles(base);
   const blobs = createBlobs(base);
-  const intake = createIntake();
+  const intake = createIntake(sources.breadthOf);
   const { takeNotes, ...relay } = createRelay({ ...base, mailbox, delivery, alerts });
 
   sockets = createSockets(
