@@ -37,7 +37,8 @@ test('whoever asks while the requests are open moves nobody, and no second tap a
   await expect.poll(() => decline.elements().length).toBe(3);
   const settle = () => Promise.all(document.getAnimations().map((animation) => animation.finish()));
   const placeOf = (name: string) => Math.round(page.getByText(name).element().getBoundingClientRect().top);
-  await settle();
+  // The sheet comes from below the window, and its way may not have begun.
+  await expect.poll(() => settle().then(() => placeOf('Ann'))).toBeLessThan(innerHeight);
   const before = ['Ann', 'Bea', 'Cal'].map(placeOf);
   flushSync(() => store.set('friendReqs', (all) => [...all, from('4', 'Dee')]));
   expect(page.getByText('Dee').elements()).toHaveLength(1);
