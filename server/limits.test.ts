@@ -166,6 +166,7 @@ test('who asks for much comes after all others, in pieces and in order', async (
       handle(frame) {
         done.push(name + frame);
         if (String(frame) === 'long') line.next(() => done.push(`${name}rest`));
+        return false;
       },
       weight: () => weight,
       onChange: () => {},
@@ -205,12 +206,13 @@ test('after a long round all others have many to themselves', async () => {
   const rounds = countRounds();
   const handledIn: number[] = [];
   const turns = createTurns(() => {});
-  const other = turns.join({ handle() {}, weight: () => 1, onChange() {} });
+  const other = turns.join({ handle: () => false, weight: () => 1, onChange() {} });
   const { take } = turns.join({
     handle() {
       other.take(Buffer.from('short'));
       for (const startedAt = performance.now(); performance.now() < startedAt + 60; );
       handledIn.push(rounds.count);
+      return false;
     },
     weight: () => 100,
     onChange: () => {},
@@ -242,7 +244,10 @@ test('what frames ask of a database in this process holds up nobody until all of
   const turns = createTurns(() => {});
   const flood = turns.join({
     // As an answer from SQLite comes.
-    handle: () => void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10))),
+    handle() {
+      void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10)));
+      return true;
+    },
     weight: () => 100,
     onChange: () => {},
   });

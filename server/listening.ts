@@ -98,6 +98,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
       switches.isAway ? void request.socket.destroy() : void handle(request, response),
     );
     own.prependListener('connection', greet);
+    own.on('connection', sockets.welcome);
     // A backup of 300 MB from a slow line.
     own.requestTimeout = 45 * 60_000;
     own.keepAliveTimeout = IDLE_MS;

@@ -169,11 +169,14 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   function open(socket: WebSocket, stream: Duplex, address: string) {
     const pace = createPace(settings.framesPerSecond, now);
     const crowd = crowds.join(address);
+    const hear = guard(receive);
     const line = turns.join({
-      handle: guard((frame) => {
-        receive(frame);
+      handle(frame) {
+        const before = lastFrame;
+        hear(frame);
         if (!line.waits()) unfinished.end();
-      }),
+        return lastFrame !== before;
+      },
       weight: (next) => pace.taken() + crowd.taken() / USUAL_CROWD + next.length / BYTES_AS_LONG,
       onChange() {
         if (!line.waits()) unfinished.end();
@@ -431,6 +434,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   return {
     /** Takes over a request for a WebSocket. */
+    welcome: turns.welcome,
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
       const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
       const full = strangers.over(address, 1, mostOf) !== undefined;

@@ -10,8 +10,8 @@ const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
 const SLICE_MS = 10;
 /**
- * Rounds of the event loop after each full slice, unless they take as long as the slice. Each of them accepts only one new connection: without
- * them nobody would come in while somebody else floods the gateway.
+ * Rounds of the event loop for each new connection, unless they take as long as a slice. Each round accepts only one: without them nobody
+ * would come in while somebody else floods the gateway.
  */
 const FREE_ROUNDS = 10;
 /** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice. */
@@ -23,7 +23,8 @@ const MOST_WAITING = 1_000;
 /** A frame, or the rest of the work on the one before. */
 type Job = Buffer | (() => void);
 type Client = {
-  handle(frame: Buffer): void;
+  /** Answers whether a database still works on it. */
+  handle(frame: Buffer): boolean;
   /** How much was asked for lately, in frames, with the one that is next. */
   weight(next: Buffer): number;
   /** Something waits now, or nothing any more: meanwhile nothing is read. */
@@ -39,7 +40,7 @@ export function createTurns(flush: () => void) {
   let isOver = false;
   /** Since the last slice somebody was served who asks for little. */
   let hasOthers = false;
-  /** Of those after the last slice. */
+  /** Since the last new connection. */
   let freeRounds = 0;
 
   function enqueue(line: Line) {
@@ -59,12 +60,14 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !queue.length) return;
     isPlanned = true;
-    setImmediate(waitRounds, freeRounds, performance.now() + SLICE_MS);
+    setImmediate(waitRounds, performance.now() + SLICE_MS);
   }
 
-  function waitRounds(rounds: number, latest: number) {
-    if (rounds && performance.now() < latest) setImmediate(waitRounds, rounds - 1, latest);
-    else serve();
+  function waitRounds(latest: number) {
+    if (freeRounds && performance.now() < latest) {
+      freeRounds--;
+      setImmediate(waitRounds, latest);
+    } else serve();
   }
 
   function serve() {
@@ -72,22 +75,20 @@ export function createTurns(flush: () => void) {
   }
 
   function serveSince(startedAt: number) {
-    const isFull = performance.now() >= startedAt + SLICE_MS;
-    if (!queue.length || isOver || isFull) {
-      flush();
-      freeRounds = isFull ? FREE_ROUNDS : 0;
-      isPlanned = false;
-      if (queue.length && !isOver) rest(startedAt);
-      return;
+    while (queue.length && !isOver && performance.now() < startedAt + SLICE_MS) {
+      const line = queue.pop()!;
+      const job = line.jobs.shift();
+      let goesOn = true;
+      if (typeof job === 'function') job();
+      else goesOn = job !== undefined && line.handle(job);
+      if (line.jobs.length) enqueue(line);
+      else leave(line);
+      // Where the database is in this process, its work comes in microtasks. Their time counts, so all of them come before the next job.
+      if (goesOn) return queueMicrotask(() => process.nextTick(serveSince, startedAt));
     }
-    const line = queue.pop()!;
-    const job = line.jobs.shift();
-    if (typeof job === 'function') job();
-    else if (job) line.handle(job);
-    if (line.jobs.length) enqueue(line);
-    else leave(line);
-    // What it asks of a database in this process goes on in microtasks. Their time counts, so all of them come before the next job.
-    queueMicrotask(() => process.nextTick(serveSince, startedAt));
+    flush();
+    isPlanned = false;
+    if (queue.length && !isOver) rest(startedAt);
   }
 
   /**
@@ -100,7 +101,7 @@ export function createTurns(flush: () => void) {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < LONG_MS || isAlone) waitRounds(freeRounds, performance.now() + SLICE_MS);
+      if (roundMs < LONG_MS || isAlone) waitRounds(performance.now() + SLICE_MS);
       else setTimeout(serve, Math.min(roundMs, MOST_REST_MS));
     });
   }
@@ -154,6 +155,10 @@ export function createTurns(flush: () => void) {
           leave(line);
         },
       };
+    },
+    /** Somebody has connected, and others may knock. */
+    welcome() {
+      freeRounds = FREE_ROUNDS;
     },
     stop() {
       isOver = true;
