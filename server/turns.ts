@@ -14,9 +14,11 @@ const SLICE_MS = 10;
  * would come in while somebody else floods the gateway.
  */
 const FREE_ROUNDS = 10;
-/** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice. */
+/** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice, if they need it. */
 const LONG_MS = 50;
 const MOST_REST_MS = 500;
+/** Nobody needed it for so long. */
+const QUIET_MS = 10;
 /** No client of ours has so much to say at once. */
 const MOST_WAITING = 1_000;
 
@@ -102,8 +104,17 @@ export function createTurns(flush: () => void) {
       const isAlone = !hasOthers;
       hasOthers = false;
       if (roundMs < LONG_MS || isAlone) waitRounds(performance.now() + SLICE_MS);
-      else setTimeout(serve, Math.min(roundMs, MOST_REST_MS));
+      else leaveTime(performance.now() + Math.min(roundMs, MOST_REST_MS));
     });
+  }
+
+  function leaveTime(latest: number) {
+    setTimeout(() => {
+      const isNeeded = hasOthers && performance.now() < latest;
+      hasOthers = false;
+      if (isNeeded) leaveTime(latest);
+      else serve();
+    }, QUIET_MS);
   }
 
   function leave(line: Line) {
@@ -159,6 +170,7 @@ export function createTurns(flush: () => void) {
     /** Somebody has connected, and others may knock. */
     welcome() {
       freeRounds = FREE_ROUNDS;
+      hasOthers = true;
     },
     stop() {
       isOver = true;
