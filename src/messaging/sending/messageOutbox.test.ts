@@ -167,6 +167,35 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   );
 });
 
+test('what is being stored while an earlier text is numbered anew stays behind it', async () => {
+  const disk = createMemoryKv();
+  let slowMs = 0;
+  const kv: typeof disk = {
+    ...disk,
+    async updateMany(...change) {
+      const ms = slowMs;
+      slowMs = 0;
+      if (ms) await new Promise((resolve) => setTimeout(resolve, ms));
+      return disk.updateMany(...change);
+    },
+  };
+  const { outbox, world } = outboxHarness(kv);
+  const write = (id: number, body: string) =>
+    outbox.deliver({ id, conversationId: BEA, isGroup: false, text: encodeRichMessage({ body, id }) });
+  world.isOnline = false;
+  await write(T + 48 * 3_600_000, 'one');
+  world.isOnline = true;
+  slowMs = 20;
+  const writing = write(T, 'two');
+  vi.setSystemTime(T + 10);
+  const flushing = outbox.flush();
+  await vi.advanceTimersByTimeAsync(5_000);
+  await Promise.all([writing, flushing]);
+  const sent = world.relayed.map(decodeEnvelope);
+  expect(sent.map(({ body }) => body)).toEqual(['one', 'two']);
+  expect(sent[1]!.id).toBeGreaterThan(sent[0]!.id!);
+});
+
 test('the row of a text that is numbered anew stands once, though a tab stored it right before it was closed', async () => {
   const kv = createMemoryKv();
   async function openTab() {

@@ -24,7 +24,7 @@ import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createLateChanges } from './lateChanges';
 import { mayPost } from './mayPost';
-import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
+import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
 import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
@@ -79,6 +79,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const lateChanges = createLateChanges({ store, services, now, update: queue.update });
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
+  /** Written in this tab, and numbered, but perhaps not in the queue yet. */
+  const storing = new Map<MessageId, Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const isReady = () => isConnected(store.get(), services.session);
@@ -215,11 +217,24 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return { outcome: 'sent' };
   }
 
+  /** What stands in front of a text that is being stored must not get a later number than that one has. */
+  async function numberAnew() {
+    const isStored = (entries: Jobs<MessageOutboxEntry>) => [...storing.keys()].every((id) => entries[id]);
+    let moved: MessageOutboxEntry[] | null = null;
+    while (!moved) {
+      await Promise.allSettled(storing.values());
+      moved = await queue.update((entries) => (isStored(entries) ? numbering.numberAnew(entries) : null));
+    }
+    numbering.showAnew(moved);
+  }
+
   async function attemptFirst(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
     try {
       if (isChannelDid(job.conversationId)) return await keepHere(job, keep);
       // Whatever leaves stands in the user's own history, even if the page ends at this moment.
-      const [entry] = await Promise.all([keep(job), services.stateSaver.save()]);
+      const keeping = keep(job).finally(() => storing.delete(job.id));
+      storing.set(job.id, keeping);
+      const [entry] = await Promise.all([keeping, services.stateSaver.save()]);
       // Nothing is left to do for a text that was taken back.
       if (!entry) return { outcome: 'sent' };
       const waiting = await queue.getAll();
@@ -330,7 +345,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       if (stale.length) {
         // Their rows move along, also those that another tab stored right before it was closed.
         await services.stateSaver.reread(stale.map(({ conversationId }) => conversationId));
-        numbering.showAnew(await queue.update(numbering.numberAnew));
+        await numberAnew();
       }
       return handOverWaiting();
     });
