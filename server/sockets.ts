@@ -95,8 +95,9 @@ const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
 /** Received from somebody who has not logged in: only a short proof is expected of them. */
 const MOST_OF_STRANGER = 128 * 1024;
-/** Frames of one connection that the database still works on, each by its cost. Until there are fewer, no more are read. */
+/** Frames that the database still works on, each by its cost: of one connection, and of all from one address. Others wait in line. */
 const MOST_UNDONE = 500;
+const MOST_UNDONE_OF_CROWD = 5_000;
 /** Connections of one person. */
 const MOST_PLACES = 20;
 /** Pings and pongs that come at once. Clients send one in many seconds. */
@@ -178,6 +179,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         return lastFrame !== before;
       },
       weight: (next) => pace.taken() + crowd.taken() / USUAL_CROWD + next.length / BYTES_AS_LONG,
+      isBusy: () => undone > 0 && undoneCost >= Math.min(MOST_UNDONE, MOST_UNDONE_OF_CROWD / crowd.size()),
       onChange() {
         if (!line.waits()) unfinished.end();
         read();
@@ -220,7 +222,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     let waiting: { upTo: number; frames: number; run: () => void }[] = [];
 
     function read() {
-      if (pause || line.waits() || undoneCost >= MOST_UNDONE) socket.pause();
+      if (pause || line.waits()) socket.pause();
       else socket.resume();
     }
 
@@ -229,13 +231,11 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       const frame = ++lastFrame;
       undone++;
       undoneCost += frames;
-      if (undoneCost >= MOST_UNDONE) read();
       const end = () => {
         inWork.less(bytes);
         undone--;
-        const wasFull = undoneCost >= MOST_UNDONE;
         undoneCost -= frames;
-        if (wasFull) read();
+        line.goOn();
         if (!waiting.length) return;
         for (const one of waiting) if (frame <= one.upTo) one.frames--;
         const ready = waiting.filter(({ frames }) => !frames);

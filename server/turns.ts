@@ -10,10 +10,11 @@ const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
 const SLICE_MS = 10;
 /**
- * Rounds of the event loop for each new connection, unless they take as long as a slice. Each round accepts only one: without them nobody
- * would come in while somebody else floods the gateway.
+ * Rounds of the event loop for each new connection, unless they take longer than that. Each round accepts only one: without them nobody
+ * would come in while somebody else floods the gateway, or connects thousands of times.
  */
 const FREE_ROUNDS = 10;
+const MOST_FREE_MS = 40;
 /** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice, if they need it. */
 const LONG_MS = 50;
 const MOST_REST_MS = 500;
@@ -29,10 +30,12 @@ type Client = {
   handle(frame: Buffer): boolean;
   /** How much was asked for lately, in frames, with the one that is next. */
   weight(next: Buffer): number;
+  /** A database has as much of theirs in hand as it may: whoever waits in line goes on waiting, until `goOn`. */
+  isBusy?(): boolean;
   /** Something waits now, or nothing any more: meanwhile nothing is read. */
   onChange(): void;
 };
-type Line = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
+type Line = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; isHeld: boolean; last?: () => void };
 
 /** `flush` sends what was written meanwhile. */
 export function createTurns(flush: () => void) {
@@ -47,6 +50,9 @@ export function createTurns(flush: () => void) {
 
   function enqueue(line: Line) {
     const job = line.jobs[0]!;
+    // The rest of a frame may be what the database waits for.
+    line.isHeld = typeof job !== 'function' && line.isBusy?.() === true;
+    if (line.isHeld) return;
     // What was begun is finished before the next long frame begins, or all of them would fill the memory.
     line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * FRAME_AS_MS);
     let [low, high] = [0, queue.length];
@@ -62,7 +68,7 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !queue.length) return;
     isPlanned = true;
-    setImmediate(waitRounds, performance.now() + SLICE_MS);
+    setImmediate(waitRounds, performance.now() + MOST_FREE_MS);
   }
 
   function waitRounds(latest: number) {
@@ -103,7 +109,7 @@ export function createTurns(flush: () => void) {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < LONG_MS || isAlone) waitRounds(performance.now() + SLICE_MS);
+      if (roundMs < LONG_MS || isAlone) waitRounds(performance.now() + MOST_FREE_MS);
       else leaveTime(performance.now() + Math.min(roundMs, MOST_REST_MS));
     });
   }
@@ -127,11 +133,12 @@ export function createTurns(flush: () => void) {
 
   return {
     join(client: Client) {
-      const line: Line = { ...client, jobs: [], dueAt: 0, isWaiting: false };
+      const line: Line = { ...client, jobs: [], dueAt: 0, isWaiting: false, isHeld: false };
       let isCut = false;
+      const goOn = () => void (line.isHeld && enqueue(line));
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        if (line.isWaiting) return;
+        if (line.isWaiting) return goOn();
         line.isWaiting = true;
         line.onChange();
         enqueue(line);
@@ -151,6 +158,8 @@ export function createTurns(flush: () => void) {
           if (!isCut) wait(piece, 'unshift');
         },
         waits: () => line.isWaiting,
+        /** A database is done with something of theirs. */
+        goOn,
         /** The client has gone: `then` runs behind what it had sent. */
         end(then: () => void) {
           line.last = then;
@@ -161,8 +170,9 @@ export function createTurns(flush: () => void) {
           isCut = true;
           line.jobs = [];
           const at = queue.indexOf(line);
-          if (at < 0) return;
-          queue.splice(at, 1);
+          if (at < 0 && !line.isHeld) return;
+          if (at >= 0) queue.splice(at, 1);
+          line.isHeld = false;
           leave(line);
         },
       };
