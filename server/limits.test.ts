@@ -209,7 +209,7 @@ test('who waits in line waits on while a database has enough of theirs in hand, 
   other.take(Buffer.from('other'));
   await expect.poll(() => done).toEqual(['1', '2', 'rest of 2', 'other']);
   inHand--;
-  flood.goOn();
+  turns.goOn();
   await expect.poll(() => done.at(-1)).toBe('3');
   let isGone = false;
   flood.end(() => {
@@ -219,7 +219,7 @@ test('who waits in line waits on while a database has enough of theirs in hand, 
   flood.cut();
   expect([isGone, flood.waits()]).toEqual([true, false]);
   inHand = 0;
-  flood.goOn();
+  turns.goOn();
   await new Promise(setImmediate);
   expect(done).toHaveLength(5);
 });

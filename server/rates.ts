@@ -50,12 +50,6 @@ export function createCrowdPaces(perSecond: number, now: () => number) {
           for (const { crowd } of crowds) most = Math.max(most, crowd.pace.taken() / crowd.times);
           return most;
         },
-        /** How many of them there are, measured in the same way. */
-        size() {
-          let most = 0;
-          for (const { crowd } of crowds) most = Math.max(most, crowd.members / crowd.times);
-          return most;
-        },
         leave() {
           for (const { name, crowd } of crowds) if (!--crowd.members) paces.delete(name);
         },

@@ -30,17 +30,20 @@ type Client = {
   handle(frame: Buffer): boolean;
   /** How much was asked for lately, in frames, with the one that is next. */
   weight(next: Buffer): number;
-  /** A database has as much of theirs in hand as it may: whoever waits in line goes on waiting, until `goOn`. */
-  isBusy?(): boolean;
+  /** Too much of what was begun for them is not done yet: the next one waits for `goOn`. */
+  isBusy?(next: Buffer): boolean;
   /** Something waits now, or nothing any more: meanwhile nothing is read. */
   onChange(): void;
 };
-type Line = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; isHeld: boolean; last?: () => void };
+type Line = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
 
 /** `flush` sends what was written meanwhile. */
 export function createTurns(flush: () => void) {
   /** The last one is next. */
   const queue: Line[] = [];
+  /** Those who are busy, and whether one of them may go on since the last look. */
+  const held = new Set<Line>();
+  let mayGoOn = false;
   let isPlanned = false;
   let isOver = false;
   /** Since the last slice somebody was served who asks for little. */
@@ -50,9 +53,6 @@ export function createTurns(flush: () => void) {
 
   function enqueue(line: Line) {
     const job = line.jobs[0]!;
-    // The rest of a frame may be what the database waits for.
-    line.isHeld = typeof job !== 'function' && line.isBusy?.() === true;
-    if (line.isHeld) return;
     // What was begun is finished before the next long frame begins, or all of them would fill the memory.
     line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * FRAME_AS_MS);
     let [low, high] = [0, queue.length];
@@ -65,8 +65,10 @@ export function createTurns(flush: () => void) {
     plan();
   }
 
+  const hasWork = () => queue.length > 0 || (mayGoOn && held.size > 0);
+
   function plan() {
-    if (isPlanned || isOver || !queue.length) return;
+    if (isPlanned || isOver || !hasWork()) return;
     isPlanned = true;
     setImmediate(waitRounds, performance.now() + MOST_FREE_MS);
   }
@@ -78,13 +80,21 @@ export function createTurns(flush: () => void) {
     } else serve();
   }
 
+  const isHeld = ({ jobs: [job], isBusy }: Line) => job instanceof Buffer && isBusy?.(job) === true;
+
   function serve() {
+    mayGoOn = false;
+    for (const line of held) if (!isHeld(line) && held.delete(line)) enqueue(line);
     serveSince(performance.now());
   }
 
   function serveSince(startedAt: number) {
     while (queue.length && !isOver && performance.now() < startedAt + SLICE_MS) {
       const line = queue.pop()!;
+      if (isHeld(line)) {
+        held.add(line);
+        continue;
+      }
       const job = line.jobs.shift();
       let goesOn = true;
       if (typeof job === 'function') job();
@@ -96,7 +106,7 @@ export function createTurns(flush: () => void) {
     }
     flush();
     isPlanned = false;
-    if (queue.length && !isOver) rest(startedAt);
+    if (hasWork() && !isOver) rest(startedAt);
   }
 
   /**
@@ -133,12 +143,13 @@ export function createTurns(flush: () => void) {
 
   return {
     join(client: Client) {
-      const line: Line = { ...client, jobs: [], dueAt: 0, isWaiting: false, isHeld: false };
+      const line: Line = { ...client, jobs: [], dueAt: 0, isWaiting: false };
       let isCut = false;
-      const goOn = () => void (line.isHeld && enqueue(line));
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        if (line.isWaiting) return goOn();
+        // The rest of a frame may be what is not done yet.
+        if (add === 'unshift' && held.delete(line)) enqueue(line);
+        if (line.isWaiting) return;
         line.isWaiting = true;
         line.onChange();
         enqueue(line);
@@ -158,8 +169,6 @@ export function createTurns(flush: () => void) {
           if (!isCut) wait(piece, 'unshift');
         },
         waits: () => line.isWaiting,
-        /** A database is done with something of theirs. */
-        goOn,
         /** The client has gone: `then` runs behind what it had sent. */
         end(then: () => void) {
           line.last = then;
@@ -170,12 +179,15 @@ export function createTurns(flush: () => void) {
           isCut = true;
           line.jobs = [];
           const at = queue.indexOf(line);
-          if (at < 0 && !line.isHeld) return;
           if (at >= 0) queue.splice(at, 1);
-          line.isHeld = false;
-          leave(line);
+          if (at >= 0 || held.delete(line)) leave(line);
         },
       };
+    },
+    /** Something was done for somebody. */
+    goOn() {
+      mayGoOn = true;
+      plan();
     },
     /** Somebody has connected, and others may knock. */
     welcome() {
