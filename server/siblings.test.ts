@@ -69,6 +69,14 @@ together('two devices meet from different gateways, also with long words', async
   expect((await fresh.next('MEET')).data).toBe('welcome');
 });
 
+together('half a word of another gateway ends none', async () => {
+  const said: string[] = [];
+  const [gateway] = await runSiblings(1, { log: (line) => void said.push(line) });
+  await gateway!.store.query("SELECT pg_notify('halvex', 'gone 1 1 llo\"]]')");
+  await expect.poll(() => said.join()).toContain('is missing');
+  await (await connectTestClient(gateway!.origin)).receipt();
+});
+
 together('who signs in on another gateway is announced as if it were the same one', async () => {
   const gateways = await runSiblings(2);
   const [laptop, phone] = ['laptop', 'phone'];

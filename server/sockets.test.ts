@@ -195,7 +195,10 @@ test('odd frames change nothing', async () => {
   const text = '\0\ud800';
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text] } });
   client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
+  // It is answered once the letter is written, where nothing else catches what fails.
+  client.send({ action: 'Heartbeat', data: { client_timestamp: { valueOf: 1, toString: 1 } as never } });
   expect((await client.next('INCOMING_MESSAGE')).data.envelope).toMatchObject({ id: text, text });
+  await client.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === null);
   await client.receipt([text]);
   expect(client.socket.readyState).toBe(1);
 });

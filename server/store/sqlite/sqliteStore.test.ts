@@ -270,6 +270,17 @@ test('on a full disk people who are there still reach each other, and the others
   expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
 });
 
+test('what somebody has left here is added up later when the disk refuses it, which ends nothing', async () => {
+  const said: string[] = [];
+  const gateway = await runGateway({ log: (line) => void said.push(line) });
+  const { query } = gateway.store;
+  await query("CREATE TRIGGER no_room BEFORE INSERT ON text_usage BEGIN SELECT RAISE(ABORT, 'no room'); END");
+  const ann = await connectTestClient(gateway.origin);
+  ann.relay(testEnvelope(ann.did, createTestIdentity().did));
+  await ann.receipt();
+  expect(said.join()).toContain('no room');
+});
+
 test('no text ends early, whatever somebody puts into it', async () => {
   const { sqlite, close } = openMailbox(':memory:');
   const { query } = storeIn(sqlite);
