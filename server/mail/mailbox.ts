@@ -93,7 +93,7 @@ export const DAY_MS = 86_400_000;
 const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** What a letter takes for each reader besides itself. */
-export const ROOM_PER_READER = 200;
+const ROOM_PER_READER = 200;
 const MOST_BOXES = 50_000;
 
 /**
