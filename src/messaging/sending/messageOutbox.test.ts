@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createMemoryKv } from '../../device/testing/memoryKv';
+import { stubPage } from '../../device/testing/stubPage';
 import type { ChatMessage, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
@@ -527,6 +528,21 @@ test('what a peer had not received waits again after their new session, first an
   expect(statuses()).toEqual(['delivered', 'sent', 'sent', 'delivered']);
   reported(T + 3);
   expect(statuses()).toEqual(Array(4).fill('delivered'));
+});
+
+test('so does what another tab has just sent, though this one has yet to hear that it left', async () => {
+  stubPage();
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const kv = createMemoryKv();
+  const [writer, leader] = [outboxHarness(kv), outboxHarness(kv)];
+  const written = [T, T + 1].map((id) => encodeRichMessage({ id, body: 'hello' }));
+  const stored = written.map((text, i) => message(T + i, text, { isSelf: true, status: 'sending' }));
+  leader.store.set('conversations', {});
+  leader.services.stateSaver.reread = async () => leader.store.set('conversations', { [BEA]: stored });
+  for (const [i, text] of written.entries()) await writer.outbox.deliver({ ...writer.text(T + i), text });
+  await leader.outbox.sendAgain(BEA);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(leader.world.relayed).toEqual(written);
 });
 
 type World = ReturnType<typeof outboxHarness>['world'];
