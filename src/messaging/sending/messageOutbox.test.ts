@@ -560,6 +560,7 @@ test.each<[how: string, world: Partial<World>]>([
     [T, encodeEditControl(T, 'best', T + 11)],
     [T, encodeRecallControl(T)],
     [T + 1, encodeRecallControl(T + 1)],
+    [T + 2, encodeEditControl(T + 2, 'better', T + 10)],
   ];
   for (const [i, [id, text]] of changes.entries()) {
     const message = rows().find((one) => one.id === id)!;
@@ -568,11 +569,13 @@ test.each<[how: string, world: Partial<World>]>([
     const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
     await outbox.deliver({ ...job, former: message });
   }
+  const reaction = parsePeerControl(encodeReactionControl(T + 2, '👍')) as PeerControl;
+  applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
   await vi.advanceTimersByTimeAsync(130_000);
   world.isOnline = true;
   await outbox.flush();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(rows()).toEqual(former);
+  expect(rows()).toEqual(former.with(2, { ...former[2]!, reactions: [{ emoji: '👍', dids: [BEA] }] }));
   expect(world.toasts).toContain(translate('toast.recallTooLate'));
   expect(await outbox.getPendingCount()).toBe(0);
 });
