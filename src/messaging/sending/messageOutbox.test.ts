@@ -153,16 +153,19 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   world.isOnline = true;
   vi.setSystemTime(T + 2_000);
   expect((await write(T + 2_000, 'sorry')).outcome).toBe('parked');
+  const answer = message(T + 2_002, 'Thanks');
+  store.set('conversations', (all) => appendMessages(all, BEA, answer));
 
   await outbox.flush();
   const sent = world.relayed.map(decodeEnvelope);
   expect(sent).toMatchObject([
     { body: 'midnight', id: T + 2_001, expireAt: T + 2_001 + hour },
-    { body: 'noon', id: T + 2_002, expireAt: T + 3_002 },
-    { body: 'no, one', id: T + 2_003 },
-    { body: 'sorry', id: T + 2_004 },
+    { body: 'noon', id: T + 2_003, expireAt: T + 3_003 },
+    { body: 'no, one', id: T + 2_004 },
+    { body: 'sorry', id: T + 2_005 },
   ]);
-  const rows = store.get().conversations[BEA]?.slice(1);
+  expect(store.get().conversations[BEA]).toContainEqual(answer);
+  const rows = store.get().conversations[BEA]?.filter(({ isSelf }) => isSelf);
   expect(rows?.map(({ id, text, status }) => [id, text, status])).toEqual(
     sent.map(({ id }, i) => [id, world.relayed[i], 'sent']),
   );
