@@ -20,8 +20,12 @@ export function bytesOf(address: string): Buffer {
   return Buffer.from(all.map((group) => group.padStart(4, '0')).join(''), 'hex');
 }
 
-/** IPv4 in its own form, also when it comes through a socket that speaks both. */
-export const plainAddress = (address = '') => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
+/** IPv4 in its own form, also when it comes through a socket that speaks both. Some proxies name the port, too. */
+export const plainAddress = (address = '') =>
+  address
+    .trim()
+    .replace(/^\[(.*)\](?::\d+)?$|^([\d.]+):\d+$/, '$1$2')
+    .replace(/^::ffff:(?=\d+\.)/i, '');
 
 /**
  * Whom to count a request for: the address that connected or, behind a trusted proxy, the last one in X-Forwarded-For
@@ -33,7 +37,9 @@ export function createAddressReader(trustedProxies: readonly string[]) {
     let address = plainAddress(connected);
     const hops = [forwardedFor ?? []].flat().join(',').split(',').map(plainAddress).filter(Boolean);
     while (isTrusted(address) && hops.length) address = hops.pop()!;
-    return isIP(address) === 6 ? networkOf(address) : address;
+    if (isIP(address) === 6) return networkOf(address);
+    // Those whom a proxy does not name are one.
+    return isIP(address) ? address : '';
   };
 }
 

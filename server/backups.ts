@@ -23,13 +23,17 @@ export function createBackups({ disk, sources, files, settings, clock }: Deps) {
       const outline = createOutline();
       const hash = sha256('');
       let size = 0;
+      /** As it comes: many at once would each find the same room. */
+      let counted = 0;
       let problem: Exclude<UploadedBackup, object> | undefined;
       async function* pass() {
         for await (const chunk of body) {
           size += chunk.length;
           if (size > settings.backupBytes) problem = 'too large';
-          else if (!disk.hasRoomFor('files') || !sources.hasRoom(did, size)) problem = 'no room left';
+          else if (!disk.hasRoomFor('files') || !sources.hasRoom(did, chunk.length)) problem = 'no room left';
           if (problem) return;
+          sources.add(did, chunk.length);
+          counted += chunk.length;
           hash.update(chunk);
           outline.add(chunk);
           yield chunk;
@@ -38,16 +42,20 @@ export function createBackups({ disk, sources, files, settings, clock }: Deps) {
       let cid = '';
       // Names sort by time: also after a clock was set back, this one is the newest.
       const newest = Number((await files.list(folderOf(did))).at(-1)?.slice(0, TIME_DIGITS) ?? 0);
-      await files.write(pass(), () => {
-        const record = outline.read();
-        if (!problem && !record?.envelopeB64) problem = 'malformed';
-        if (!problem && personDid(record?.did) !== did) problem = 'wrong DID';
-        cid = hash.digest('hex');
-        const time = String(clock.laterThan(newest)).padStart(TIME_DIGITS, '0');
-        return problem ? undefined : `${folderOf(did)}/${time}-${cid.slice(0, 16)}.json`;
-      });
+      let isKept = false;
+      try {
+        isKept = await files.write(pass(), () => {
+          const record = outline.read();
+          if (!problem && !record?.envelopeB64) problem = 'malformed';
+          if (!problem && personDid(record?.did) !== did) problem = 'wrong DID';
+          cid = hash.digest('hex');
+          const time = String(clock.laterThan(newest)).padStart(TIME_DIGITS, '0');
+          return problem ? undefined : `${folderOf(did)}/${time}-${cid.slice(0, 16)}.json`;
+        });
+      } finally {
+        if (!isKept) sources.add(did, -counted);
+      }
       if (problem) return problem;
-      sources.add(did, size);
       let total = 0;
       for (const [i, name] of (await files.list(folderOf(did))).reverse().entries()) {
         const path = `${folderOf(did)}/${name}`;

@@ -103,7 +103,8 @@ export function createBlobs({ store, disk, sources, files, settings, switches, c
       report('upload failed', error);
       return later();
     });
-    const { delayMs = 0, repeat = 0, instead = event } = switches.blobAnswers.shift() ?? {};
+    const { after, delayMs = 0, repeat = 0, instead = event } = switches.blobAnswers.shift() ?? {};
+    await after;
     if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
     for (let i = 0; i <= repeat; i++) connection.send(instead);
   }

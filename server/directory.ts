@@ -3,11 +3,15 @@ import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import type { Did } from '../src/foundation/records';
 import type { Clock } from './clock';
 import { personDid } from './credentials';
+import type { Disk } from './disk';
+import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
 export type Entry = { quor_id: string; did: Did; nickname: string; avatar: string };
 
 const MOST_PER_PERSON = 5;
+/** What a handle takes on the disk. */
+const ROW_BYTES = 300;
 
 export function handleOf(value: unknown): string | undefined {
   const handle = typeof value === 'string' ? value.trim().replace(/^@+/, '').toLowerCase() : '';
@@ -28,9 +32,14 @@ export const plainText = (value: unknown, length: number): string =>
 export const findHandle = (query: Query, handle: unknown): Promise<Entry | undefined> =>
   one(query('SELECT * FROM handles WHERE quor_id = ?', handleOf(handle) ?? ''));
 
-type Deps = { store: Store; clock: Pick<Clock, 'now' | 'laterThan'> };
+type Deps = {
+  store: Store;
+  disk: Disk;
+  sources: Pick<Sources, 'hasRoom' | 'add'>;
+  clock: Pick<Clock, 'now' | 'laterThan'>;
+};
 
-export function createDirectory({ store: { query }, clock }: Deps) {
+export function createDirectory({ store: { query }, disk, sources, clock }: Deps) {
   const find = (handle: unknown) => findHandle(query, handle);
   const ofDid = (did: unknown): Promise<Entry | undefined> =>
     one(query('SELECT * FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT 1', personDid(did) ?? ''));
@@ -50,7 +59,14 @@ export function createDirectory({ store: { query }, clock }: Deps) {
       );
       return fitting.length === 1 ? ofDid(fitting[0]!.did) : undefined;
     },
-    async register(did: Did, handle: string, nickname: unknown, avatar: unknown): Promise<'registered' | 'taken'> {
+    async register(
+      did: Did,
+      handle: string,
+      nickname: unknown,
+      avatar: unknown,
+    ): Promise<'registered' | 'taken' | 'no room left'> {
+      const isNew = !(await find(handle));
+      if (isNew && !(disk.hasRoomFor('mail') && sources.hasRoom(did, ROW_BYTES))) return 'no room left';
       const newest = await one(
         query<{ at: number }>(`SELECT max(registered_at) AS at FROM handles WHERE did = ?`, did),
       );
@@ -66,6 +82,7 @@ export function createDirectory({ store: { query }, clock }: Deps) {
         clock.laterThan(newest?.at),
       );
       if (!registered.length) return 'taken';
+      if (isNew) sources.add(did, ROW_BYTES);
       // The account copy under an old handle still opens for a while, like one that was replaced.
       const gone = await query<{ quor_id: string }>(
         `DELETE FROM handles WHERE did = ? AND quor_id NOT IN (

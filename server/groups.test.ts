@@ -111,6 +111,9 @@ test('what the log does not take is answered with the reason', async () => {
   await ann.next('GROUP_COMMIT');
   await commit(eve, ferns, rename('Mosses'));
   expect(await eve.next('GROUP_REFUSED')).toEqual({ event: 'GROUP_REFUSED', group_id: ferns, reason: 'no member' });
+  const nested = JSON.parse('['.repeat(3_000) + ']'.repeat(3_000));
+  await commit(ann, ferns, { ...rename('Mosses'), nested } as never);
+  expect((await ann.next('GROUP_REFUSED')).reason).toBe('invalid');
   const again = await connectTestClient(full.origin, { identity: ann.identity });
   await commit(again, ferns, founding([]));
   expect((await again.next('GROUP_REFUSED')).reason).toBe('no room');

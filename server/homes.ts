@@ -19,10 +19,9 @@ type Deps = { store: Store; chores: Chores; clock: Pick<Clock, 'now' | 'earliest
 
 export function createHomes({ store, chores, clock }: Deps) {
   const { query } = store;
-  let secret: Promise<string> | undefined;
   async function hashOf(did: Did, address: string) {
-    secret ??= secretFrom(store, 'homes', () => randomBytes(32).toString('hex'));
-    return createHmac('sha256', await secret)
+    const secret = await secretFrom(store, 'homes', () => randomBytes(32).toString('hex'));
+    return createHmac('sha256', secret)
       .update(`${did} ${surroundings(address)}`)
       .digest('base64url');
   }

@@ -1,9 +1,10 @@
 import { once } from 'node:events';
 import { createServer, get } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
-import { Readable } from 'node:stream';
+import { PassThrough, Readable } from 'node:stream';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { createAddressReader } from './addresses';
+import { createBackups } from './backups';
 import { createChores } from './chores';
 import { createHttp } from './http';
 import { createIntake } from './intake';
@@ -11,7 +12,7 @@ import { createAddressQuota, createCrowdPaces, createPace, createQuota } from '.
 import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
-import { runGateway } from './testing/runGateway';
+import { openFiles, runGateway } from './testing/runGateway';
 import {
   connectTestClient,
   createTestIdentity,
@@ -31,6 +32,9 @@ test('only a trusted proxy says whom a request is for', () => {
     ['two proxies', '::1', '198.51.100.1, 10.1.2.3', '198.51.100.1'],
     ['one household of IPv6', '127.0.0.1', '2001:db8:1:2:3:4:5:6', '2001:db8:1:2'],
     ['the same, in short', '127.0.0.1', '2001:db8::6', '2001:db8:0:0'],
+    ['with the port', '127.0.0.1', '198.51.100.1:50000', '198.51.100.1'],
+    ['IPv6 with the port', '127.0.0.1', '[2001:db8::6]:50000', '2001:db8:0:0'],
+    ['no name', '127.0.0.1', 'unknown', ''],
   ];
   for (const [what, connected, forwarded, address] of cases) expect(read(connected, forwarded), what).toBe(address);
   expect(() => createAddressReader(['proxy'])).toThrow('proxy');
@@ -290,6 +294,41 @@ test('many accounts from one address fill no more than its share of the disk, ea
   chores.run();
   expect(mayLeave(11)).toHaveLength(3);
   expect(said).toEqual([expect.stringContaining('192.0.2.1')]);
+});
+
+test('backups that never come to their end take the room of their address', async () => {
+  const chores = createChores(
+    () => 0,
+    (error) => expect.unreachable(String(error)),
+  );
+  onTestFinished(chores.stop);
+  const sources = createSources({
+    settings: { ...defaultSettings(), blobQuotaBytes: 0, textQuotaBytes: 0 },
+    chores,
+    sockets: () => ({ isOnline: () => false, dids: () => [] }),
+    freeBytes: () => 1_000,
+    now: () => 0,
+    say: () => {},
+  });
+  const disk = { hasRoomFor: () => true, freeBytes: () => 1_000 };
+  const { save } = createBackups({
+    disk,
+    sources,
+    files: await openFiles(),
+    settings: defaultSettings(),
+    clock: { laterThan: () => 1 },
+  });
+  const begin = () => {
+    const body = new PassThrough();
+    body.write('x'.repeat(60));
+    return { body, saved: save('did:quor:a', body) };
+  };
+  const first = begin();
+  await expect.poll(() => sources.hasRoom('did:quor:b', 41)).toBe(false);
+  expect(await begin().saved).toBe('no room left');
+  first.body.destroy(new Error('the line broke'));
+  await expect(first.saved).rejects.toThrow('the line broke');
+  expect(sources.hasRoom('did:quor:b', 100)).toBe(true);
 });
 
 test('what never comes to its end cannot fill the memory', () => {

@@ -8,10 +8,12 @@ import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { secretFrom, sha256 } from './credentials';
+import type { Disk } from './disk';
 import { isPrivateAddress } from './networks';
 import { createPublicLookup } from './publicLookup';
 import { createPushQueue } from './pushQueue';
 import type { Settings } from './settings';
+import type { Sources } from './sources';
 import { one, type Store } from './store/store';
 
 /** `w` wake id, `c` call, `m` its mode, `p` how often this event was pushed before. */
@@ -22,6 +24,10 @@ const DAY_MS = 86_400_000;
 /** Push services keep nothing longer. */
 const MOST_PUSH_DAYS = 28;
 const MOST_PER_PERSON = 10;
+/** Browsers need 87 characters for the longer one. */
+const MOST_OF_A_KEY = 100;
+/** What a subscription takes on the disk besides its address. */
+const ROW_BYTES = 500;
 
 /** As long as the mail that they are about: a phone may have been off for a week. */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
@@ -33,12 +39,15 @@ type Deps = {
   publicOrigin: string | undefined;
   /** Tests run a push service on this machine. */
   allowLoopback: boolean;
+  disk: Disk;
+  sources: Pick<Sources, 'hasRoom' | 'add'>;
   chores: Chores;
   clock: Pick<Clock, 'laterThan' | 'elapsed'>;
   report(event: string, error: unknown): void;
 };
 
-export async function createPush({ store, settings, publicOrigin, allowLoopback, chores, clock, report }: Deps) {
+export async function createPush(deps: Deps) {
+  const { store, settings, publicOrigin, allowLoopback, disk, sources, chores, clock, report } = deps;
   const { query } = store;
   // A new key would make every client subscribe anew.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
@@ -133,12 +142,17 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
   return {
     publicKey: keys.publicKey,
 
-    /** False when the subscription is not usable. An endpoint belongs to the last person who subscribed it. */
-    async subscribe(did: Did, subscription: unknown): Promise<boolean> {
+    /** An endpoint belongs to the last person who subscribed it. */
+    async subscribe(did: Did, subscription: unknown): Promise<'subscribed' | 'unusable' | 'no room left'> {
       const endpoint = readFields(subscription)?.endpoint;
       const { p256dh, auth } = readFields(readFields(subscription)?.keys) ?? {};
-      if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return false;
-      if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16) return false;
+      if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return 'unusable';
+      if (Math.max(p256dh.length, auth.length) > MOST_OF_A_KEY) return 'unusable';
+      if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16)
+        return 'unusable';
+      const bytes = ROW_BYTES + endpoint.length;
+      const isNew = !(await query('SELECT 1 FROM subscriptions WHERE endpoint = ?', endpoint)).length;
+      if (isNew && !(disk.hasRoomFor('mail') && sources.hasRoom(did, bytes))) return 'no room left';
       const newest = await one(
         query<{ at: number }>('SELECT max(subscribed_at) AS at FROM subscriptions WHERE did = ?', did),
       );
@@ -158,7 +172,8 @@ export async function createPush({ store, settings, publicOrigin, allowLoopback,
         did,
         did,
       );
-      return true;
+      if (isNew) sources.add(did, bytes);
+      return 'subscribed';
     },
 
     async unsubscribe(did: Did, endpoint: unknown) {

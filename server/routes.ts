@@ -207,13 +207,16 @@ export function createRoutes(deps: Deps): Route[] {
     const { nickname, avatar } = ask.body;
     // The app does so after each login.
     await vaultCopies.noteHome(did, ask.address);
-    return (await directory.register(did, handle, nickname, avatar)) === 'taken' ? refuse(409, 'taken') : done();
+    const filed = await directory.register(did, handle, nickname, avatar);
+    return filed === 'registered' ? done() : refuse({ taken: 409, 'no room left': 507 }[filed], filed);
   }
 
   async function subscribe(ask: Asked<'POST /push/subscribe'>) {
     const did = proven(ask, ask.body.did);
     if (!did) return unproven;
-    return (await push.subscribe(did, ask.body.subscription)) ? done() : refuse(400, 'not a usable push subscription');
+    const filed = await push.subscribe(did, ask.body.subscription);
+    if (filed === 'no room left') return refuse(507, filed);
+    return filed === 'subscribed' ? done() : refuse(400, 'not a usable push subscription');
   }
 
   async function unsubscribe(ask: Asked<'POST /push/unsubscribe'>) {

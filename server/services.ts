@@ -1,4 +1,5 @@
 /** Puts together what the gateway does, whoever asks for it: the database, everything that it keeps there, and the sockets. */
+import { readAsText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createAccountPeople } from './accountPeople';
 import { createAlerts } from './alerts';
@@ -117,12 +118,13 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
       Heartbeat(connection, { client_timestamp, saved }) {
         delivery.heard(connection, saved);
         if (switches.withholdPongs) return;
+        const askedAt = Number(readAsText(client_timestamp));
         // Clients take the pong as the receipt for everything they sent before.
         const notes = takeNotes(connection);
         const answer = () =>
           connection.send({
             event: 'HEARTBEAT_PONG',
-            client_timestamp: Number(client_timestamp),
+            client_timestamp: askedAt,
             ...notes,
             ts: now(),
           });

@@ -69,6 +69,28 @@ together('two devices meet from different gateways, also with long words', async
   expect((await fresh.next('MEET')).data).toBe('welcome');
 });
 
+together('nobody is kept for ever who was only written to', async () => {
+  const [gateway] = await runSiblings(1);
+  const ann = await connectTestClient(gateway!.origin);
+  const { did } = createTestIdentity();
+  write(ann, did, 'is anybody there?');
+  await ann.receipt();
+  const isKept = async () => (await gateway!.store.query('SELECT 1 FROM people WHERE did = ?', did)).length;
+  await gateway!.advance(20_000);
+  expect(await isKept()).toBe(1);
+  await gateway!.advance(31 * 86_400_000);
+  const later = () => gateway!.advance(10_000).then(isKept);
+  await expect.poll(later).toBe(0);
+});
+
+together('half a word of another gateway ends none', async () => {
+  const said: string[] = [];
+  const [gateway] = await runSiblings(1, { log: (line) => void said.push(line) });
+  await gateway!.store.query("SELECT pg_notify('halvex', 'gone 1 1 llo\"]]')");
+  await expect.poll(() => said.join()).toContain('is missing');
+  await (await connectTestClient(gateway!.origin)).receipt();
+});
+
 together('who signs in on another gateway is announced as if it were the same one', async () => {
   const gateways = await runSiblings(2);
   const [laptop, phone] = ['laptop', 'phone'];

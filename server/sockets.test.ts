@@ -1,5 +1,6 @@
+import { once } from 'node:events';
 import { Agent, createServer, request } from 'node:http';
-import type { Socket } from 'node:net';
+import { connect, type Socket } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { checkProof } from './credentials';
 import { runGateway } from './testing/runGateway';
@@ -83,6 +84,13 @@ test('a stranger is neither heard nor kept, and an address can hold only so many
   const second = openTestSocket(gateway.origin);
   await second.next('AUTH_CHALLENGE');
   expect(await openTestSocket(gateway.origin).closed).toBe(1006);
+  // Also when the other side stays open.
+  const refused = connect({ port: gateway.port, host: '127.0.0.1', allowHalfOpen: true });
+  refused.write('GET /ws HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n');
+  refused.on('error', () => {});
+  await once(refused.resume(), 'end');
+  const isOpen = () => new Promise((resolve) => refused.write('x', (error) => resolve(!error)));
+  await expect.poll(isOpen).toBe(false);
   second.socket.close();
   await second.closed;
   await connectTestClient(gateway.origin);
@@ -195,7 +203,10 @@ test('odd frames change nothing', async () => {
   const text = '\0\ud800';
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text] } });
   client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
+  // It is answered once the letter is written, where nothing else catches what fails.
+  client.send({ action: 'Heartbeat', data: { client_timestamp: { valueOf: 1, toString: 1 } as never } });
   expect((await client.next('INCOMING_MESSAGE')).data.envelope).toMatchObject({ id: text, text });
+  await client.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === null);
   await client.receipt([text]);
   expect(client.socket.readyState).toBe(1);
 });

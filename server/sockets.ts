@@ -442,6 +442,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         stream.on('error', () => {});
         stream.end(
           `HTTP/1.1 ${full ? '429 Too Many Requests' : '503 Service Unavailable'}\r\nConnection: close\r\n\r\n`,
+          // Whoever never closes their side would keep it for ever.
+          () => stream.destroy(),
         );
         return;
       }

@@ -10,8 +10,8 @@ export type Switches = {
   isAway: boolean;
   /** What happens to the answer with a file of the page. */
   fileAnswer(path: string): { delayMs?: number; status?: number } | undefined;
-  /** What happens to the answer to the next upload; each entry is used once. */
-  blobAnswers: { delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
+  /** What happens to the answer to the next upload, `after` whatever it waits for; each entry is used once. */
+  blobAnswers: { after?: Promise<void>; delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
   /** Shown to everybody while it is not empty. */
   maintenanceNotice: string;
   /** Where the other gateways are that clients may go on with. */

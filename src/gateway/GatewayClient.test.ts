@@ -24,7 +24,10 @@ beforeAll(async () => {
   url = `ws://127.0.0.1:${gateway.port}/ws`;
 });
 afterAll(() => gateway.stop());
-afterEach(() => tabs.closeAll());
+afterEach(() => {
+  tabs.closeAll();
+  gateway.switches.blobAnswers = [];
+});
 
 const strangers = (count: number): Did[] =>
   Array.from({ length: count }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
@@ -356,13 +359,20 @@ describe('uploads', () => {
     const clock = createManualClock();
     const client = connected(tabs.open(createPerson(), url, clock));
     await client.waitForAuth();
-    // The first copy is answered a second before the second one.
-    gateway.switches.blobAnswers.push({ delayMs: 80 }, { delayMs: 40 }, { delayMs: 80 });
+    const copies = () => gateway.frames.filter(({ data }) => data.data_b64 === blobs[0]).length;
+    const sentAgain = until(() => copies() === 2, 'the second copy');
+    gateway.switches.blobAnswers.push({ after: sentAgain }, { delayMs: 40 }, { delayMs: 80 });
     const ids = Promise.all(blobs.map((blob) => client.putBlob(blob)));
-    await until(() => gateway.frames.some(({ data }) => data.data_b64 === blobs[0]), 'the first copy');
-    await clock.advance(25_000);
+    await until(() => copies() === 1, 'the first copy');
+    // The gateway answers each heartbeat meanwhile, or the line would count as dead.
+    let pongs = 0;
+    client.onRttUpdate(() => pongs++);
+    for (let heartbeats = 1; heartbeats <= 5; heartbeats++) {
+      await clock.advance(5_000);
+      await until(() => pongs >= heartbeats, 'a sign of life');
+    }
     expect(await ids).toEqual(blobs.map(idOf));
-    expect(gateway.frames.filter(({ data }) => data.data_b64 === blobs[0])).toHaveLength(2);
+    expect(copies()).toBe(2);
   });
 
   test.each([

@@ -123,6 +123,22 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     if (part!.last !== null) await clearLetters('id > ? AND id <= ?', lookedUpTo, part!.last);
     lookedUpTo = part!.last ?? 0;
   });
+  let lookedAtPeopleUpTo = '';
+  // Those who were only written to, under DIDs that perhaps nobody has.
+  chores.every(10_000, async () => {
+    const [part] = await query<{ last: Did | null }>(
+      'SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT 5000) AS part',
+      lookedAtPeopleUpTo,
+    );
+    if (part!.last !== null)
+      await query(
+        `DELETE FROM people USING ${LAZILY} WHERE did > ? AND did <= ? AND count = 0 AND places = ''
+         AND NOT EXISTS (SELECT 1 FROM bundles WHERE bundles.did = people.did)`,
+        lookedAtPeopleUpTo,
+        part!.last,
+      );
+    lookedAtPeopleUpTo = part!.last ?? '';
+  });
   chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', clock.earliest() - DAY_MS));
   let swept = { recipient: '', n: 0 };
   // Round and round in small helpings. Whoever reads a letter that is too old passes it over.

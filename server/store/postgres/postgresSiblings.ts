@@ -48,7 +48,15 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
   let sayings = 0;
   let client: pg.Client | undefined;
 
-  function run(words: readonly Word[], from: string) {
+  function run(text: string, from: string) {
+    let words: Word[];
+    try {
+      words = JSON.parse(text);
+    } catch (error) {
+      // The line or its sender was away when it began.
+      report('a part of what another gateway said is missing', error);
+      return lookAnew();
+    }
     for (const [topic, word] of words) {
       try {
         heard.get(topic)?.(word, from);
@@ -61,12 +69,12 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
   function take(payload = '') {
     const [from = '', , kind] = payload.split(' ', 3);
     const piece = payload.slice(payload.indexOf(' ', payload.indexOf(' ', from.length + 1) + 1) + 1);
-    if (kind === ANNOUNCED) return run(JSON.parse(piece), from);
+    if (kind === ANNOUNCED) return run(piece, from);
     if (from === own) return;
     const text = (unfinished.get(from) ?? '') + piece;
     if (kind === MORE) return void unfinished.set(from, text);
     unfinished.delete(from);
-    run(JSON.parse(text), from);
+    run(text, from);
   }
 
   async function say() {

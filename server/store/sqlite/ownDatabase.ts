@@ -48,7 +48,9 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
       const mailbox = createMailbox({ ...mailboxDeps, sqlite });
       forgetMail = mailbox.reload;
       // Behind the mail, which changes it, and with it.
-      sqlite.holdBack(() => void mailboxDeps.allowances.save());
+      sqlite.holdBack(() => {
+        mailboxDeps.allowances.save().catch((error) => report('nobody knows how much some have left here', error));
+      });
       return mailbox;
     },
     whenWritten: sqlite.afterCommit,

@@ -270,6 +270,38 @@ test('on a full disk people who are there still reach each other, and the others
   expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
 });
 
+test('on a full disk phones and handles stay that are known, and no new ones come', async () => {
+  const gateway = await runGateway({ pushToLoopback: true });
+  const { did, post } = await connectTestClient(gateway.origin);
+  const keys = { p256dh: Buffer.alloc(65).toString('base64url'), auth: Buffer.alloc(16).toString('base64url') };
+  const ask = async (name: string, auth = keys.auth) => {
+    const subscription = { endpoint: `https://push.example.org/${name}`, keys: { ...keys, auth } };
+    const answers = [
+      await post('/quorid/register', { did, quor_id: name }),
+      await post('/push/subscribe', { did, subscription }),
+    ];
+    return answers.map(({ status }) => status);
+  };
+  expect(await ask('fern')).toEqual([200, 200]);
+  expect(await ask('fern', 'A'.repeat(60_000))).toEqual([200, 400]);
+  gateway.settings.reservedBytes = Number.MAX_SAFE_INTEGER;
+  expect([await ask('fern'), await ask('moss')]).toEqual([
+    [200, 200],
+    [507, 507],
+  ]);
+});
+
+test('what somebody has left here is added up later when the disk refuses it, which ends nothing', async () => {
+  const said: string[] = [];
+  const gateway = await runGateway({ log: (line) => void said.push(line) });
+  const { query } = gateway.store;
+  await query("CREATE TRIGGER no_room BEFORE INSERT ON text_usage BEGIN SELECT RAISE(ABORT, 'no room'); END");
+  const ann = await connectTestClient(gateway.origin);
+  ann.relay(testEnvelope(ann.did, createTestIdentity().did));
+  await ann.receipt();
+  expect(said.join()).toContain('no room');
+});
+
 test('no text ends early, whatever somebody puts into it', async () => {
   const { sqlite, close } = openMailbox(':memory:');
   const { query } = storeIn(sqlite);

@@ -58,6 +58,11 @@ export type DecodedCommit =
   | { status: 'invalid' };
 
 const SIGNATURE = /^[0-9a-f]{128}$/;
+/** Ours have four. Thousands can be written on some devices alone, and everybody has to read the same. */
+const MOST_LEVELS = 32;
+
+const isFlat = (value: unknown, levels = MOST_LEVELS): boolean =>
+  typeof value !== 'object' || !value || (levels > 0 && Object.values(value).every((one) => isFlat(one, levels - 1)));
 
 /** The body without its signature, as both sides write it. */
 function signedText({ proof, ...body }: Fields): string {
@@ -104,7 +109,7 @@ export function decodeCommitBody(payloadHex: string): DecodedCommit {
   const bytes = fromHex(payloadHex);
   const fields = parseFields((bytes && fromUtf8(bytes)) ?? '');
   const groupId = readText(fields?.groupId, 200);
-  if (fields?.kind !== 'sk_dist_v1' || !groupId) return { status: 'invalid' };
+  if (fields?.kind !== 'sk_dist_v1' || !groupId || !isFlat(fields)) return { status: 'invalid' };
   const version = checkGroupProtocolVersion(fields.protocolVersion);
   if (!version.ok) return { status: 'unsupported', protocolVersion: version.version };
   const createdAt = readNumber(fields.createdAt) ?? Date.now();
