@@ -1,5 +1,6 @@
 /** Encrypted attachments, avatars and photos, named by the hash of their bytes. */
 import { createQueues } from '../src/foundation/queues';
+import { readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { type GatewayEvent, NO_ROOM } from '../src/gateway/wire';
 import type { Clock } from './clock';
@@ -109,17 +110,25 @@ export function createBlobs({ store, disk, sources, files, settings, switches, c
     for (let i = 0; i <= repeat; i++) connection.send(instead);
   }
 
-  function enqueue(connection: Connection, work: () => Promise<GatewayEvent>) {
+  function enqueue(connection: Connection, work: () => Promise<GatewayEvent>, bytes: number) {
     const queue = queues.get(connection) ?? { length: 0, last: Promise.resolve() };
     queues.set(connection, queue);
     queue.length++;
-    queue.last = queue.last.then(() => answer(connection, work)).finally(() => queue.length--);
+    const letGo = connection.hold(bytes);
+    queue.last = queue.last
+      .then(() => answer(connection, work))
+      .finally(() => {
+        queue.length--;
+        letGo();
+      });
   }
 
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {
     // Clients send the next one after the answer; more than a few would only fill the memory.
     const isFull = (queues.get(connection)?.length ?? 0) >= MOST_WAITING;
-    enqueue(connection, isFull ? later : () => inTurn(connection.did, () => save(connection, data_b64)));
+    if (isFull) return enqueue(connection, later, 0);
+    const bytes = readText(data_b64)?.length ?? 0;
+    enqueue(connection, () => inTurn(connection.did, () => save(connection, data_b64)), bytes);
   };
 
   return {
