@@ -219,6 +219,21 @@ test('own ids rise by at least one, also when the clock stands still or goes bac
   expect(Array.from({ length: 6 }, next)).toEqual([100, 101, 102, 103, 104, 200]);
 });
 
+test('no two tabs give one id, however many they need in one moment; a clock that was ahead leaves no trace', () => {
+  let time = T + 3_600_000;
+  const tabs = Array.from({ length: 8 }, (_, tab) =>
+    createMessageClock(
+      () => time,
+      () => tab,
+    ),
+  );
+  for (const next of tabs) next();
+  time = T;
+  const given = tabs.map((next) => Array.from({ length: 2_000 }, next));
+  expect(new Set(given.flat()).size).toBe(16_000);
+  for (const [first] of given) expect(first! - T).toBeLessThan(256);
+});
+
 test('people and groups are added once; a removed member keeps the member list', () => {
   const contacts = ensureContact([], BEA.toUpperCase(), 'Bea');
   expect(contacts).toEqual([{ did: BEA, name: 'Bea', avatarEmoji: '🙂' }]);

@@ -1,18 +1,31 @@
 /** Every id that this tab gives to a message comes from here: increasing, for as long as the clock is not set right. */
+import { tabNumber } from '../device/tabNumber';
 import { sharedNow } from '../foundation/clock';
 import type { MessageId } from '../foundation/records';
 
-/** Those of one moment run ahead of the clock, a millisecond each. What is farther ahead came from a wrong clock. */
+/** Those of one moment run ahead of the clock, a few milliseconds each. What is farther ahead came from a wrong clock. */
 export const MOST_AHEAD_MS = 1_000;
+/** Each has half as many numbers as the one before it. The last one's are shared by all that come after it. */
+const MOST_TABS = 8;
 
-export function createMessageClock(now: () => number): () => MessageId {
+/** No two tabs give the same number: the first has the odd ones, the second those that can be halved once, and so on. */
+function firstOfTab(from: number, tab: number): number {
+  const own = 2 ** Math.min(tab, MOST_TABS - 1);
+  return Math.ceil((from - own) / (2 * own)) * 2 * own + own;
+}
+
+export function createMessageClock(now: () => number, tab?: () => number): () => MessageId {
   let last = 0;
+  let lastTime = 0;
   return () => {
     const time = Math.floor(now());
-    last = last - time > MOST_AHEAD_MS ? time : Math.max(time, last + 1);
+    const wasSetRight = lastTime - time > MOST_AHEAD_MS;
+    lastTime = time;
+    const next = wasSetRight ? time : Math.max(time, last + 1);
+    last = tab ? firstOfTab(next, tab()) : next;
     return last;
   };
 }
 
 /** The page's one clock. */
-export const nextMessageId: () => MessageId = createMessageClock(sharedNow);
+export const nextMessageId: () => MessageId = createMessageClock(sharedNow, tabNumber);

@@ -1,6 +1,7 @@
 /** Where the page begins: theme, language and guards first, then the app. */
 import { createRoot } from 'react-dom/client';
 import { setupServiceWorker } from '../device/serviceWorker';
+import { takeTabNumber } from '../device/tabNumber';
 import { AppContext } from '../foundation/app';
 import { installBootReloadGuard } from '../foundation/bootReloadGuard';
 import { LocaleProvider } from '../foundation/LocaleProvider';
@@ -17,6 +18,7 @@ import { createServices } from './services';
 import { createAppStore } from './state/createAppStore';
 import { followTheme } from './theme';
 
+takeTabNumber();
 followChosenGateway();
 followTheme();
 followScreenProtection();

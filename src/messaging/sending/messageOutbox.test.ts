@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { ChatMessage, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
@@ -21,10 +22,22 @@ import { createHistoryStore } from '../stored/historyStore';
 import { createStateSaver } from '../stored/stateSaver';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
+import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
 
 keepQuiet();
 beforeEach(() => void vi.useFakeTimers({ now: T }));
 afterEach(() => void vi.useRealTimers());
+
+/** One that also stores its conversations. */
+async function openTab(kv: Kv) {
+  const tab = outboxHarness(kv);
+  const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
+  await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
+  tab.store.set('conversations', await historyStore.loadConversations());
+  tab.store.set('storedStateLoaded', true);
+  Object.assign(tab.services.stateSaver, createStateSaver({ store: tab.store, historyStore }));
+  return tab;
+}
 
 test('a text is stored before it is sent, and removed once the gateway has it', async () => {
   const kv = createMemoryKv();
@@ -99,6 +112,37 @@ test('two tabs that send a text at the same moment do so in one envelope, which 
   finish();
   expect((await delivery).outcome).toBe('sent');
   expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);
+});
+
+test('next to a tab of an older version, which may use the same id in the same moment, both texts arrive', async () => {
+  const kv = createMemoryKv();
+  const { outbox, store, services, world } = await openTab(kv);
+  const theirs = (id: MessageId) => ({
+    id,
+    conversationId: CAL,
+    isGroup: false,
+    text: 'theirs',
+    attempts: 0,
+    createdAt: T,
+  });
+  const putTheirs = (id: MessageId) =>
+    kv.update(MESSAGE_OUTBOX_KEY, (jobs) => ({ ...(jobs as object), [id]: theirs(id) }));
+  const write = (id: MessageId) => {
+    const text = encodeRichMessage({ body: 'mine', id });
+    store.set('conversations', (all) =>
+      appendMessages(all, BEA, message(id, text, { isSelf: true, status: 'sending' })),
+    );
+    return outbox.deliver({ id, conversationId: BEA, isGroup: false, text });
+  };
+  await putTheirs(T);
+  await write(T);
+  // Here it comes second, and writes over what it finds.
+  vi.spyOn(services.stateSaver, 'save').mockImplementationOnce(() => putTheirs(T + 100) as Promise<never>);
+  await write(T + 100);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(world.relayed.map((text) => decodeEnvelope(text).body).sort()).toEqual(['mine', 'mine', 'theirs', 'theirs']);
+  const ids = world.relayed.flatMap((text) => decodeEnvelope(text).id ?? []);
+  expect(store.get().conversations[BEA]).toMatchObject(ids.map((id) => ({ id, status: 'sent' })));
 });
 
 test('no attempt counts while there is no connection, in a tab that sends through another one neither', async () => {
@@ -198,16 +242,7 @@ test('what is being stored while an earlier text is numbered anew stays behind i
 
 test('the row of a text that is numbered anew stands once, though a tab stored it right before it was closed', async () => {
   const kv = createMemoryKv();
-  async function openTab() {
-    const tab = outboxHarness(kv);
-    const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
-    await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
-    tab.store.set('conversations', await historyStore.loadConversations());
-    tab.store.set('storedStateLoaded', true);
-    Object.assign(tab.services.stateSaver, createStateSaver({ store: tab.store, historyStore }));
-    return tab;
-  }
-  const [closed, other] = [await openTab(), await openTab()];
+  const [closed, other] = [await openTab(kv), await openTab(kv)];
   closed.world.isOnline = false;
   const id = T + 48 * 3_600_000;
   vi.setSystemTime(id);
@@ -217,7 +252,7 @@ test('the row of a text that is numbered anew stands once, though a tab stored i
 
   vi.setSystemTime(T);
   await other.outbox.flush();
-  const { store } = await openTab();
+  const { store } = await openTab(kv);
   expect(store.get().conversations[BEA]?.map(({ id, status }) => [id, status])).toEqual([[T, 'sent']]);
 });
 

@@ -25,7 +25,7 @@ import type { StateSaver } from '../stored/stateSaver';
 import { createLateChanges } from './lateChanges';
 import { mayPost } from './mayPost';
 import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
-import { createRenumbering, type MessageOutboxEntry } from './renumbering';
+import { createRenumbering, isSameText, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
 import { findEarly, isForGood, isOutdone, signalOf } from './waitingSignals';
@@ -73,8 +73,8 @@ type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'd
 
 export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
   const { now } = queueDeps;
-  const queue = createPersistentQueue<MessageOutboxEntry>(MESSAGE_OUTBOX_KEY, queueDeps);
   const numbering = createRenumbering({ store, services, now, nextMessageId });
+  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, numbering.besideOthers);
   const resending = createResending({ store, services, now, update: queue.update });
   const lateChanges = createLateChanges({ store, services, now, update: queue.update });
   /** On their way from this tab right now. */
@@ -210,10 +210,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
   /** A channel has no other readers: its texts have arrived once they are stored. */
   async function keepHere(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
-    await keep(job);
+    const entry = await keep(job);
     report(job, 'sent');
     await services.stateSaver.save();
-    await queue.dequeue(job.id);
+    if (entry) await queue.dequeue(entry.id);
     return { outcome: 'sent' };
   }
 
@@ -237,7 +237,15 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const [entry] = await Promise.all([keeping, services.stateSaver.save()]);
       // Nothing is left to do for a text that was taken back.
       if (!entry) return { outcome: 'sent' };
+      if (entry.id !== job.id) {
+        // It leaves in a moment, behind the text of another tab.
+        numbering.showAnew([entry]);
+        return { outcome: 'parked' };
+      }
       const waiting = await queue.getAll();
+      // Tabs of an older version write over what has the same id.
+      if (waiting.some((other) => other.id === entry.id && !isSameText(other, entry)))
+        return attemptFirst(job, queue.enqueue);
       const isEarly = await findEarly(waiting, { store, services });
       const earlier = waiting.some(
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id) && !isEarly(other),

@@ -31,7 +31,12 @@ const isJob = (value: unknown): boolean => {
 const readJobs = <J>(stored: unknown): Jobs<J> =>
   Object.fromEntries(Object.entries(readFields(stored) ?? {}).filter(([, job]) => isJob(job))) as Jobs<J>;
 
-export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now, locks }: QueueDeps) {
+/** `settle` has the last word on a new job, as when another one has its id. */
+export function createPersistentQueue<J extends QueueJob>(
+  key: KvKey,
+  { kv, now, locks }: QueueDeps,
+  settle: (job: NewJob<J>, jobs: Jobs<J>) => NewJob<J> = (job) => job,
+) {
   let isRunning = false;
 
   /**
@@ -51,7 +56,7 @@ export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now,
   /** Behind all others, though the clock may have been set back since. */
   function newJob(job: NewJob<J>, jobs: Jobs<J>): J {
     const createdAt = Math.max(now(), ...Object.values(jobs).map((other) => other.createdAt + 1));
-    return { ...job, attempts: 0, createdAt } as unknown as J;
+    return { ...settle(job, jobs), attempts: 0, createdAt } as unknown as J;
   }
 
   /** Oldest first. A store that cannot be read looks empty: nothing is sent, and nothing lost. */
@@ -119,7 +124,7 @@ export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now,
     enqueue: (job: NewJob<J>, beside?: KvChanges): Promise<J> =>
       update((jobs) => {
         const stored = newJob(job, jobs);
-        jobs[job.id] = stored;
+        jobs[stored.id] = stored;
         return stored;
       }, beside),
 
@@ -135,7 +140,7 @@ export function createPersistentQueue<J extends QueueJob>(key: KvKey, { kv, now,
         taken = before ? newJob(job, jobs) : null;
         if (!taken) return [];
         return [
-          [key, { ...jobs, [job.id]: taken }],
+          [key, { ...jobs, [taken.id]: taken }],
           [from, others],
           [`${from}:${job.id}`, null],
         ];

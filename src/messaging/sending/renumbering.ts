@@ -12,7 +12,7 @@ import { messagesOf } from '../conversations';
 import { freeMessageId, sharedIdOf } from '../messageReducers';
 import type { Move } from '../moveRows';
 import type { StateSaver } from '../stored/stateSaver';
-import type { Jobs, QueueJob } from './persistentQueue';
+import type { Jobs, NewJob, QueueJob } from './persistentQueue';
 import { moveOf, writtenAt } from './waitingRows';
 
 export type MessageOutboxEntry = QueueJob & {
@@ -36,6 +36,12 @@ export type MessageOutboxEntry = QueueJob & {
   /** What it unsends or edits, as it was before. */
   former?: ChatMessage;
 };
+
+type NewEntry = NewJob<MessageOutboxEntry>;
+
+/** Whether they are the same message, though one may get another time to disappear. */
+export const isSameText = (a: NewEntry, b: NewEntry): boolean =>
+  sameDid(a.conversationId, b.conversationId) && decodeEnvelope(a.text).body === decodeEnvelope(b.text).body;
 
 /** What leaves at once keeps the end that it was written with. */
 const SAME_TIME_MS = 1_000;
@@ -84,6 +90,16 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
 
   return {
     isStale,
+
+    /** A tab of an older version may have given the same id to another text: then this one gets a new one. */
+    besideOthers(entry: NewEntry, entries: Jobs<MessageOutboxEntry>): NewEntry {
+      const other = entries[entry.id];
+      if (!other || isSameText(other, entry)) return entry;
+      if (entry.notify === false) return { ...entry, id: entry.id + Math.random() };
+      let id = nextMessageId();
+      while (entries[id]) id = nextMessageId();
+      return writtenAt(entry, id);
+    },
 
     /** It counts as written now that it leaves, and so does what waits behind it. Answers what has changed. */
     numberAnew(entries: Jobs<MessageOutboxEntry>): MessageOutboxEntry[] {
