@@ -7,7 +7,7 @@ import type { Clock } from './clock';
 import { sha256 } from './credentials';
 import type { Disk } from './disk';
 import type { Settings } from './settings';
-import type { Connection, FrameHandlers } from './sockets';
+import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 import { one, type Store } from './store/store';
@@ -27,6 +27,7 @@ type Deps = {
   files: Files;
   settings: Settings;
   switches: Switches;
+  sockets(): Pick<Sockets, 'named'>;
   clock: Clock;
   report(event: string, error: unknown): void;
 };
@@ -42,7 +43,8 @@ const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
-export function createBlobs({ store, disk, sources, files, settings, switches, clock, report }: Deps) {
+export function createBlobs(deps: Deps) {
+  const { store, disk, sources, files, settings, switches, sockets, clock, report } = deps;
   const { query } = store;
   const today = () => dayOf(clock.now());
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
@@ -114,7 +116,7 @@ export function createBlobs({ store, disk, sources, files, settings, switches, c
     const queue = queues.get(connection) ?? { length: 0, last: Promise.resolve() };
     queues.set(connection, queue);
     queue.length++;
-    const letGo = connection.hold(bytes);
+    const letGo = connection.keep(bytes);
     queue.last = queue.last
       .then(() => answer(connection, work))
       .finally(() => {
@@ -128,7 +130,9 @@ export function createBlobs({ store, disk, sources, files, settings, switches, c
     const isFull = (queues.get(connection)?.length ?? 0) >= MOST_WAITING;
     if (isFull) return enqueue(connection, later, 0);
     const bytes = readText(data_b64)?.length ?? 0;
-    enqueue(connection, () => inTurn(connection.did, () => save(connection, data_b64)), bytes);
+    // Whoever has gone meanwhile sends it again, and fills no memory by coming back.
+    const work = async () => (sockets().named(connection.name) ? save(connection, data_b64) : later());
+    enqueue(connection, () => inTurn(connection.did, work), bytes);
   };
 
   return {

@@ -37,8 +37,8 @@ export type Connection = {
   spend(frames: number): number;
   /** Work on the frame at hand that would hold up others for too long: the next piece of it. */
   next(piece: () => void): void;
-  /** So many bytes of it stay in memory until the answer is called. Whoever has too many there is cut off. */
-  hold(bytes: number): () => void;
+  /** So many bytes of it lie in memory until the answer is called. */
+  keep(bytes: number): () => void;
   /** So many of them were none after all. */
   giveBack(frames: number): void;
   /** Runs once all frames that came before the one at hand are done with: at once, unless the database still works on them. */
@@ -282,7 +282,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         sendText,
         spend,
         next: (piece) => line.next(guard(piece)),
-        hold(bytes) {
+        keep(bytes) {
           inWork.add(bytes);
           return () => inWork.less(bytes);
         },
