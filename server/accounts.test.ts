@@ -116,6 +116,21 @@ test('a handle that nobody registered takes account copies of a few people, and 
     });
 });
 
+test('nobody has copies under any number of handles, nor fills the room for them in another one’s name', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const copy = { did: ann.did, auth_token: 't', encrypted_blob: 'b', nickname: 'Ann' };
+  const put = async (quor_id: string, headers = {}) =>
+    (await ann.post('/quorid/vault/put', { ...copy, quor_id }, headers)).status;
+  for (let i = 0; i < 20; i++) {
+    expect(await put(`forged_${i}`, { Authorization: '' })).toBe(200);
+    expect(await put(`own_${i}`)).toBe(200);
+  }
+  expect([await put('forged', { Authorization: '' }), await put('own'), await put('own_1')]).toEqual([507, 507, 200]);
+  expect((await ann.post('/quorid/register', { did: ann.did, quor_id: 'own' })).status).toBe(200);
+  expect(await put('own')).toBe(200);
+});
+
 test('only a newer password takes the place of another one', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);

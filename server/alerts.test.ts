@@ -50,6 +50,9 @@ test('a flood of strangers to one phone asks the database little, and keeps nobo
   expect(pushed.filter(({ isFriend }) => isFriend).map(({ did }) => did)).toEqual([didOf('b'), didOf('c')]);
   // Nobody has to see to the others any more.
   expect(woken + pushed.length).toBe(5_002);
+  // Not even when they write one after the other.
+  for (let i = 0; i < 100; i++) await write(`${i}`, 'b', count);
+  expect(pushed).toHaveLength(52);
 });
 
 test('a full disk that cannot note who was woken keeps nobody from being woken later', async () => {

@@ -9,6 +9,7 @@ import type { Groups } from './groups';
 import { createLanes } from './lanes';
 import type { Call, Wake } from './mail/mailbox';
 import { type Push, pushLifetimeMs } from './push';
+import { createQuota } from './rates';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
@@ -63,8 +64,9 @@ const MOST_UNWOKEN = 5_000;
 /** Letters whose readers are looked up together, and those of them who are woken. */
 const MOST_AT_ONCE = 1_000;
 const MOST_WRITTEN_AT_ONCE = 50;
-/** Letters of strangers to one person that wait for that: it rings without the others, too. */
+/** Letters of strangers that wake one person in a time: the phone has rung enough for the others, too. */
 const MOST_STRANGERS = 50;
+const STRANGERS_MS = 10_000;
 /** Of all strangers, whom most members of a large group are to each other. Each push takes almost a millisecond, and friends come between. */
 const MOST_STRANGE_AT_ONCE = 20;
 
@@ -88,8 +90,7 @@ export function createAlerts(deps: Deps) {
   /** Who has already heard that this person is away, or may not. */
   const told = new Map<Did, Set<string>>();
 
-  /** How many letters of strangers wait to ring at somebody's phone. */
-  const strangers = new Map<Did, number>();
+  const strangers = createQuota(MOST_STRANGERS, STRANGERS_MS, now);
 
   const queues = createQueues();
   /** What one person says of their calls, one after the other: an invitation must not come behind the word that ends it. */
@@ -188,7 +189,7 @@ export function createAlerts(deps: Deps) {
   let unwoken = 0;
 
   /** What came meanwhile goes together, so that nobody waits for the flood to one phone, and senders take turns. */
-  function together<T extends Absence>(most: number, work: (absences: T[]) => Promise<void>) {
+  function inRounds<T extends Absence>(most: number, work: (absences: T[]) => Promise<void>) {
     const waiting = createLanes<T>();
     let isRunning = false;
     async function run() {
@@ -213,7 +214,7 @@ export function createAlerts(deps: Deps) {
   }
 
   /** Most of a flood is for people whom nothing can wake: nobody waits until all of it has been looked through. */
-  const look = together<Absence>(MOST_AT_ONCE, async (absences) => {
+  const look = inRounds<Absence>(MOST_AT_ONCE, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
       const standing = standings?.get(absence.pair);
@@ -221,12 +222,10 @@ export function createAlerts(deps: Deps) {
       const tells = standing !== undefined && shallTell(absence, standing);
       // As in the open app.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
-      const count = strangers.get(recipient) ?? 0;
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
-      else if (standing && (tells || rings) && count < MOST_STRANGERS) {
-        strangers.set(recipient, count + 1);
+      else if (standing && (tells || rings) && strangers.take(recipient))
         wakeForStranger({ ...absence, standing, tells });
-      } else {
+      else {
         if (standing) woken();
         end();
       }
@@ -244,16 +243,9 @@ export function createAlerts(deps: Deps) {
     await Promise.all([texts.length ? note(texts) : undefined, ...calls]);
     for (const one of wakes) void Promise.resolve(send(one)).then(one.end);
   }
-  const wakeForFriend = together(MOST_WRITTEN_AT_ONCE, wakeAll);
+  const wakeForFriend = inRounds(MOST_WRITTEN_AT_ONCE, wakeAll);
   /** Accounts cost nothing: thousands of them would each have a turn before a friend. */
-  const wakeForStranger = together<Waking>(MOST_STRANGE_AT_ONCE, async (absences) => {
-    for (const { recipient } of absences) {
-      const rest = strangers.get(recipient)! - 1;
-      if (rest) strangers.set(recipient, rest);
-      else strangers.delete(recipient);
-    }
-    await wakeAll(absences);
-  });
+  const wakeForStranger = inRounds<Waking>(MOST_STRANGE_AT_ONCE, wakeAll);
 
   /** Whether the sender has to hear that they are away, once until they come back. */
   function shallTell({ recipient, wake, isConnected }: Absence, standing: Standing): boolean {

@@ -120,7 +120,11 @@ export function createGroups(deps: Deps) {
         seq,
       );
       if (!rows.length) break;
-      for (const row of rows) log = judge(groupId, log, claimOf(groupId, row.payload_hex), row);
+      for (const row of rows) {
+        // Each may be long, and everybody would wait for all of them. In a transaction nobody may wait.
+        if (query === store.query) await nextRound(groupId);
+        log = judge(groupId, log, claimOf(groupId, row.payload_hex), row);
+      }
     }
     return remember(groupId, log);
   }
@@ -182,7 +186,10 @@ export function createGroups(deps: Deps) {
       noteUnwritten(groupId);
       return log;
     };
-    const log = await inTurn(groupId, () => store.alone(`group ${groupId}`, change));
+    const log = await inTurn(groupId, async () => {
+      if (!logs.has(groupId)) await logOf(groupId);
+      return store.alone(`group ${groupId}`, change);
+    });
     if (!log) return;
     if (typeof log === 'string') return refuse(log);
     remember(groupId, log);

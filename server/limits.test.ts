@@ -193,6 +193,41 @@ test('who asks for much comes after all others, in pieces and in order', async (
   expect(done.slice(10)).toEqual(['alast']);
 });
 
+test('who waits in line waits on while a database has enough of theirs in hand, and only they do', async () => {
+  const done: string[] = [];
+  const turns = createTurns(() => {});
+  let inHand = 0;
+  const flood = turns.join({
+    handle(frame) {
+      done.push(String(frame));
+      inHand++;
+      if (String(frame) === '2') flood.next(() => done.push('rest of 2'));
+      return true;
+    },
+    weight: () => 100,
+    isBusy: () => inHand >= 2,
+    onChange: () => {},
+  });
+  const other = turns.join({ handle: (frame) => !done.push(String(frame)), weight: () => 200, onChange: () => {} });
+  for (const text of '12345') flood.take(Buffer.from(text));
+  other.take(Buffer.from('other'));
+  await expect.poll(() => done).toEqual(['1', '2', 'rest of 2', 'other']);
+  inHand--;
+  turns.goOn();
+  await expect.poll(() => done.at(-1)).toBe('3');
+  let isGone = false;
+  flood.end(() => {
+    isGone = true;
+  });
+  expect(isGone).toBe(false);
+  flood.cut();
+  expect([isGone, flood.waits()]).toEqual([true, false]);
+  inHand = 0;
+  turns.goOn();
+  await new Promise(setImmediate);
+  expect(done).toHaveLength(5);
+});
+
 /** Rounds of all that this process does. */
 function countRounds() {
   const rounds = { count: 0 };

@@ -46,6 +46,30 @@ together('a group has one order for its members on all gateways, each of whom he
   expect((await people[1]!.next('GROUP_SYNC')).commits).toEqual(logs[0]);
 });
 
+together('of a flood to a busy database only so much lies in memory, however often its sender comes back', async () => {
+  const [gateway] = (await runSiblings(1, { recordFrames: true })) as [Gateway];
+  const { did } = createTestIdentity();
+  const friend = await connectTestClient(gateway.origin);
+  friend.relay(testEnvelope(friend.did, did));
+  await friend.receipt();
+  const floods: TestClient[] = [];
+  await gateway.store.alone('a busy mailbox', async (query) => {
+    await query('SELECT 1 FROM people WHERE did = ? FOR UPDATE', did);
+    for (let i = 0; i < 12; i++) {
+      const flood = await connectTestClient(gateway.origin);
+      floods.push(flood);
+      for (let n = 0; n < 450; n++) flood.relay(testEnvelope(flood.did, did));
+      if (i % 2) flood.socket.terminate();
+    }
+    await connectTestClient(gateway.origin);
+    expect(gateway.frames.length).toBeLessThan(3_000);
+  });
+  // The others have waited, and nothing is lost.
+  const last = floods[10]!;
+  await last.receipt();
+  expect(gateway.frames.filter((frame) => frame.did === last.did && frame.action === 'Relay')).toHaveLength(450);
+});
+
 together('two devices meet from different gateways, also with long words', async () => {
   const gateways = await runSiblings(2);
   const [old, fresh] = (await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)))) as [

@@ -37,10 +37,15 @@ export type Connection = {
   spend(frames: number): number;
   /** Work on the frame at hand that would hold up others for too long: the next piece of it. */
   next(piece: () => void): void;
+  /** So many bytes of it lie in memory until the answer is called. */
+  keep(bytes: number): () => void;
   /** So many of them were none after all. */
   giveBack(frames: number): void;
   /** Runs once all frames that came before the one at hand are done with: at once, unless the database still works on them. */
   whenDone(then: () => void): void;
+  /** So many bytes lie in memory until the client asks for them, which is when they are let go. Whoever holds the most is cut off. */
+  hold(bytes: number): void;
+  letGo(): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
   /** Of one that was cut off for its silence: how long that lasted. */
@@ -95,8 +100,12 @@ const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
 /** Received from somebody who has not logged in: only a short proof is expected of them. */
 const MOST_OF_STRANGER = 128 * 1024;
-/** Frames of one connection that the database still works on, each by its cost. Until there are fewer, no more are read. */
-const MOST_UNDONE = 500;
+/**
+ * Frames of one address that the database still works on, each by its cost and size. They stay in memory when whoever sent them has gone:
+ * until there are fewer, those who wait in line go on waiting.
+ */
+const MOST_UNDONE = 2_500;
+const mostUndone = ({ times }: Network) => MOST_UNDONE * times;
 /** Connections of one person. */
 const MOST_PLACES = 20;
 /** Pings and pongs that come at once. Clients send one in many seconds. */
@@ -136,6 +145,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
+  const undoneWork = createTally();
   const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, now);
 
   /**
@@ -178,6 +188,9 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         return lastFrame !== before;
       },
       weight: (next) => pace.taken() + crowd.taken() / USUAL_CROWD + next.length / BYTES_AS_LONG,
+      // One short frame of each may always be under way, or everybody would wait for what takes one of them long.
+      isBusy: ({ length }) =>
+        (undone > 0 || length > BYTES_AS_LONG) && undoneWork.over(address, 0, mostUndone) !== undefined,
       onChange() {
         if (!line.waits()) unfinished.end();
         read();
@@ -190,6 +203,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     const unfinished = deps.intake.open(address, cut);
     /** Frames that the database works on. One part for all: thousands of them would be looked through for each one that has to go. */
     const inWork = deps.intake.open(address, cut);
+    const held = deps.intake.open(address, cut);
     const state: SocketState = {
       openedAt: now(),
       missedPongs: 0,
@@ -212,30 +226,28 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     let pause: ReturnType<typeof setTimeout> | undefined;
     /** Frames that the database still works on, and how many there have been. */
     let undone = 0;
-    /** What they cost, and the frame at hand. */
-    let undoneCost = 0;
+    /** Of the frame at hand. */
     let cost = 0;
     let lastFrame = 0;
     /** Each waits for so many of the frames up to its own place. */
     let waiting: { upTo: number; frames: number; run: () => void }[] = [];
 
     function read() {
-      if (pause || line.waits() || undoneCost >= MOST_UNDONE) socket.pause();
+      if (pause || line.waits()) socket.pause();
       else socket.resume();
     }
 
     function finishLater(answer: Promise<void>, bytes: number, frames = 1) {
+      const amount = Math.ceil(frames + bytes / BYTES_AS_LONG);
       inWork.add(bytes);
+      undoneWork.add(address, amount);
       const frame = ++lastFrame;
       undone++;
-      undoneCost += frames;
-      if (undoneCost >= MOST_UNDONE) read();
       const end = () => {
         inWork.less(bytes);
+        undoneWork.add(address, -amount);
         undone--;
-        const wasFull = undoneCost >= MOST_UNDONE;
-        undoneCost -= frames;
-        if (wasFull) read();
+        turns.goOn();
         if (!waiting.length) return;
         for (const one of waiting) if (frame <= one.upTo) one.frames--;
         const ready = waiting.filter(({ frames }) => !frames);
@@ -270,6 +282,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         sendText,
         spend,
         next: (piece) => line.next(guard(piece)),
+        keep(bytes) {
+          inWork.add(bytes);
+          return () => inWork.less(bytes);
+        },
         giveBack(frames) {
           pace.giveBack(frames);
           if (pause && !pace.take(0)) readOn();
@@ -278,6 +294,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
           if (undone) waiting.push({ upTo: lastFrame, frames: undone, run: guard(then) });
           else then();
         },
+        hold(bytes) {
+          if (socket.readyState === socket.OPEN) held.add(bytes);
+        },
+        letGo: held.end,
         backlog: () => socket.bufferedAmount,
         silentMs: () => (state.missedPongs > MOST_MISSED_PONGS ? now() - state.heardAt : undefined),
         cut,
@@ -381,6 +401,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     socket.on('error', cut);
     const leave = guard(() => {
       unfinished.end();
+      held.end();
       const { connection } = state;
       if (!connection) return strangers.add(address, -1);
       const rest = online.get(connection.did);

@@ -10,10 +10,11 @@ const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */
 const SLICE_MS = 10;
 /**
- * Rounds of the event loop for each new connection, unless they take as long as a slice. Each round accepts only one: without them nobody
- * would come in while somebody else floods the gateway.
+ * Rounds of the event loop for each new connection, unless they take longer than that. Each round accepts only one: without them nobody
+ * would come in while somebody else floods the gateway, or connects thousands of times.
  */
 const FREE_ROUNDS = 10;
+const MOST_FREE_MS = 40;
 /** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice, if they need it. */
 const LONG_MS = 50;
 const MOST_REST_MS = 500;
@@ -29,6 +30,8 @@ type Client = {
   handle(frame: Buffer): boolean;
   /** How much was asked for lately, in frames, with the one that is next. */
   weight(next: Buffer): number;
+  /** Too much of what was begun for them is not done yet: the next one waits for `goOn`. */
+  isBusy?(next: Buffer): boolean;
   /** Something waits now, or nothing any more: meanwhile nothing is read. */
   onChange(): void;
 };
@@ -38,6 +41,9 @@ type Line = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: ()
 export function createTurns(flush: () => void) {
   /** The last one is next. */
   const queue: Line[] = [];
+  /** Those who are busy, and whether one of them may go on since the last look. */
+  const held = new Set<Line>();
+  let mayGoOn = false;
   let isPlanned = false;
   let isOver = false;
   /** Since the last slice somebody was served who asks for little. */
@@ -59,10 +65,12 @@ export function createTurns(flush: () => void) {
     plan();
   }
 
+  const hasWork = () => queue.length > 0 || (mayGoOn && held.size > 0);
+
   function plan() {
-    if (isPlanned || isOver || !queue.length) return;
+    if (isPlanned || isOver || !hasWork()) return;
     isPlanned = true;
-    setImmediate(waitRounds, performance.now() + SLICE_MS);
+    setImmediate(waitRounds, performance.now() + MOST_FREE_MS);
   }
 
   function waitRounds(latest: number) {
@@ -72,13 +80,21 @@ export function createTurns(flush: () => void) {
     } else serve();
   }
 
+  const isHeld = ({ jobs: [job], isBusy }: Line) => job instanceof Buffer && isBusy?.(job) === true;
+
   function serve() {
+    mayGoOn = false;
+    for (const line of held) if (!isHeld(line) && held.delete(line)) enqueue(line);
     serveSince(performance.now());
   }
 
   function serveSince(startedAt: number) {
     while (queue.length && !isOver && performance.now() < startedAt + SLICE_MS) {
       const line = queue.pop()!;
+      if (isHeld(line)) {
+        held.add(line);
+        continue;
+      }
       const job = line.jobs.shift();
       let goesOn = true;
       if (typeof job === 'function') job();
@@ -90,7 +106,7 @@ export function createTurns(flush: () => void) {
     }
     flush();
     isPlanned = false;
-    if (queue.length && !isOver) rest(startedAt);
+    if (hasWork() && !isOver) rest(startedAt);
   }
 
   /**
@@ -103,7 +119,7 @@ export function createTurns(flush: () => void) {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < LONG_MS || isAlone) waitRounds(performance.now() + SLICE_MS);
+      if (roundMs < LONG_MS || isAlone) waitRounds(performance.now() + MOST_FREE_MS);
       else leaveTime(performance.now() + Math.min(roundMs, MOST_REST_MS));
     });
   }
@@ -131,6 +147,8 @@ export function createTurns(flush: () => void) {
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
+        // The rest of a frame may be what is not done yet.
+        if (add === 'unshift' && held.delete(line)) enqueue(line);
         if (line.isWaiting) return;
         line.isWaiting = true;
         line.onChange();
@@ -161,11 +179,15 @@ export function createTurns(flush: () => void) {
           isCut = true;
           line.jobs = [];
           const at = queue.indexOf(line);
-          if (at < 0) return;
-          queue.splice(at, 1);
-          leave(line);
+          if (at >= 0) queue.splice(at, 1);
+          if (at >= 0 || held.delete(line)) leave(line);
         },
       };
+    },
+    /** Something was done for somebody. */
+    goOn() {
+      mayGoOn = true;
+      plan();
     },
     /** Somebody has connected, and others may knock. */
     welcome() {

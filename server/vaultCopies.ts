@@ -33,6 +33,8 @@ export type Fetched = { encrypted_blob: string; nickname: string } | 'none' | 'w
 const KEPT_MS = 30 * 86_400_000;
 /** Accounts with a copy under one handle that nobody has registered. Whoever registers it is not counted. */
 const MOST_CLAIMANTS = 5;
+/** Handles under which one person has copies without having registered them: the newest copy is looked for among all. */
+const MOST_UNCLAIMED = 20;
 /** From one address. */
 const MOST_WRONG = 10;
 /** For one handle. Its owner still comes in from where they have been before. */
@@ -88,13 +90,22 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     return claimants.length >= MOST_CLAIMANTS && !claimants.some((one) => one.did === did);
   }
 
+  /** Nobody keeps somebody out by copies in their name: those count apart that prove nothing. */
+  async function hasMany({ did, handle }: VaultUpload, isProven: boolean, ask: Query): Promise<boolean> {
+    const unclaimed = await ask(
+      `SELECT DISTINCT quor_id FROM vault_copies WHERE did = ? AND quor_id <> ?
+       AND quor_id NOT IN (SELECT quor_id FROM handles WHERE did = ?) AND is_counted = ?`,
+      did,
+      handle,
+      did,
+      Number(isProven),
+    );
+    return unclaimed.length >= MOST_UNCLAIMED;
+  }
+
   /** In the place of the newest one, if this person may. Answers which copies had to go for it. */
-  async function file(
-    { handle, did, nickname, authToken, blob, passwordSetAt }: VaultUpload,
-    isProven: boolean,
-    hasRoom: boolean,
-    ask: Query,
-  ): Promise<Gone[] | Refusal> {
+  async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Gone[] | Refusal> {
+    const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;
     const [old] = await copiesOf(handle, ask);
     const owner = (await findHandle(ask, handle))?.did;
     if (isProven) {
@@ -109,7 +120,7 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     const known = isOwn ? (old.password_set_at ?? 0) : 0;
     const knownSetAt = known > now() ? 0 : known;
     if (isOwn && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
-    if (!hasRoom) return 'no room left';
+    if (!hasRoom || (!owner && (await hasMany(upload, isProven, ask)))) return 'no room left';
     // One per owner: the account is uploaded again at every change of its contacts.
     const older = await remove('quor_id = ? AND did = ? AND replaced_at IS NOT NULL', ask, handle, old?.did ?? '');
     await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);

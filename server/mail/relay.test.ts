@@ -16,7 +16,7 @@ test('a message that cannot be filed is sent again, and refused when it fails ag
   } as never);
   const connect = () => {
     const seen: string[] = [];
-    return { did: ann, seen, cut: () => seen.push('cut') };
+    return { did: ann, seen, cut: () => seen.push('cut'), letGo() {} };
   };
   const envelope = testEnvelope(ann, bob);
   const attempts = [connect(), connect()].map((connection) => {
@@ -60,4 +60,17 @@ test('a letter to many costs its sender while it is being filed, and in the end 
   answer(recipients.map((did) => [did, { takenAt: 1 }]));
   await again;
   expect(Math.round(spent)).toBe(9);
+});
+
+test('what nobody asks for counts as memory of whoever lets it gather', () => {
+  const relay = createRelay({ now: () => 0 } as never);
+  let held = 0;
+  const connection = { did: 'did:quor:a', hold: (bytes: number) => (held += bytes), letGo: () => (held = 0) };
+  const refuse = (count: number) => {
+    for (let i = 0; i < count; i++) relay.Relay(connection as never, { envelope: { id: 'x'.repeat(400) } });
+    return held;
+  };
+  expect(refuse(10)).toBe(0);
+  expect(refuse(5_000)).toBeGreaterThan(2_000_000);
+  expect([relay.takeNotes(connection as never).refused?.length, held]).toEqual([5_010, 0]);
 });

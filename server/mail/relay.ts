@@ -29,6 +29,9 @@ const SIGNAL_KEPT_MS = 60_000;
 const FLEETING_KEPT_MS = 10_000;
 /** Named in one answer; clients ask many times before that. */
 const MOST_NAMED = 10_000;
+/** What they take in memory is counted for so many together. */
+const NAMED_AT_ONCE = 100;
+const NAMED_BYTES = 500;
 const RETRY_MS = 3_600_000;
 /** What is noted of a letter besides itself. */
 const MOST_GROUP_ID = 100;
@@ -72,6 +75,12 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     return current;
   }
 
+  function name<T>(from: Connection, list: T[], entry: T) {
+    if (list.length >= MOST_NAMED) return;
+    list.push(entry);
+    if (list.length % NAMED_AT_ONCE === 0) from.hold(NAMED_AT_ONCE * NAMED_BYTES);
+  }
+
   /** That something was refused its sender sees anyway. That something had to go says that the recipient is away. */
   function tellFull(from: Connection, recipient: Did, { stored, dropped }: Pick<FiledNow, 'stored' | 'dropped'>) {
     if (!fullNotices.take(`${from.did} ${recipient}`)) return;
@@ -98,7 +107,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     const refuse = () => {
       if (typeof id !== 'string') return;
       named.refused ??= [];
-      if (named.refused.length < MOST_NAMED) named.refused.push(id);
+      name(from, named.refused, id);
     };
     if (!(typeof envelope.type === 'string' && Object.hasOwn(KINDS, envelope.type))) return refuse();
     // Friend requests are not encrypted: this is what keeps them from being forged.
@@ -156,8 +165,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
       const [, first] = results[0] ?? [];
       if ((!quiet || isService) && first && typeof id === 'string') {
         named.taken ??= [];
-        if (named.taken.length < MOST_NAMED)
-          named.taken.push([id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
+        name(from, named.taken, [id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
       }
       // More than was taken would let a flood go on for ever.
       const left = Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : REPEAT_GIVES_BACK);
@@ -198,6 +206,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     takeNotes(connection: Connection): Notes {
       const current = notesFor(connection);
       notes.delete(connection);
+      connection.letGo();
       return current;
     },
   } satisfies Pick<FrameHandlers, 'Relay' | 'RelayFanout'> & Record<string, unknown>;

@@ -82,6 +82,9 @@ export function formerOfLeaving(did: Did, id: MessageId): MessageId | undefined 
   return place !== 0 && (left.canHear || isGroupDid(did)) ? former : undefined;
 }
 
+/** Whether it was encrypted in this session, in whichever tab. */
+export const hasLeft = (did: Did, id: MessageId): boolean => readLeft(did).ids.includes(id);
+
 /** Nothing that left before is missed in the next session. */
 export const beginTexts = (did: Did): void => keepLeft(did, { canHear: readLeft(did).canHear, ids: [], again: [] });
 

@@ -1,6 +1,7 @@
-/** A friend's phone has no room for a while. What it cannot keep has not arrived: it may never be switched on again. */
+/** A phone has no room for a while. */
 import { expect, test, vi } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { createMessageActions } from '../thread/row/messageActions';
 import { person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
@@ -17,21 +18,27 @@ const texts = (user: TestUser, other: TestUser, status?: string) =>
     .filter((message) => !message.isSystem && (!status || message.status === status))
     .map(({ text }) => decodeEnvelope(text).body);
 
-test('what a full phone cannot keep is not delivered, and comes to the one that takes its place', async () => {
+function diskWithLimit() {
   const disk = createTestDisk();
   const { updateMany } = disk.app;
-  let isFull = false;
+  const state = { disk, isFull: false };
   disk.app.updateMany = async (...given) => {
-    if (isFull) throw new DOMException('full', 'QuotaExceededError');
+    if (state.isFull) throw new DOMException('full', 'QuotaExceededError');
     return updateMany(...given);
   };
-  const [ann, old] = [await open('Ann'), await open('Bob', { disk })];
+  return state;
+}
+
+// It may never be switched on again.
+test('what a full phone cannot keep is not delivered, and comes to the one that takes its place', async () => {
+  const phone = diskWithLimit();
+  const [ann, old] = [await open('Ann'), await open('Bob', phone)];
   ann.store.set('contacts', [person(old.did, 'Bob')]);
   old.store.set('contacts', [person(ann.did, 'Ann')]);
   await Promise.all([ann.connect(), old.connect()]);
   await old.services.stateSaver.saveOrFail();
 
-  isFull = true;
+  phone.isFull = true;
   const written = ['one', 'two', 'three'];
   for (const body of written) await ann.services.messageSender.send(old.did, { body });
   await eventually(() => expect(texts(old, ann)).toEqual(written));
@@ -43,4 +50,24 @@ test('what a full phone cannot keep is not delivered, and comes to the one that 
   await bob.connect();
   await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(written));
   expect(texts(bob, ann)).toEqual(written);
+});
+
+test('what is unsent, edited or set by a full phone reaches the others once it has room', async () => {
+  const phone = diskWithLimit();
+  const [ann, bob] = [await open('Ann', phone), await open('Bob')];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), bob.connect()]);
+  for (const body of ['one', 'two']) await ann.services.messageSender.send(bob.did, { body });
+  await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['one', 'two']));
+
+  phone.isFull = true;
+  const [one, two] = ann.thread(bob.did);
+  const { sendRecall, sendEdit } = createMessageActions({ ...ann, now: Date.now });
+  await sendRecall(bob.did, one!);
+  await sendEdit(bob.did, two!.id, 'better');
+  await ann.services.peerSignals.sendExpireSetting(bob.did, 3_600);
+  phone.isFull = false;
+  await eventually(() => expect(texts(bob, ann)).toEqual(['', 'better']));
+  await eventually(() => expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(3_600));
 });

@@ -31,7 +31,7 @@ const MOST_BY_RULES = 500;
 const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
 /** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
 const LARGE_BYTES = 16_384;
-const LONG_MS = 100;
+const LONG_MS = 20;
 const MOST_REST_MS = 1_000;
 /** While more is waiting than is filed at once, letters to so many leave by themselves, too. */
 const MANY_RECIPIENTS = 50;

@@ -25,7 +25,9 @@ const findNow = (messages: readonly ChatMessage[], former: ChatMessage) =>
 
 /** What else has become of the message since, such as that it was read, stays. */
 const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
-  const { text, recalled, reactions, pinned, isEdited, editedAt, editHistory } = former;
+  const { text, recalled, isEdited, editedAt, editHistory } = former;
+  // Only an unsending takes these away.
+  const { reactions, pinned } = message.recalled ? former : message;
   return { ...message, text, recalled, recalledText: undefined, reactions, pinned, isEdited, editedAt, editHistory };
 };
 

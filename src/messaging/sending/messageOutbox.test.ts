@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
+import { stubPage } from '../../device/testing/stubPage';
 import type { ChatMessage, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
@@ -196,16 +197,19 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   world.isOnline = true;
   vi.setSystemTime(T + 2_000);
   expect((await write(T + 2_000, 'sorry')).outcome).toBe('parked');
+  const answer = message(T + 2_002, 'Thanks');
+  store.set('conversations', (all) => appendMessages(all, BEA, answer));
 
   await outbox.flush();
   const sent = world.relayed.map(decodeEnvelope);
   expect(sent).toMatchObject([
     { body: 'midnight', id: T + 2_001, expireAt: T + 2_001 + hour },
-    { body: 'noon', id: T + 2_002, expireAt: T + 3_002 },
-    { body: 'no, one', id: T + 2_003 },
-    { body: 'sorry', id: T + 2_004 },
+    { body: 'noon', id: T + 2_003, expireAt: T + 3_003 },
+    { body: 'no, one', id: T + 2_004 },
+    { body: 'sorry', id: T + 2_005 },
   ]);
-  const rows = store.get().conversations[BEA]?.slice(1);
+  expect(store.get().conversations[BEA]).toContainEqual(answer);
+  const rows = store.get().conversations[BEA]?.filter(({ isSelf }) => isSelf);
   expect(rows?.map(({ id, text, status }) => [id, text, status])).toEqual(
     sent.map(({ id }, i) => [id, world.relayed[i], 'sent']),
   );
@@ -564,6 +568,21 @@ test('what a peer had not received waits again after their new session, first an
   expect(statuses()).toEqual(Array(4).fill('delivered'));
 });
 
+test('so does what another tab has just sent, though this one has yet to hear that it left', async () => {
+  stubPage();
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const kv = createMemoryKv();
+  const [writer, leader] = [outboxHarness(kv), outboxHarness(kv)];
+  const written = [T, T + 1].map((id) => encodeRichMessage({ id, body: 'hello' }));
+  const stored = written.map((text, i) => message(T + i, text, { isSelf: true, status: 'sending' }));
+  leader.store.set('conversations', {});
+  leader.services.stateSaver.reread = async () => leader.store.set('conversations', { [BEA]: stored });
+  for (const [i, text] of written.entries()) await writer.outbox.deliver({ ...writer.text(T + i), text });
+  await leader.outbox.sendAgain(BEA);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(leader.world.relayed).toEqual(written);
+});
+
 type World = ReturnType<typeof outboxHarness>['world'];
 test.each<[how: string, world: Partial<World>]>([
   ['waits for a connection', { isOnline: false }],
@@ -579,6 +598,7 @@ test.each<[how: string, world: Partial<World>]>([
     [T, encodeEditControl(T, 'best', T + 11)],
     [T, encodeRecallControl(T)],
     [T + 1, encodeRecallControl(T + 1)],
+    [T + 2, encodeEditControl(T + 2, 'better', T + 10)],
   ];
   for (const [i, [id, text]] of changes.entries()) {
     const message = rows().find((one) => one.id === id)!;
@@ -587,11 +607,13 @@ test.each<[how: string, world: Partial<World>]>([
     const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
     await outbox.deliver({ ...job, former: message });
   }
+  const reaction = parsePeerControl(encodeReactionControl(T + 2, '👍')) as PeerControl;
+  applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
   await vi.advanceTimersByTimeAsync(130_000);
   world.isOnline = true;
   await outbox.flush();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(rows()).toEqual(former);
+  expect(rows()).toEqual(former.with(2, { ...former[2]!, reactions: [{ emoji: '👍', dids: [BEA] }] }));
   expect(world.toasts).toContain(translate('toast.recallTooLate'));
   expect(await outbox.getPendingCount()).toBe(0);
 });

@@ -63,7 +63,7 @@ type Deps = QueueDeps & {
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
-    stateSaver: Pick<StateSaver, 'save' | 'reread' | 'moveMessages'>;
+    stateSaver: Pick<StateSaver, 'save' | 'reread' | 'moveMessages' | 'onSaved'>;
     toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
@@ -229,12 +229,14 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   }
 
   async function attemptFirst(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+    let isKept = false;
     try {
       if (isChannelDid(job.conversationId)) return await keepHere(job, keep);
       // Whatever leaves stands in the user's own history, even if the page ends at this moment.
       const keeping = keep(job).finally(() => storing.delete(job.id));
       storing.set(job.id, keeping);
       const [entry] = await Promise.all([keeping, services.stateSaver.save()]);
+      isKept = true;
       // Nothing is left to do for a text that was taken back.
       if (!entry) return { outcome: 'sent' };
       if (entry.id !== job.id) {
@@ -264,6 +266,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       }
       return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
     } catch (error) {
+      // The disk is full, also for what this changes here: both are stored once there is room.
+      if (!isKept && isForGood(job)) services.stateSaver.onSaved(() => void deliver(job, keep));
       // What changes a conversation has to arrive, or both sides would differ from then on. And whoever chose a file or a later time
       // is not there any more to try again.
       if (job.isGroup || job.notify === false || keep !== queue.enqueue) return { outcome: 'parked', error };
@@ -442,6 +446,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     /** Their device cannot read what it had not received yet. Fails when that cannot be stored. */
     async sendAgain(did: Did): Promise<void> {
       await clock.whenKnown();
+      // Another tab may just have written to them.
+      await services.stateSaver.reread([did]);
       await resending.waitAgain(did);
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     },

@@ -228,7 +228,7 @@ export function createMessageSender(deps: Deps) {
     begin(did: Did, bodyOf: (id: MessageId) => string): ChatMessage | null {
       const open = openFor(did);
       if (!open) return null;
-      const id = nextMessageId();
+      const id = newId(did);
       const text = encodeRichMessage({ body: bodyOf(id), id, reply: takeReply(did) ?? undefined });
       const message = ownRow(open.me, id, text);
       show(open.thread, message);

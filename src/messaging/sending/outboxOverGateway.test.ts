@@ -36,7 +36,7 @@ test('60 texts written without a connection, the last unsent, leave once each af
       crypto: { encrypt: async (did: Did, text: string) => alice.write(did, text) },
       gateway: client as GatewayClient,
     };
-    const stateSaver = { save: async () => {}, reread: async () => {}, moveMessages: () => {} };
+    const stateSaver = { save: async () => {}, reread: async () => {}, moveMessages: () => {}, onSaved: () => {} };
     const services = {
       session,
       features: { outbound: {} },

@@ -108,7 +108,10 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       const moving = waiting.filter(
         ({ conversationId, handedOver, notify }) => dids.has(conversationId) && !handedOver && notify !== false,
       );
-      const taken = new Set(waiting.map(({ id }) => id));
+      const { conversations } = store.get();
+      const there = [...dids].flatMap((did) => messagesOf(conversations, did));
+      // A friend may have written in the same moment.
+      const taken = new Set([...waiting, ...there].map(({ id }) => id));
       for (const { id } of moving) delete entries[id];
       const newIds = new Map<MessageId, MessageId>();
       const me = store.get().myIdentity?.did ?? '';

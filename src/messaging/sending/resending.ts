@@ -9,7 +9,7 @@ import { encodeExpireControl, encodeReactionControl } from '../../protocol/contr
 import { type Gap, isInGap } from '../../protocol/controls/messageControls';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
-import { beginTexts, mayLeaveAgain } from '../formerTexts';
+import { beginTexts, hasLeft, mayLeaveAgain } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs } from './persistentQueue';
@@ -37,6 +37,10 @@ export function createResending({ store, services, now, update }: Deps) {
   const rowsOf = (did: Did) => messagesOf(store.get().conversations, did).filter(({ isSelf }) => isSelf);
   const isUnreported = ({ status, recalled, id }: ChatMessage) =>
     status === 'sent' && !recalled && now() - id < MAIL_LIFETIME_MS;
+
+  /** Another tab has sent it a moment ago, and no longer keeps a record of it. */
+  const isJustSent = (did: Did, row: ChatMessage, entries: Entries) =>
+    row.status === 'sending' && !row.recalled && !entries[row.id] && hasLeft(did, sharedIdOf(row));
 
   /** In all tabs. What was said of the former copy says nothing of this one. */
   function showWaiting(did: Did, rows: readonly ChatMessage[]) {
@@ -133,7 +137,7 @@ export function createResending({ store, services, now, update }: Deps) {
     async waitAgain(peerDid: Did): Promise<void> {
       const did = normalizeDid(peerDid);
       const lost = await update((entries) => {
-        const rows = rowsOf(did).filter(isUnreported);
+        const rows = rowsOf(did).filter((row) => isUnreported(row) || isJustSent(did, row, entries));
         forget(entries, did);
         putInFront(entries, did, rows);
         tellTimer(entries, did);

@@ -56,6 +56,9 @@ export function createMessageActions(deps: Deps) {
   const { store, services, now, nextFrame = (then) => requestAnimationFrame(then) } = deps;
   const toast = (key: TextKey) => services.toast(translate(key));
 
+  /** The disk is full: what waits there leaves as it is, and the change follows. */
+  const notStored = () => false;
+
   /** Null for the assistant and for whoever is no longer in the list. */
   function conversation(did: Did): { me: Identity; thread: Contact } | null {
     const { myIdentity: me, contacts } = store.get();
@@ -189,7 +192,7 @@ export function createMessageActions(deps: Deps) {
 
       // The others no longer forget it then, so it goes on unless nobody has it yet.
       const isLate = !withinRecallWindow(message.id, now());
-      const neverLeft = await services.messageOutbox.takeBack(message.id, isLate);
+      const neverLeft = await services.messageOutbox.takeBack(message.id, isLate).catch(notStored);
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       // Here an answer bears the assistant's name, and the user's own everywhere else.
       applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
@@ -213,7 +216,7 @@ export function createMessageActions(deps: Deps) {
 
       const editedAt = now();
       applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
-      const neverLeft = await services.messageOutbox.rewrite(message.id, newText);
+      const neverLeft = await services.messageOutbox.rewrite(message.id, newText).catch(notStored);
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
       const isDone = neverLeft || (await services.sendControl(thread.did, control, message)).outcome === 'sent';
