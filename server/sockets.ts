@@ -454,8 +454,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   });
 
   return {
-    /** Takes over a request for a WebSocket. */
     welcome: turns.welcome,
+    /** Takes over a request for a WebSocket. */
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
       const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
       const full = strangers.over(address, 1, mostOf) !== undefined;
