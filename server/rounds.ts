@@ -1,8 +1,9 @@
 import { createLanes } from './lanes';
 
 const SLICE_MS = 2;
-/** For each millisecond that a slice took, and for no longer than that. */
-const FREE_ROUNDS = 3;
+/** For each millisecond that a slice took, unless they take longer than so many slices. */
+const FREE_ROUNDS = 10;
+const MOST_FREE = 4;
 
 /**
  * A little in each round of the event loop, and whoever asks takes turns by name. A round also accepts only one new connection: if it
@@ -29,7 +30,7 @@ export function createRounds() {
     const now = performance.now();
     const tookMs = now - startedAt;
     if (tookMs < SLICE_MS) next(startedAt);
-    else setImmediate(rest, tookMs * FREE_ROUNDS, now + tookMs);
+    else setImmediate(rest, tookMs * FREE_ROUNDS, now + tookMs * MOST_FREE);
   }
 
   function rest(rounds: number, latest: number) {

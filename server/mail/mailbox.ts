@@ -94,6 +94,8 @@ const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** What a letter takes for each reader besides itself. */
 const ROOM_PER_READER = 200;
+/** A reader of a letter takes as long to write as so much of its text. */
+const READER_AS_BYTES = 1_000;
 const MOST_BOXES = 50_000;
 
 /**
@@ -270,7 +272,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
           readers.set(recipient, letter.wake !== undefined);
           ids.push(id);
         }
-        if (!isOnline) bytes = size;
+        if (!isOnline) bytes = (bytes || size) + READER_AS_BYTES;
         return [recipient, { stored, dropped, place, n }];
       });
       for (const recipient of readers.keys()) {

@@ -89,6 +89,22 @@ test('much mail at once is written in pieces, since everybody waits meanwhile', 
   sqlite.close();
 });
 
+test('short letters to many are written in pieces, too', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { sqlite, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
+  const written = () => sqlite.read<{ n: number }>('SELECT count(*) AS n FROM mail').one()!.n;
+  const didOf = (i: number): Did => `did:quor:${String(i).padStart(32, '0')}`;
+  const readers = Array.from({ length: 250 }, (_, i) => didOf(i));
+  let count = 0;
+  while (!written() && count < 100) {
+    mailbox.file(mailbox.letter(`${count++}`, '{}'), didOf(0), readers, false);
+    vi.advanceTimersByTime(0);
+  }
+  expect(count * readers.length).toBeLessThan(5_000);
+  close();
+});
+
 test('a letter to many is kept until the last of them has it', async () => {
   const { sqlite, mailbox, lettersOf, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
   // A member who searched for a key could end like another, and must not take the place of that one.
