@@ -136,7 +136,7 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
       passwordSetAt === undefined ? null : Math.max(setAt, knownSetAt),
       Number(isProven),
     );
-    if (isProven) await allowances.note(ask, did, blob.length);
+    if (isProven) await allowances.note(ask, did, Buffer.byteLength(blob));
     return older;
   }
 
@@ -195,10 +195,11 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
       // Nobody fills another one's room: without a proof the address has a limit.
-      const hasRoom = !isProven || allowances.hasRoom(did, blob.length);
+      const bytes = Buffer.byteLength(blob);
+      const hasRoom = !isProven || allowances.hasRoom(did, bytes);
       const filed = await alone(`vault copy ${handle}`, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
-      if (isProven) allowances.use(did, blob.length, true);
+      if (isProven) allowances.use(did, bytes, true);
       giveBack(filed);
       return 'filed';
     },
