@@ -95,7 +95,7 @@ export const sizeOf = ({ envelope }: Pick<Letter, 'envelope'>): number => Buffer
 const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** What a letter takes for each reader besides itself. */
-export const ROOM_PER_READER = 200;
+const ROOM_PER_READER = 200;
 const MOST_BOXES = 50_000;
 
 /**

@@ -11,11 +11,11 @@ import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
-import { type Filed, type Letter, ROOM_PER_READER, sizeOf } from '../mailbox';
+import { type Filed, type Letter, sizeOf } from '../mailbox';
 import { type Box, createMailboxRoom, FILE_PIECE_BYTES, shareFor } from '../mailboxRoom';
 import type { IdsOf } from './ids';
 import { createFacts } from './mailFacts';
-import { GIVE_BACK, type Gone, listOf, noteRoom } from './statements';
+import { GIVE_BACK, type Gone, listOf, noteRoom, ROOM_PER_READER } from './statements';
 
 export type Filing = {
   letter: Letter;

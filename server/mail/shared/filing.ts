@@ -5,11 +5,11 @@
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
-import { type Filed, ROOM_PER_READER, sizeOf } from '../mailbox';
+import { type Filed, sizeOf } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createIds } from './ids';
-import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf } from './statements';
+import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf, ROOM_PER_READER } from './statements';
 import { createFriendsFirst, createWaitingLetters, type WaitingLetters } from './waitingLetters';
 
 type Results = Outcome['results'][number];
