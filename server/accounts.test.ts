@@ -116,6 +116,21 @@ test('a handle that nobody registered takes account copies of a few people, and 
     });
 });
 
+test('nobody has copies under any number of handles, nor fills the room for them in another one’s name', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const copy = { did: ann.did, auth_token: 't', encrypted_blob: 'b', nickname: 'Ann' };
+  const put = async (quor_id: string, headers = {}) =>
+    (await ann.post('/quorid/vault/put', { ...copy, quor_id }, headers)).status;
+  for (let i = 0; i < 20; i++) {
+    expect(await put(`forged_${i}`, { Authorization: '' })).toBe(200);
+    expect(await put(`own_${i}`)).toBe(200);
+  }
+  expect([await put('forged', { Authorization: '' }), await put('own'), await put('own_1')]).toEqual([507, 507, 200]);
+  expect((await ann.post('/quorid/register', { did: ann.did, quor_id: 'own' })).status).toBe(200);
+  expect(await put('own')).toBe(200);
+});
+
 test('only a newer password takes the place of another one', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
@@ -208,6 +223,15 @@ test('nobody locks somebody else out by guessing', async () => {
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '192.0.3.1')).toBe(429);
   expect(await open('right', '198.51.100.77')).toBe(200);
+  // A neighbour uses up the tries of their address, but not those for this handle.
+  const moss = { quor_id: 'moss', did: ann.did, auth_token: 'x', encrypted_blob: 'two' };
+  await ann.post('/quorid/vault/put', moss);
+  const headers = { 'X-Forwarded-For': '198.51.100.1' };
+  const guess = async () => (await ann.post('/quorid/vault/fetch', { ...moss, auth_token: 'guess' }, headers)).status;
+  for (let i = 0; i < 10; i++) expect(await guess()).toBe(401);
+  expect([await guess(), await open('right', '198.51.100.1')]).toEqual([429, 200]);
+  for (let i = 0; i < 10; i++) expect(await open('guess', '198.51.100.1')).toBe(401);
+  expect(await open('right', '198.51.100.1')).toBe(429);
   gateway.advance(91 * 86_400_000);
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '198.51.100.1')).toBe(429);

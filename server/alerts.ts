@@ -115,8 +115,20 @@ export function createAlerts(deps: Deps) {
       if (mine) await ring(mine);
     }
   });
-  chores.every(60_000, () => query('DELETE FROM ringing WHERE ends_at <= ?', now()));
-  chores.every(600_000, () => query('DELETE FROM wakes WHERE at <= ?', clock.earliest() - pushLifetimeMs(settings)));
+  // Old ones go in small helpings, since everybody waits meanwhile.
+  chores.every(1_000, () =>
+    query(
+      `DELETE FROM ringing WHERE (caller, recipient, call_id) IN (
+        SELECT caller, recipient, call_id FROM ringing WHERE ends_at <= ? LIMIT 500)`,
+      now(),
+    ),
+  );
+  chores.every(1_000, () =>
+    query(
+      'DELETE FROM wakes WHERE id IN (SELECT id FROM wakes WHERE at <= ? ORDER BY at LIMIT 500)',
+      clock.earliest() - pushLifetimeMs(settings),
+    ),
+  );
 
   function tellSender(sender: Did, recipient: Did, wakeId: string) {
     for (const connection of sockets().of(sender))

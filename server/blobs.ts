@@ -1,12 +1,13 @@
 /** Encrypted attachments, avatars and photos, named by the hash of their bytes. */
 import { createQueues } from '../src/foundation/queues';
+import { readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { type GatewayEvent, NO_ROOM } from '../src/gateway/wire';
 import type { Clock } from './clock';
 import { sha256 } from './credentials';
 import type { Disk } from './disk';
 import type { Settings } from './settings';
-import type { Connection, FrameHandlers } from './sockets';
+import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 import { one, type Store } from './store/store';
@@ -26,6 +27,7 @@ type Deps = {
   files: Files;
   settings: Settings;
   switches: Switches;
+  sockets(): Pick<Sockets, 'named'>;
   clock: Clock;
   report(event: string, error: unknown): void;
 };
@@ -41,7 +43,8 @@ const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
-export function createBlobs({ store, disk, sources, files, settings, switches, clock, report }: Deps) {
+export function createBlobs(deps: Deps) {
+  const { store, disk, sources, files, settings, switches, sockets, clock, report } = deps;
   const { query } = store;
   const today = () => dayOf(clock.now());
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
@@ -109,17 +112,27 @@ export function createBlobs({ store, disk, sources, files, settings, switches, c
     for (let i = 0; i <= repeat; i++) connection.send(instead);
   }
 
-  function enqueue(connection: Connection, work: () => Promise<GatewayEvent>) {
+  function enqueue(connection: Connection, work: () => Promise<GatewayEvent>, bytes: number) {
     const queue = queues.get(connection) ?? { length: 0, last: Promise.resolve() };
     queues.set(connection, queue);
     queue.length++;
-    queue.last = queue.last.then(() => answer(connection, work)).finally(() => queue.length--);
+    const letGo = connection.keep(bytes);
+    queue.last = queue.last
+      .then(() => answer(connection, work))
+      .finally(() => {
+        queue.length--;
+        letGo();
+      });
   }
 
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {
     // Clients send the next one after the answer; more than a few would only fill the memory.
     const isFull = (queues.get(connection)?.length ?? 0) >= MOST_WAITING;
-    enqueue(connection, isFull ? later : () => inTurn(connection.did, () => save(connection, data_b64)));
+    if (isFull) return enqueue(connection, later, 0);
+    const bytes = readText(data_b64)?.length ?? 0;
+    // Whoever has gone meanwhile sends it again, and fills no memory by coming back.
+    const work = async () => (sockets().named(connection.name) ? save(connection, data_b64) : later());
+    enqueue(connection, () => inTurn(connection.did, work), bytes);
   };
 
   return {

@@ -179,6 +179,34 @@ test('a long log comes in pieces, and who takes none of them is cut off', async 
   await deaf.closed;
 });
 
+test('nobody waits while a log of long commits is read', async () => {
+  const dataDir = temporaryFolder();
+  const first = await runGateway({ dataDir });
+  const ann = await connectTestClient(first.origin);
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([]));
+  const long = Array(80_000).fill([]);
+  for (let seq = 2; seq <= 20; seq++) await commit(ann, ferns, { ...rename(`Ferns ${seq}`), long } as never);
+  await ann.next('GROUP_COMMIT', ({ data }) => data.seq === 20);
+  await first.store.query('DELETE FROM group_logs');
+  await first.store.committed();
+
+  const gateway = await runGateway({ dataDir: asIfKilled(dataDir) });
+  const [reader, other] = [
+    await connectTestClient(gateway.origin, { identity: ann.identity }),
+    await connectTestClient(gateway.origin),
+  ];
+  let isRead = false;
+  const read = log(reader, ferns, 19).then(({ latest_seq }) => {
+    isRead = true;
+    return latest_seq;
+  });
+  let answers = 0;
+  for (; !isRead; answers++) await other.receipt();
+  expect(await read).toBe(20);
+  expect(answers).toBeGreaterThan(10);
+});
+
 test('a log in which hundreds came and went is read on from where it was last written', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });

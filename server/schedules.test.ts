@@ -328,7 +328,7 @@ const mailOf = {
     orphans: 'SELECT id FROM letters WHERE id NOT IN (SELECT letter FROM mail WHERE letter IS NOT NULL)',
     lost: 'SELECT letter FROM mail WHERE letter IS NOT NULL AND letter NOT IN (SELECT id FROM letters)',
     room: `SELECT did, sum(bytes) AS bytes FROM (
-      SELECT sender AS did, 200 + CASE WHEN letter IS NULL THEN size ELSE 0 END AS bytes FROM mail
+      SELECT sender AS did, 600 + CASE WHEN letter IS NULL THEN size ELSE 0 END AS bytes FROM mail
       UNION ALL SELECT sender, size FROM letters) AS all_mail GROUP BY did`,
   },
 };

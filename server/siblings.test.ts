@@ -70,6 +70,27 @@ together('of a flood to a busy database only so much lies in memory, however oft
   expect(gateway.frames.filter((frame) => frame.did === last.did && frame.action === 'Relay')).toHaveLength(450);
 });
 
+together('letters to people who may never come count for about what they take on the disk', async () => {
+  const [gateway] = (await runSiblings(1)) as [Gateway];
+  const ann = await connectTestClient(gateway.origin);
+  const look = async () => {
+    const [row] = await gateway.store.query<{ size: number; counted: number }>(
+      `SELECT pg_database_size(current_database()) AS size, coalesce(sum(bytes), 0) AS counted
+       FROM (SELECT bytes FROM text_usage UNION ALL SELECT bytes FROM text_changes) AS noted`,
+    );
+    return row!;
+  };
+  const before = await look();
+  for (let i = 0; i < 60; i++) {
+    const recipients = Array.from({ length: 250 }, () => createTestIdentity().did);
+    const envelope = { ...testEnvelope(ann.did, ann.did), type: 'GROUP_FANOUT' } as const;
+    ann.send({ action: 'RelayFanout', data: { recipients, envelope, notify: true } });
+  }
+  await ann.receipt();
+  const after = await look();
+  expect((after.size - before.size) / (after.counted - before.counted)).toBeLessThan(2);
+});
+
 together('two devices meet from different gateways, also with long words', async () => {
   const gateways = await runSiblings(2);
   const [old, fresh] = (await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)))) as [

@@ -37,6 +37,8 @@ export type Connection = {
   spend(frames: number): number;
   /** Work on the frame at hand that would hold up others for too long: the next piece of it. */
   next(piece: () => void): void;
+  /** So many bytes of it lie in memory until the answer is called. */
+  keep(bytes: number): () => void;
   /** So many of them were none after all. */
   giveBack(frames: number): void;
   /** Runs once all frames that came before the one at hand are done with: at once, unless the database still works on them. */
@@ -280,6 +282,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         sendText,
         spend,
         next: (piece) => line.next(guard(piece)),
+        keep(bytes) {
+          inWork.add(bytes);
+          return () => inWork.less(bytes);
+        },
         giveBack(frames) {
           pace.giveBack(frames);
           if (pause && !pace.take(0)) readOn();
@@ -448,8 +454,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   });
 
   return {
-    /** Takes over a request for a WebSocket. */
     welcome: turns.welcome,
+    /** Takes over a request for a WebSocket. */
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
       const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
       const full = strangers.over(address, 1, mostOf) !== undefined;

@@ -6,6 +6,7 @@ import { timingSafeEqual } from 'node:crypto';
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import { createQueues } from '../src/foundation/queues';
 import type { Did } from '../src/foundation/records';
+import { surroundingsOf } from './addresses';
 import type { Allowances } from './allowances';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
@@ -33,6 +34,8 @@ export type Fetched = { encrypted_blob: string; nickname: string } | 'none' | 'w
 const KEPT_MS = 30 * 86_400_000;
 /** Accounts with a copy under one handle that nobody has registered. Whoever registers it is not counted. */
 const MOST_CLAIMANTS = 5;
+/** Handles under which one person has copies without having registered them: the newest copy is looked for among all. */
+const MOST_UNCLAIMED = 20;
 /** From one address. */
 const MOST_WRONG = 10;
 /** For one handle. Its owner still comes in from where they have been before. */
@@ -62,9 +65,13 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
   // Half the tokens' worth lies in this limit: they are made from passwords.
   const wrongFrom = createAddressQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
+  /** For one handle from one place. */
+  const wrongThere = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
+  const placeOf = (handle: string, address: string) => `${handle} ${surroundingsOf(address)}`;
   const countWrong = (handle: string, address: string) => {
     wrongFrom.add(address);
     wrongFor.add(handle);
+    wrongThere.add(placeOf(handle, address));
   };
   siblings.hear('wrong token', (text) => countWrong(...(JSON.parse(text) as [string, string])));
   const inTurn = createQueues();
@@ -88,13 +95,22 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     return claimants.length >= MOST_CLAIMANTS && !claimants.some((one) => one.did === did);
   }
 
+  /** Nobody keeps somebody out by copies in their name: those count apart that prove nothing. */
+  async function hasMany({ did, handle }: VaultUpload, isProven: boolean, ask: Query): Promise<boolean> {
+    const unclaimed = await ask(
+      `SELECT DISTINCT quor_id FROM vault_copies WHERE did = ? AND quor_id <> ?
+       AND quor_id NOT IN (SELECT quor_id FROM handles WHERE did = ?) AND is_counted = ?`,
+      did,
+      handle,
+      did,
+      Number(isProven),
+    );
+    return unclaimed.length >= MOST_UNCLAIMED;
+  }
+
   /** In the place of the newest one, if this person may. Answers which copies had to go for it. */
-  async function file(
-    { handle, did, nickname, authToken, blob, passwordSetAt }: VaultUpload,
-    isProven: boolean,
-    hasRoom: boolean,
-    ask: Query,
-  ): Promise<Gone[] | Refusal> {
+  async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Gone[] | Refusal> {
+    const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;
     const [old] = await copiesOf(handle, ask);
     const owner = (await findHandle(ask, handle))?.did;
     if (isProven) {
@@ -109,7 +125,7 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     const known = isOwn ? (old.password_set_at ?? 0) : 0;
     const knownSetAt = known > now() ? 0 : known;
     if (isOwn && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
-    if (!hasRoom) return 'no room left';
+    if (!hasRoom || (!owner && (await hasMany(upload, isProven, ask)))) return 'no room left';
     // One per owner: the account is uploaded again at every change of its contacts.
     const older = await remove('quor_id = ? AND did = ? AND replaced_at IS NOT NULL', ask, handle, old?.did ?? '');
     await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);
@@ -125,7 +141,7 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
       passwordSetAt === undefined ? null : Math.max(setAt, knownSetAt),
       Number(isProven),
     );
-    if (isProven) await allowances.note(ask, did, blob.length);
+    if (isProven) await allowances.note(ask, did, Buffer.byteLength(blob));
     return older;
   }
 
@@ -154,8 +170,10 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     return owner !== undefined && homes.knows(owner.did, address);
   }
 
+  /** Neither strangers elsewhere nor neighbours who guess at others keep an owner out. */
   const mayNotTry = async (handle: string, address: string) =>
-    wrongFrom.isSpent(address) || (wrongFor.isSpent(handle) && !(await isAtHome(handle, address)));
+    wrongThere.isSpent(placeOf(handle, address)) ||
+    ((wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) && !(await isAtHome(handle, address)));
 
   const isOld = 'replaced_at <= ?';
   // Anybody can file one under a handle that nobody has.
@@ -184,10 +202,11 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
       // Nobody fills another one's room: without a proof the address has a limit.
-      const hasRoom = !isProven || allowances.hasRoom(did, blob.length);
+      const bytes = Buffer.byteLength(blob);
+      const hasRoom = !isProven || allowances.hasRoom(did, bytes);
       const filed = await alone(`vault copy ${handle}`, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
-      if (isProven) allowances.use(did, blob.length, true);
+      if (isProven) allowances.use(did, bytes, true);
       giveBack(filed);
       return 'filed';
     },

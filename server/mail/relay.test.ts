@@ -74,3 +74,19 @@ test('what nobody asks for counts as memory of whoever lets it gather', () => {
   expect(refuse(5_000)).toBeGreaterThan(2_000_000);
   expect([relay.takeNotes(connection as never).refused?.length, held]).toEqual([5_010, 0]);
 });
+
+test('whoever floods full mailboxes hears so of some of them', () => {
+  const recipients = Array.from({ length: 250 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
+  const refused = { stored: false, dropped: 0, place: 'away' };
+  const relay = createRelay({
+    mailbox: { letter: () => ({ acceptedAt: 0 }), file: () => recipients.map((did) => [did, refused]) },
+    alerts: { isBehind: () => false },
+    now: () => 0,
+  } as never);
+  const heard: unknown[] = [];
+  const did = `did:quor:${'f'.repeat(32)}`;
+  const connection = { did, spend: () => 0, giveBack() {}, send: (event: unknown) => heard.push(event) };
+  const envelope = { type: 'GROUP_FANOUT', sender_did: did };
+  for (let i = 0; i < 2; i++) relay.RelayFanout(connection as never, { envelope, recipients });
+  expect(heard).toHaveLength(100);
+});

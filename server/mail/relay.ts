@@ -33,6 +33,8 @@ const MOST_NAMED = 10_000;
 const NAMED_AT_ONCE = 100;
 const NAMED_BYTES = 500;
 const RETRY_MS = 3_600_000;
+/** Of full mailboxes, to one sender in a minute: letters to people who were only made up would fill the memory with whom it was said of. */
+const MOST_FULL_NOTICES = 100;
 /** What is noted of a letter besides itself. */
 const MOST_GROUP_ID = 100;
 const MOST_CALL_ID = 100;
@@ -63,6 +65,7 @@ type Notes = {
 
 export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
+  const noticesTo = createQuota(MOST_FULL_NOTICES, 60_000, now);
   const failures = createQuota(1, RETRY_MS, now);
   const notes = new WeakMap<Connection, Notes>();
 
@@ -83,7 +86,8 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
 
   /** That something was refused its sender sees anyway. That something had to go says that the recipient is away. */
   function tellFull(from: Connection, recipient: Did, { stored, dropped }: Pick<FiledNow, 'stored' | 'dropped'>) {
-    if (!fullNotices.take(`${from.did} ${recipient}`)) return;
+    if (noticesTo.isSpent(from.did) || !fullNotices.take(`${from.did} ${recipient}`)) return;
+    noticesTo.add(from.did);
     const tell = () => from.send({ event: 'MAILBOX_FULL', recipient_did: recipient, stored, dropped });
     if (!stored) return tell();
     alerts.mayHearOfAbsence(from.did, recipient).then(

@@ -25,6 +25,19 @@ const texts = (user: TestUser, other: TestUser, status?: string) =>
     .filter((message) => !message.isSystem && (!status || message.status === status))
     .map(({ text }) => decodeEnvelope(text).body);
 
+/** Ann and Bob have written to each other, and his phone is switched off. */
+async function befriend() {
+  const old = await open('Bob');
+  const ann = await openWith(old, 'Ann', {});
+  old.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), old.connect()]);
+  await ann.services.messageSender.send(old.did, { body: 'seen' });
+  await eventually(() => expect(texts(ann, old, 'delivered')).toEqual(['seen']));
+  const seedHex = await old.services.session!.crypto.exportPrivateKey();
+  old.close();
+  return { ann, old, seedHex };
+}
+
 /** When the writer's app is closed for an hour. */
 const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean][] = [
   ['at once', () => true],
@@ -35,14 +48,7 @@ const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean
 test.each(moments)(
   'all that a friend lacks on a new phone comes once and in order, though its writer closes the app %s',
   async (_when, hasCome) => {
-    const old = await open('Bob');
-    const first = await openWith(old, 'Ann', {});
-    old.store.set('contacts', [person(first.did, 'Ann')]);
-    await Promise.all([first.connect(), old.connect()]);
-    await first.services.messageSender.send(old.did, { body: 'seen' });
-    await eventually(() => expect(texts(first, old, 'delivered')).toEqual(['seen']));
-    const seedHex = await old.services.session!.crypto.exportPrivateKey();
-    old.close();
+    const { ann: first, old, seedHex } = await befriend();
     const written = Array.from({ length: 30 }, (_, i) => `text ${i + 1}`);
     for (const body of written) void first.services.messageSender.send(old.did, { body });
     await eventually(() => expect(texts(first, old, 'sent')).toEqual(written));
@@ -81,14 +87,7 @@ test.each([
 ])(
   'the timer that somebody chose while a friend was away also holds on their new phone, which %s',
   async (_what, start) => {
-    const old = await open('Bob');
-    const ann = await openWith(old, 'Ann', {});
-    old.store.set('contacts', [person(ann.did, 'Ann')]);
-    await Promise.all([ann.connect(), old.connect()]);
-    await ann.services.messageSender.send(old.did, { body: 'seen' });
-    await eventually(() => expect(texts(ann, old, 'delivered')).toEqual(['seen']));
-    const seedHex = await old.services.session!.crypto.exportPrivateKey();
-    old.close();
+    const { ann, old, seedHex } = await befriend();
     await ann.services.peerSignals.sendExpireSetting(old.did, 86_400);
     await ann.services.messageSender.send(old.did, { body: 'new' });
 

@@ -25,6 +25,15 @@ afterEach(() => {
 let handles = 0;
 const newDevice = () => createLastingDevice(gateway.origin, Date.now);
 
+/** A new account, on this device. */
+async function signUp(device = newDevice()) {
+  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
+  const page = await device.start();
+  await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
+  page.enter();
+  return { secret, quorId, page };
+}
+
 /** An account whose only copy holds Bob, under its first password. */
 async function filedByOlderVersion() {
   const [secret, quorId] = [generate12Words(), `old_${++handles}`];
@@ -70,10 +79,7 @@ test.each(answers)('friends in a copy of an older version: %s', async (_what, pa
 });
 
 test('only the gateway says that there is no copy: a hotel does not', async () => {
-  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
-  const first = await newDevice().start();
-  await first.installAccount({ secret, quorId, password: 'first one', isNew: true });
-  first.enter();
+  const { secret, quorId, page: first } = await signUp();
   await first.setFriends((all) => [...all, bob!]);
   expect(await first.online()).toBe(true);
 
@@ -92,11 +98,8 @@ test('only the gateway says that there is no copy: a hotel does not', async () =
 });
 
 test('a device that still has the former password hears of it, and takes over the new one', async () => {
-  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
   const laptop = newDevice();
-  let page = await laptop.start();
-  await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
-  page.enter();
+  let { secret, quorId, page } = await signUp(laptop);
   await page.online();
   const phone = await newDevice().start();
   await phone.installAccount({ secret, quorId, password: 'the new one' });
@@ -118,10 +121,7 @@ test('a device that still has the former password hears of it, and takes over th
 });
 
 test('five thousand people fit into the copy', async () => {
-  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
-  const page = await newDevice().start();
-  await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
-  page.enter();
+  const { page } = await signUp();
   const did = (i: number) => `did:quor:${i.toString(16).padStart(32, '0')}`;
   await page.setFriends(() =>
     Array.from({ length: 5_000 }, (_, i) => ({
@@ -141,11 +141,8 @@ test('a copy that is older than it should be says from when it is, and one in us
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const days = (n: number) => vi.setSystemTime(Date.now() + n * 86_400_000);
-  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
   const laptop = newDevice();
-  let page = await laptop.start();
-  await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
-  page.enter();
+  let { secret, quorId, page } = await signUp(laptop);
   await page.setFriends((all) => [...all, bob!]);
   const firstDay = Date.now();
   await page.online();
@@ -183,10 +180,7 @@ test('a copy that is older than it should be says from when it is, and one in us
 });
 
 test('a copy that does not open is no empty list: it is tried again, and the user alone gives it up', async () => {
-  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
-  const first = await newDevice().start();
-  await first.installAccount({ secret, quorId, password: 'first one', isNew: true });
-  first.enter();
+  const { secret, quorId, page: first } = await signUp();
   await first.setFriends((all) => [...all, bob!]);
   expect(await first.online()).toBe(true);
 

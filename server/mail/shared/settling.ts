@@ -133,6 +133,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     if (part!.last !== null)
       await query(
         `DELETE FROM people USING ${LAZILY} WHERE did > ? AND did <= ? AND count = 0 AND places = ''
+         AND NOT EXISTS (SELECT 1 FROM mail WHERE recipient = people.did)
          AND NOT EXISTS (SELECT 1 FROM bundles WHERE bundles.did = people.did)`,
         lookedAtPeopleUpTo,
         part!.last,

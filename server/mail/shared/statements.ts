@@ -1,13 +1,14 @@
 /** How the shared mailbox speaks to PostgreSQL: a few statements for all that came together, and none for a single letter. */
 
 import type { Did } from '../../../src/foundation/records';
-import { ROOM_PER_READER } from '../mailbox';
 
 /** One list for each column, as PostgreSQL writes them: for texts without quotes and blanks, and for numbers. */
 export const listOf = (values: readonly (string | number)[]) => `{${values.join(',')}}`;
 
 /** By sender: the room that is free again, and the letters that have lost a reader. */
 export type Gone = { sender: Did; bytes: number; letters: number[] | null };
+/** What a letter takes for each reader besides itself, with its traces in other tables and in their indexes. */
+export const ROOM_PER_READER = 600;
 /** What a row of "mail" takes: an envelope for many lies apart. */
 const ROOM = `${ROOM_PER_READER} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
 /** Notes the room that new rows take, in the same statement: nothing else would be right after a crash. */

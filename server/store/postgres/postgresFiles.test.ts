@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { Readable } from 'node:stream';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { createDatabase } from '../../testing/postgres';
@@ -43,9 +44,12 @@ test('people who download leave the connections to the mail of others', async ()
     return store.query(sql, ...values).finally(() => busy--) as never;
   };
   const files = createPostgresFiles({ store: { ...store, query }, clock: { now: () => 0, earliest: () => 0 } });
-  await files.write([Buffer.alloc(1_500_000, 'x')], () => 'a/1');
+  const bytes = randomBytes(1_500_000);
+  await files.write([bytes], () => 'a/1');
   const file = (await files.find('a/1'))!;
-  const sizes = Array.from({ length: 30 }, async () => (await Readable.from(file.read()).toArray()).join('').length);
-  expect(new Set(await Promise.all(sizes))).toEqual(new Set([1_500_000]));
+  const read = await Promise.all(Array.from({ length: 30 }, () => Readable.from(file.read()).toArray()));
+  expect(read.every((parts: Buffer[]) => Buffer.concat(parts).equals(bytes))).toBe(true);
   expect(most).toBeLessThan(4);
+  // Whoever reads no further keeps little in memory.
+  expect(Math.max(...read[0]!.map(({ length }: Buffer) => length))).toBeLessThan(300_000);
 });

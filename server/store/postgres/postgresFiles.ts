@@ -8,6 +8,8 @@ import { LAZILY } from './postgresStore';
 
 /** The largest upload is one. */
 export const PIECE_BYTES = 1024 * 1024;
+/** What somebody who takes nothing holds in memory. A piece has several of them. */
+const READ_BYTES = 256 * 1024;
 /** Each takes one of the few connections to the database, on which all mail travels, too. */
 const MOST_READ_AT_ONCE = 2;
 /** No request lasts so long. */
@@ -37,16 +39,18 @@ type Deps = { store: Pick<Store, 'query' | 'alone'>; clock: Pick<Clock, 'now' | 
 export function createPostgresFiles({ store: { query, alone }, clock }: Deps): Files & { sweep(): Promise<unknown> } {
   const waiting = createLanes<() => void>();
   let reading = 0;
-  async function readPiece(id: string, n: number, reader: string) {
+  async function readPart(id: string, at: number, reader: string) {
     if (reading < MOST_READ_AT_ONCE) reading++;
     else await new Promise<void>((resolve) => waiting.add(reader, resolve));
     try {
       // In its own form bytes cost the driver twice the time.
       return await one(
         query<{ text: string }>(
-          "SELECT encode(bytes, 'base64') AS text FROM pieces WHERE content = ? AND n = ?",
+          `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${READ_BYTES}), 'base64') AS text
+           FROM pieces WHERE content = ? AND n = ?`,
+          (at % PIECE_BYTES) + 1,
           id,
-          n,
+          Math.floor(at / PIECE_BYTES),
         ),
       );
     } finally {
@@ -57,10 +61,10 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   async function* read(id: string, size: number, reader = '') {
-    for (let n = 0; n * PIECE_BYTES < size; n++) {
-      const piece = await readPiece(id, n, reader);
-      if (!piece) throw new Error('the file was removed while somebody read it');
-      yield Buffer.from(piece.text, 'base64');
+    for (let at = 0; at < size; at += READ_BYTES) {
+      const part = await readPart(id, at, reader);
+      if (!part) throw new Error('the file was removed while somebody read it');
+      yield Buffer.from(part.text, 'base64');
     }
   }
 

@@ -48,7 +48,10 @@ function readBlock(thread: Thread, start: number, locale: Locale): Block {
   const starts = [0];
   for (const text of texts) starts.push(starts.at(-1)! + (text?.lowerCase.length ?? 0) + END.length);
   const block = {
-    ...{ locale: getLocale(), thread, messages, starts },
+    locale: getLocale(),
+    thread,
+    messages,
+    starts,
     categories: texts.map((text) => text?.category ?? null),
     lowerCase: texts.map((text) => (text?.lowerCase ?? '') + END).join(''),
   };

@@ -20,8 +20,14 @@ const PAUSE_MS = 280;
 /** Finds somebody by handle, number or link, and shows the user's own card to be found by. */
 export function AddFriendSheet({ onClose }: { onClose(): void }) {
   const t = useT();
+  const others = (
+    <>
+      <ScanButton />
+      <NearfieldButton />
+    </>
+  );
   return (
-    <BottomSheet title={t('addFriend.title')} tall onClose={onClose}>
+    <BottomSheet title={t('addFriend.title')} actions={others} tall onClose={onClose}>
       <div className={styles.content}>
         <Finder />
         <MyCardPanel />
@@ -71,17 +77,14 @@ function Finder() {
 
   return (
     <>
-      <div className={styles.search}>
-        <SearchField
-          label={t('addFriend.searchPh')}
-          value={typed}
-          onChange={setTyped}
-          onKeyDown={onKeyDown}
-          autoFocus
-        />
-        <ScanButton />
-        <NearfieldButton />
-      </div>
+      <SearchField
+        className={styles.search}
+        label={t('addFriend.searchPh')}
+        value={typed}
+        onChange={setTyped}
+        onKeyDown={onKeyDown}
+        autoFocus
+      />
       {answer && (
         <div className={styles.result} aria-live="polite">
           <Result result={answer.result} onPress={act} />

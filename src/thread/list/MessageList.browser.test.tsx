@@ -214,6 +214,22 @@ test('what lies far behind the reader is let go of, nothing moves by that, and t
   await expect.poll(() => row(last) === document.activeElement && isInView(last)).toBe(true);
 });
 
+test('keys go through a long thread by pages, and to its beginning, though rows are drawn on the way', async () => {
+  open(many);
+  const last = many.at(-1)!;
+  await expect.poll(() => isInView(last)).toBe(true);
+  list().focus();
+  const pages = 6;
+  for (let i = 1; i <= pages; i++) {
+    const before = list().scrollTop;
+    await userEvent.keyboard('{PageUp}');
+    await expect.poll(() => before - list().scrollTop).toBeGreaterThan(0.8 * list().clientHeight);
+  }
+  await userEvent.keyboard('{Home}');
+  await expect.element(page.getByText('End-to-end encryption is on')).toBeVisible();
+  expect(isInView(many[0]!)).toBe(true);
+});
+
 test('a list that a keyboard has pressed together is whole again afterwards', async () => {
   const frame = document.getElementById('root')!;
   frame.style.height = '30px';

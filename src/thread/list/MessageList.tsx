@@ -86,7 +86,7 @@ function OpenThread(props: MessageListProps) {
     },
     [find, messageActions, did],
   );
-  const onKeyDown = useRowKeys({ scroller, press, drawNewest });
+  const onKeyDown = useRowKeys({ scroller, press, drawAround, drawNewest });
 
   /** While messages are being selected, a press anywhere on a row means the row. */
   function selectInstead(event: MouseEvent) {

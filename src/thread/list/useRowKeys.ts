@@ -1,10 +1,15 @@
 import { type KeyboardEvent, type RefObject, useCallback } from 'react';
 import { flushSync } from 'react-dom';
+import { glide } from './glide';
+
+/** Of what is in sight: a line or two stay, to read on from. */
+const PAGE = 0.875;
 
 type Options = {
   scroller: RefObject<HTMLElement | null>;
   /** What Enter does to the row that has the focus. */
   press(row: HTMLElement): void;
+  drawAround(index: number): void;
   drawNewest(): void;
 };
 
@@ -15,7 +20,7 @@ const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('
  * The list is one stop of the Tab key. Inside it the arrows go from message to message, and sideways through the links and
  * buttons of one.
  */
-export function useRowKeys({ scroller, press, drawNewest }: Options) {
+export function useRowKeys({ scroller, press, drawAround, drawNewest }: Options) {
   return useCallback(
     (event: KeyboardEvent) => {
       const list = scroller.current;
@@ -39,6 +44,15 @@ export function useRowKeys({ scroller, press, drawNewest }: Options) {
       } else if (key === 'End') {
         flushSync(drawNewest);
         focus(rowsOf(list).at(-1));
+      } else if (key === 'Home') {
+        flushSync(() => drawAround(0));
+        focus(rowsOf(list)[0]);
+        // Where the thread begins, above them all.
+        list.scrollTo({ top: -list.scrollHeight, behavior: 'instant' });
+      } else if (key === 'PageUp' || key === 'PageDown') {
+        event.preventDefault();
+        const top = (key === 'PageUp' ? -PAGE : PAGE) * list.clientHeight;
+        glide(list, () => list.scrollBy({ top, behavior: 'instant' }));
       } else if (row && (key === 'ArrowRight' || key === 'ArrowLeft')) {
         const stops = [row, ...controlsOf(row)];
         focus(stops[stops.indexOf(target) + (key === 'ArrowRight' ? 1 : -1)] ?? target);
@@ -47,6 +61,6 @@ export function useRowKeys({ scroller, press, drawNewest }: Options) {
         press(row);
       }
     },
-    [scroller, press, drawNewest],
+    [scroller, press, drawAround, drawNewest],
   );
 }
