@@ -26,7 +26,7 @@ export function createAccountPeople({ store: { query }, sources, now }: Deps) {
     async put(did: Did, base: number, sealed: string): Promise<{ rev: number } | 'older' | 'no room left'> {
       const { rev, bytes } = (await current(did)) ?? { rev: 0, bytes: 0 };
       if (rev !== base) return 'older';
-      const added = sealed.length - bytes;
+      const added = Buffer.byteLength(sealed) - bytes;
       if (added > bytes && !sources.hasRoom(did, added)) return 'no room left';
       const filed = await query(
         `INSERT INTO account_people (did, rev, sealed, filed_at) VALUES (?, ?, ?, ?)

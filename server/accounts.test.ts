@@ -223,6 +223,15 @@ test('nobody locks somebody else out by guessing', async () => {
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '192.0.3.1')).toBe(429);
   expect(await open('right', '198.51.100.77')).toBe(200);
+  // A neighbour uses up the tries of their address, but not those for this handle.
+  const moss = { quor_id: 'moss', did: ann.did, auth_token: 'x', encrypted_blob: 'two' };
+  await ann.post('/quorid/vault/put', moss);
+  const headers = { 'X-Forwarded-For': '198.51.100.1' };
+  const guess = async () => (await ann.post('/quorid/vault/fetch', { ...moss, auth_token: 'guess' }, headers)).status;
+  for (let i = 0; i < 10; i++) expect(await guess()).toBe(401);
+  expect([await guess(), await open('right', '198.51.100.1')]).toEqual([429, 200]);
+  for (let i = 0; i < 10; i++) expect(await open('guess', '198.51.100.1')).toBe(401);
+  expect(await open('right', '198.51.100.1')).toBe(429);
   gateway.advance(91 * 86_400_000);
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '198.51.100.1')).toBe(429);

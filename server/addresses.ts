@@ -35,8 +35,9 @@ export function createAddressReader(trustedProxies: readonly string[]) {
   const isTrusted = createNetworks(trustedProxies);
   return (connected: string | undefined, forwardedFor: string | string[] | undefined): string => {
     let address = plainAddress(connected);
-    const hops = [forwardedFor ?? []].flat().join(',').split(',').map(plainAddress).filter(Boolean);
-    while (isTrusted(address) && hops.length) address = hops.pop()!;
+    // Thousands may stand there, which are nobody's business but a proxy's.
+    const hops = isTrusted(address) ? [forwardedFor ?? []].flat().join(',').split(',') : [];
+    while (isTrusted(address) && hops.length) address = plainAddress(hops.pop()) || address;
     if (isIP(address) === 6) return networkOf(address);
     // Those whom a proxy does not name are one.
     return isIP(address) ? address : '';

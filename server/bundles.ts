@@ -25,13 +25,14 @@ export function createBundles({ store: { query, committed }, disk, sources, now 
     if (typeof key !== 'string' || key.toLowerCase() !== connection.identityKey)
       return reject('the bundle belongs to another key');
     const text = JSON.stringify(bundle);
-    if (text.length > MOST_BYTES) return reject('the bundle is too large');
+    const bytes = Buffer.byteLength(text);
+    if (bytes > MOST_BYTES) return reject('the bundle is too large');
     const { did } = connection;
     const known = await one(
       query<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?', did),
     );
     const old = known?.bytes ?? 0;
-    const added = text.length - old;
+    const added = bytes - old;
     // Whoever is here already goes on being reached.
     if (added > old && !(disk.hasRoomFor('mail') && sources.hasRoom(did, added)))
       return reject('the gateway has no room left');

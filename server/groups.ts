@@ -24,6 +24,8 @@ const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
 /** So many, read and sent, are as much work as another frame. */
 const DIGITS_AS_A_FRAME = 8_192;
+/** To judge more of them would hold up everybody. */
+const DIGITS_AT_ONCE = 131_072;
 const IN_MEMORY = 2_000;
 /** From the moment that a commit is dated to the one at which it can be read. */
 const WRITING_MS = 10_000;
@@ -112,6 +114,7 @@ export function createGroups(deps: Deps) {
     if (seq === known.seq) return known;
     // A database that has lost the last ones numbers them anew.
     let log = known.seq && known.seq < seq ? known : await writtenLog(groupId, query);
+    let digits = 0;
     while (log.seq < seq) {
       const rows = await query<CommitRow>(
         `SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${COMMITS_PER_ANSWER}`,
@@ -121,9 +124,12 @@ export function createGroups(deps: Deps) {
       );
       if (!rows.length) break;
       for (const row of rows) {
-        // Each may be long, and everybody would wait for all of them. In a transaction nobody may wait.
-        if (query === store.query) await nextRound(groupId);
         log = judge(groupId, log, claimOf(groupId, row.payload_hex), row);
+        digits += row.payload_hex.length;
+        // In a transaction nobody may wait.
+        if (digits < DIGITS_AT_ONCE || query !== store.query) continue;
+        digits = 0;
+        await nextRound(groupId);
       }
     }
     return remember(groupId, log);

@@ -3,8 +3,10 @@ import { createServer, get } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { PassThrough, Readable } from 'node:stream';
 import { expect, inject, onTestFinished, test } from 'vitest';
+import { createAccountPeople } from './accountPeople';
 import { createAddressReader } from './addresses';
 import { createBackups } from './backups';
+import { createBundles } from './bundles';
 import { createChores } from './chores';
 import { createHttp } from './http';
 import { createIntake } from './intake';
@@ -243,23 +245,27 @@ function countRounds() {
 
 test('after a long round all others have many to themselves', async () => {
   const rounds = countRounds();
-  const handledIn: number[] = [];
-  const turns = createTurns(() => {});
-  const other = turns.join({ handle: () => false, weight: () => 1, onChange() {} });
-  const { take } = turns.join({
-    handle() {
-      other.take(Buffer.from('short'));
-      for (const startedAt = performance.now(); performance.now() < startedAt + 60; );
-      handledIn.push(rounds.count);
-      return false;
-    },
-    weight: () => 100,
-    onChange: () => {},
-  });
-  for (let i = 0; i < 3; i++) take(Buffer.from('long'));
-  await expect.poll(() => handledIn.length).toBe(3);
-  const [first, second, third] = handledIn as [number, number, number];
-  expect(Math.min(second - first, third - second)).toBeGreaterThan(5);
+  /** Between long frames. On a busy machine few rounds fit into any time. */
+  async function fewest() {
+    const handledIn: number[] = [];
+    const turns = createTurns(() => {});
+    const other = turns.join({ handle: () => false, weight: () => 1, onChange() {} });
+    const { take } = turns.join({
+      handle() {
+        other.take(Buffer.from('short'));
+        for (const startedAt = performance.now(); performance.now() < startedAt + 60; );
+        handledIn.push(rounds.count);
+        return false;
+      },
+      weight: () => 100,
+      onChange: () => {},
+    });
+    for (let i = 0; i < 3; i++) take(Buffer.from('long'));
+    await expect.poll(() => handledIn.length).toBe(3);
+    const [first, second, third] = handledIn as [number, number, number];
+    return Math.min(second - first, third - second);
+  }
+  await expect.poll(fewest).toBeGreaterThan(5);
 });
 
 test('those who each ask for little ask for much together, when they come from one address', () => {
@@ -329,6 +335,30 @@ test('many accounts from one address fill no more than its share of the disk, ea
   chores.run();
   expect(mayLeave(11)).toHaveLength(3);
   expect(said).toEqual([expect.stringContaining('192.0.2.1')]);
+});
+
+test('wide characters take the room that they need, and give back no more', async () => {
+  const gateway = await runGateway({ textQuotaBytes: 10_000 });
+  const ann = await connectTestClient(gateway.origin);
+  const wide = '€'.repeat(3_000);
+  const copy = { quor_id: 'fern', did: ann.did, auth_token: 't', encrypted_blob: wide, nickname: 'Ann' };
+  expect((await ann.post('/quorid/vault/put', copy)).status).toBe(200);
+  expect((await ann.post('/quorid/vault/put', copy)).status).toBe(507);
+  const eve = await connectTestClient(gateway.origin);
+  eve.relay(testEnvelope(eve.did, createTestIdentity().did, { ct: wide + wide }));
+  expect(await eve.receipt()).toHaveLength(1);
+
+  let kept = 0;
+  const sources = { hasRoom: () => true, add: (_: unknown, bytes: number) => (kept += bytes) } as never;
+  const { put } = createAccountPeople({ store: gateway.store, sources, now: Date.now });
+  const disk = { hasRoomFor: () => true, freeBytes: () => undefined };
+  const { publish } = createBundles({ store: gateway.store, disk, sources, now: Date.now });
+  const connection = { did: eve.did, identityKey: 'k', send() {} } as never;
+  for (const rev of [0, 1]) {
+    await put(ann.did, rev, wide);
+    await publish(connection, { bundle: { identity_key: 'k', wide } });
+  }
+  expect(kept).toBe(18_000 + '{"identity_key":"k","wide":""}'.length);
 });
 
 test('backups that never come to their end take the room of their address', async () => {

@@ -6,6 +6,7 @@ import { timingSafeEqual } from 'node:crypto';
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import { createQueues } from '../src/foundation/queues';
 import type { Did } from '../src/foundation/records';
+import { surroundingsOf } from './addresses';
 import type { Allowances } from './allowances';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
@@ -64,9 +65,13 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
   // Half the tokens' worth lies in this limit: they are made from passwords.
   const wrongFrom = createAddressQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
+  /** For one handle from one place. */
+  const wrongThere = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
+  const placeOf = (handle: string, address: string) => `${handle} ${surroundingsOf(address)}`;
   const countWrong = (handle: string, address: string) => {
     wrongFrom.add(address);
     wrongFor.add(handle);
+    wrongThere.add(placeOf(handle, address));
   };
   siblings.hear('wrong token', (text) => countWrong(...(JSON.parse(text) as [string, string])));
   const inTurn = createQueues();
@@ -136,7 +141,7 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
       passwordSetAt === undefined ? null : Math.max(setAt, knownSetAt),
       Number(isProven),
     );
-    if (isProven) await allowances.note(ask, did, blob.length);
+    if (isProven) await allowances.note(ask, did, Buffer.byteLength(blob));
     return older;
   }
 
@@ -165,8 +170,10 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     return owner !== undefined && homes.knows(owner.did, address);
   }
 
+  /** Neither strangers elsewhere nor neighbours who guess at others keep an owner out. */
   const mayNotTry = async (handle: string, address: string) =>
-    wrongFrom.isSpent(address) || (wrongFor.isSpent(handle) && !(await isAtHome(handle, address)));
+    wrongThere.isSpent(placeOf(handle, address)) ||
+    ((wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) && !(await isAtHome(handle, address)));
 
   const isOld = 'replaced_at <= ?';
   // Anybody can file one under a handle that nobody has.
@@ -195,10 +202,11 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
       // Nobody fills another one's room: without a proof the address has a limit.
-      const hasRoom = !isProven || allowances.hasRoom(did, blob.length);
+      const bytes = Buffer.byteLength(blob);
+      const hasRoom = !isProven || allowances.hasRoom(did, bytes);
       const filed = await alone(`vault copy ${handle}`, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
-      if (isProven) allowances.use(did, blob.length, true);
+      if (isProven) allowances.use(did, bytes, true);
       giveBack(filed);
       return 'filed';
     },

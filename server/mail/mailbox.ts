@@ -89,6 +89,8 @@ export type Mailbox = {
 };
 
 export const DAY_MS = 86_400_000;
+/** On the disk, where many characters take three bytes. */
+export const sizeOf = ({ envelope }: Pick<Letter, 'envelope'>): number => Buffer.byteLength(envelope);
 /** Of mail that waited: each page costs its reader a way there and back, and letters may be large. */
 const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
@@ -252,7 +254,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
 
     file(letter, sender, recipients, quiet) {
       const { n } = letter;
-      const size = letter.envelope.length;
+      const size = sizeOf(letter);
       const readers: Held['readers'] = new Map();
       const ids: string[] = [];
       /** Most of what is for people who are there is gone again before it is written. */

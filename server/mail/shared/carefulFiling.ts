@@ -11,7 +11,7 @@ import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
-import type { Filed, Letter } from '../mailbox';
+import { type Filed, type Letter, sizeOf } from '../mailbox';
 import { type Box, createMailboxRoom, FILE_PIECE_BYTES, shareFor } from '../mailboxRoom';
 import type { IdsOf } from './ids';
 import { createFacts } from './mailFacts';
@@ -154,7 +154,7 @@ export function createCarefulFiling(deps: Deps) {
 
     const results = batch.map((filing, i) => {
       const { letter, sender, recipients, quiet } = filing;
-      const size = letter.envelope.length;
+      const size = sizeOf(letter);
       return recipients.map((recipient, j): [Did, Filed] => {
         const all = ids[i]![j]!;
         const id = all[0]!;
@@ -231,7 +231,7 @@ export function createCarefulFiling(deps: Deps) {
           [...shared].map(([{ letter, sender }, id]) => ({
             id,
             sender,
-            size: letter.envelope.length,
+            size: sizeOf(letter),
             x: letter.expiresAt,
             e: letter.envelope,
           })),
@@ -287,7 +287,7 @@ export function createCarefulFiling(deps: Deps) {
       for (const { filing, recipient, n } of entries)
         if (!removed.get(recipient)?.has(n)) readers.set(filing, (readers.get(filing) ?? 0) + 1);
       for (const [{ sender, letter }, count] of readers)
-        allowances.use(sender, letter.envelope.length + count * ROOM_PER_READER, true);
+        allowances.use(sender, sizeOf(letter) + count * ROOM_PER_READER, true);
       deps.onGone(draft.gone);
       if (searches.size > MOST_SEARCHES) searches.clear();
       for (const did of people.keys()) {

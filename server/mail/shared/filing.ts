@@ -5,7 +5,7 @@
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
-import type { Filed } from '../mailbox';
+import { type Filed, sizeOf } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createIds } from './ids';
@@ -131,7 +131,7 @@ export async function createFiling(deps: FilingDeps) {
         if (!filing) break;
         batch.push(filing);
         deliveries += filing.recipients.length;
-        size += filing.letter.envelope.length;
+        size += sizeOf(filing.letter);
       }
       return batch;
     }
@@ -196,7 +196,7 @@ export async function createFiling(deps: FilingDeps) {
     } finally {
       for (const did of recipients) strict.get(did)!.letters--;
       // Otherwise it is the sender who may leave no more.
-      if (allowances.hasRoom(sender, letter.envelope.length))
+      if (allowances.hasRoom(sender, sizeOf(letter)))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored)) strict.get(did)!.until = performance.now() + STRICT_MS;
       if (strict.size > MOST_STRICT) for (const did of strict.keys()) if (!isStrict(did)) strict.delete(did);
@@ -235,7 +235,7 @@ export async function createFiling(deps: FilingDeps) {
     const sums = new Map<Did, { count: number; bytes: number }>();
     const allowed = batch.map((filing) => {
       const { letter, sender, recipients } = filing;
-      const size = letter.envelope.length;
+      const size = sizeOf(letter);
       const isThere = recipients.length === 1 && sockets().isOnline(recipients[0]!);
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, size, isThere)) return { ...filing, recipients: [] };
       for (const did of recipients) {
@@ -268,7 +268,7 @@ export async function createFiling(deps: FilingDeps) {
     const [texts, textsApart] = [createPieces(), createPieces()];
     for (const filing of batch) {
       const { letter, recipients, quiet } = filing;
-      const size = letter.envelope.length;
+      const size = sizeOf(letter);
       let id = 0;
       let text = NO_PIECE;
       if (recipients.length === 1) text = texts.add(letter.envelope);
@@ -312,7 +312,7 @@ export async function createFiling(deps: FilingDeps) {
       column(({ filing }) => filing.sender),
       column(({ filing }) => filing.letter.acceptedAt),
       column(({ filing }) => filing.letter.expiresAt),
-      column(({ filing }) => filing.letter.envelope.length),
+      column(({ filing }) => sizeOf(filing.letter)),
       column(({ filing }) => Number(filing.quiet)),
       column(({ id }) => id),
       column(({ text }) => text.from),
@@ -322,7 +322,7 @@ export async function createFiling(deps: FilingDeps) {
       textsApart.all(),
       columnApart(({ id }) => id),
       columnApart(({ filing }) => filing.sender),
-      columnApart(({ filing }) => filing.letter.envelope.length),
+      columnApart(({ filing }) => sizeOf(filing.letter)),
       columnApart(({ filing }) => filing.letter.expiresAt),
       columnApart(({ text }) => text.from),
       columnApart(({ text }) => text.length),
@@ -342,7 +342,7 @@ export async function createFiling(deps: FilingDeps) {
         const where = sockets().isOnline(recipient) ? 'here' : box.is_elsewhere ? 'elsewhere' : 'away';
         ours.push([recipient, { stored: true, dropped: 0, place: where, n }]);
       }
-      if (ours.length) allowances.use(sender, letter.envelope.length + ours.length * ROOM_PER_READER, true);
+      if (ours.length) allowances.use(sender, sizeOf(letter) + ours.length * ROOM_PER_READER, true);
       return ours;
     });
     return { results, news: new Map(rows.map(({ did, last, places }) => [did, { n: last, places }])) };
@@ -380,7 +380,7 @@ export async function createFiling(deps: FilingDeps) {
   return async (filing: Filing): Promise<Results> => {
     const { letter, recipients } = filing;
     const isMuch = underWay > MOST_AT_ONCE && recipients.length > MANY_RECIPIENTS;
-    const usual = letter.envelope.length >= LARGE_BYTES || isMuch ? large : small;
+    const usual = sizeOf(letter) >= LARGE_BYTES || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;
     const parts = new Map<typeof small, Did[]>();

@@ -52,9 +52,9 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     let words: Word[];
     try {
       words = JSON.parse(text);
-    } catch (error) {
-      // The line or its sender was away when it began.
-      report('a part of what another gateway said is missing', error);
+    } catch {
+      // The line or its sender was away when it began. The error would quote it.
+      report('a part of what another gateway said is missing', 'all is read anew');
       return lookAnew();
     }
     for (const [topic, word] of words) {
