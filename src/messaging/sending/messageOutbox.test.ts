@@ -427,9 +427,11 @@ test('an unsent message that waits never leaves, even when it is just being encr
 });
 
 test('an edited message that waits leaves with its new text and its id', async () => {
-  const { outbox, world, text } = outboxHarness();
+  const { outbox, services, world, text } = outboxHarness();
   world.isOnline = false;
   const envelope = encodeRichMessage({ body: 'helo', id: T, expireAt: T + 9 });
+  // At first while its row is being stored.
+  vi.spyOn(services.stateSaver, 'save').mockImplementationOnce(async () => void (await outbox.rewrite(T, 'hallo')));
   await outbox.deliver({ ...text(T), text: envelope });
   expect(await outbox.rewrite(T, 'hello')).toBe(true);
   world.isOnline = true;
@@ -566,6 +568,28 @@ test('what a peer had not received waits again after their new session, first an
   expect(statuses()).toEqual(['delivered', 'sent', 'sent', 'delivered']);
   reported(T + 3);
   expect(statuses()).toEqual(Array(4).fill('delivered'));
+});
+
+test('what was written since then leaves behind it, and stands below it on both sides', async () => {
+  const { outbox, store, world, text } = outboxHarness();
+  await outbox.deliver(text(T));
+  vi.setSystemTime(T + 3_600_000);
+  world.isOnline = false;
+  const id = Date.now();
+  const last = encodeRichMessage({ id, body: 'last' });
+  const row = message(id, last, { isSelf: true, status: 'sending' });
+  store.set('conversations', (all) => appendMessages(all, BEA, row));
+  await outbox.deliver({ ...text(id), text: last });
+  await outbox.sendAgain(BEA);
+  const taken: number[] = [];
+  world.accepts = () => taken.push(Date.now() + 50) && taken.at(-1)!;
+  world.isOnline = true;
+  world.relayed.length = 0;
+  await outbox.flush();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual([`text ${T}`, 'last']);
+  expect(decodeEnvelope(world.relayed[1]!).id).toBeGreaterThan(taken[0]!);
+  expect(store.get().conversations[BEA]?.slice(-2)).toMatchObject([{ id: taken[0], claimedId: T }, { status: 'sent' }]);
 });
 
 test('so does what another tab has just sent, though this one has yet to hear that it left', async () => {

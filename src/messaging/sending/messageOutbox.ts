@@ -245,14 +245,14 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         return { outcome: 'parked' };
       }
       const waiting = await queue.getAll();
-      // Tabs of an older version write over what has the same id.
-      if (waiting.some((other) => other.id === entry.id && !isSameText(other, entry)))
-        return attemptFirst(job, queue.enqueue);
+      // Tabs of an older version write over what has the same id. What its writer has edited keeps its time.
+      const isOther = (one: MessageOutboxEntry) => one.createdAt !== entry.createdAt && !isSameText(one, entry);
+      if (waiting.some((one) => one.id === entry.id && isOther(one))) return attemptFirst(job, queue.enqueue);
       const isEarly = await findEarly(waiting, { store, services });
       const earlier = waiting.some(
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id) && !isEarly(other),
       );
-      if (!isReady() || earlier || isEarly(entry)) return { outcome: 'parked' };
+      if (!isReady() || earlier || isEarly(entry) || numbering.mustWait(entry, waiting)) return { outcome: 'parked' };
       await clock.whenKnown();
       // Nor does it overtake a text that is about to get another id, and that it may speak of.
       if (waiting.some((other) => other.conversationId === entry.conversationId && numbering.isStale(other)))
@@ -312,6 +312,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       if (inFlight.has(entry.id) || dueAt(entry) > now()) {
         // Texts that would have been given up by then no longer wait for it.
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
+        continue;
+      }
+      if (numbering.mustWait(entry, entries)) {
+        held.add(entry.conversationId);
         continue;
       }
       if (!entry.handedOver && (await lateChanges.drop(entry))) continue;

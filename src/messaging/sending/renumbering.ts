@@ -82,14 +82,31 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
     });
   }
 
+  /** Behind texts that are filed by the time at which the gateway takes them: it would stand above these. */
+  const outrun = new Set<MessageId>();
+  const isFiledAnew = ({ id }: MessageOutboxEntry) => clampMessageId(id, now()) !== id;
+
   /** Of what nobody has yet: whether its readers would file it elsewhere, or never see it. */
-  const isStale = ({ id, text, handedOver, notify }: MessageOutboxEntry): boolean =>
-    notify !== false &&
-    !handedOver &&
-    (clampMessageId(id, now()) !== id || (envelopeExpiry(text) ?? Number.POSITIVE_INFINITY) <= now());
+  const isStale = (entry: MessageOutboxEntry): boolean =>
+    entry.notify !== false &&
+    !entry.handedOver &&
+    (outrun.has(entry.id) || isFiledAnew(entry) || (envelopeExpiry(entry.text) ?? Number.POSITIVE_INFINITY) <= now());
 
   return {
     isStale,
+
+    /** Whether it has to wait until old texts in front of it are there, for a number that is later than their place. */
+    mustWait(entry: MessageOutboxEntry, entries: readonly MessageOutboxEntry[]): boolean {
+      const isOldInFront = (other: MessageOutboxEntry) =>
+        other.conversationId === entry.conversationId &&
+        other.createdAt < entry.createdAt &&
+        other.handedOver === true &&
+        other.notify !== false &&
+        isFiledAnew(other);
+      const mustWait = entry.notify !== false && !entry.handedOver && entries.some(isOldInFront);
+      if (mustWait) outrun.add(entry.id);
+      return mustWait;
+    },
 
     /** A tab of an older version may have given the same id to another text: then this one gets a new one. */
     besideOthers(entry: NewEntry, entries: Jobs<MessageOutboxEntry>): NewEntry {
@@ -112,7 +129,10 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       const there = [...dids].flatMap((did) => messagesOf(conversations, did));
       // A friend may have written in the same moment.
       const taken = new Set([...waiting, ...there].map(({ id }) => id));
-      for (const { id } of moving) delete entries[id];
+      for (const { id } of moving) {
+        delete entries[id];
+        outrun.delete(id);
+      }
       const newIds = new Map<MessageId, MessageId>();
       const me = store.get().myIdentity?.did ?? '';
       const moved = moving.map((entry) => {
