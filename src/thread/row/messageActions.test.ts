@@ -43,6 +43,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
   const send = vi.fn(async (_did: string, _draft: Draft) => world.sent);
   const toast = vi.fn();
   const takeBack = vi.fn(async () => world.isParked);
+  const rewrite = vi.fn(async () => world.isParked);
   const openThread = vi.fn((did: string) => {
     store.set('activeContactDid', did);
     store.set('composer', { ...emptyComposer, did });
@@ -54,7 +55,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
     services: {
       session: { gateway: { isReady: () => world.isReady } },
       messageSender: { send } as never,
-      messageOutbox: { takeBack, rewrite: async () => world.isParked } as never,
+      messageOutbox: { takeBack, rewrite } as never,
       sendControl: control,
       stateSaver: {
         save: async () => {},
@@ -68,7 +69,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
     },
   });
   const row = (did = BEA) => store.get().conversations[did]![0]!;
-  return { ...actions, store, world, control, send, toast, takeBack, openThread, row };
+  return { ...actions, store, world, control, send, toast, takeBack, rewrite, openThread, row };
 }
 
 type Change = 'recall' | 'edit';
@@ -127,6 +128,28 @@ test.each(changes)(
     expect(Boolean(row().isEdited)).toBe(change === 'edit' && expected.isDone && !isParked);
     expect(control).toHaveBeenCalledTimes(expected.tells ? 1 : 0);
     expect(toast.mock.calls).toEqual(expected.says ? [[translate(expected.says)]] : []);
+  },
+);
+
+test.each(['recall', 'edit'] as const)(
+  'a page that ends in the middle leaves no %s on this side alone',
+  async (change) => {
+    const { sendRecall, sendEdit, takeBack, rewrite, control, store, row } = harness([own()]);
+    const before = row();
+    let answer = (_neverLeft: boolean) => {};
+    const looking = new Promise<boolean>((resolve) => {
+      answer = resolve;
+    });
+    for (const asked of [takeBack, rewrite]) asked.mockReturnValue(looking);
+    const done = change === 'recall' ? sendRecall(BEA, before) : sendEdit(BEA, T, 'hello');
+    // Whatever changes is stored soon, and by then the word for the others has to be.
+    const isTold: boolean[] = [];
+    store.subscribe(() => queueMicrotask(() => isTold.push(control.mock.calls.length > 0)));
+    await Promise.resolve();
+    expect(row()).toBe(before);
+    answer(false);
+    await done;
+    expect(new Set(isTold)).toEqual(new Set([true]));
   },
 );
 

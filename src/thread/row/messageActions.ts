@@ -215,8 +215,9 @@ export function createMessageActions(deps: Deps) {
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       const editedAt = now();
-      applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText).catch(notStored);
+      // In one step with what tells the others: if the page ended in between, it would hold on this side alone.
+      applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
       const isDone = neverLeft || (await services.sendControl(thread.did, control, message)).outcome === 'sent';
