@@ -592,6 +592,21 @@ test('what was written since then leaves behind it, and stands below it on both 
   expect(store.get().conversations[BEA]?.slice(-2)).toMatchObject([{ id: taken[0], claimedId: T }, { status: 'sent' }]);
 });
 
+test('texts whose page ended before it heard that they had left keep their order, though their reader speaks up between them', async () => {
+  const { outbox, services, store, world, text } = outboxHarness();
+  world.accepts = () => false;
+  for (const id of [T, T + 1]) await outbox.enqueue({ ...text(id), text: encodeRichMessage({ id, body: `${id}` }) });
+  await outbox.flush();
+  vi.setSystemTime(T + 3_600_000);
+  world.accepts = () => {
+    services.peerSignals.applyPeerDelivered(BEA, T + 1);
+    return Date.now();
+  };
+  await outbox.flush();
+  const rows = store.get().conversations[BEA]!.filter(({ id, claimedId = id }) => claimedId <= T + 1);
+  expect(rows.map(({ id, claimedId = id }) => claimedId)).toEqual([T, T + 1]);
+});
+
 test('so does what another tab has just sent, though this one has yet to hear that it left', async () => {
   stubPage();
   onTestFinished(() => void vi.unstubAllGlobals());

@@ -177,7 +177,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (resending.isForgotten(envelopeId)) return false;
     report(entry, 'sent');
     const isLate = lateChanges.isLate(entry, accepted === true ? now() : accepted);
-    if (accepted !== true && !isFiled) numbering.fileAnew(entry, accepted);
+    if (accepted !== true) numbering.fileAnew(entry, accepted, isFiled);
     // First the row: one that is stored as "sending" without a record here was never sent.
     await services.stateSaver.save();
     const isOver = await queue.update((entries) => {

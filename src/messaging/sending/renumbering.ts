@@ -174,9 +174,9 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
 
     /**
      * For what the gateway has. If it was written into a dead line, it was taken long after it was numbered. Its id stays the one
-     * that both sides know.
+     * that both sides know. What its reader has filed already stays, unless an earlier text has just been moved behind it.
      */
-    fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number): void {
+    fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number, isFiled = false): void {
       if (notify === false) return;
       const messages = messagesOf(store.get().conversations, did);
       const row = messages.find((message) => message.isSelf && message.id === id);
@@ -184,6 +184,8 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       const claimedId = row ? sharedIdOf(row) : id;
       const filedId = clampMessageId(claimedId, takenAt);
       if (!row || filedId === id) return;
+      const isBehind = (other: ChatMessage) => other.isSelf && other.id > id && sharedIdOf(other) < claimedId;
+      if (isFiled && !messages.some(isBehind)) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
       move([{ did, from: id, to: { id: free, claimedId } }]);
     },
