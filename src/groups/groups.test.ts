@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Contact } from '../foundation/records';
+import type { Contact, GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/gatewayRequest';
 import type { InboundDelivery } from '../gateway/wire';
@@ -196,6 +196,26 @@ test('who was removed comes in by no link, on no device, and is told so', async 
   await eventually(() => expect(contact()).toMatchObject({ removedFromGroup: true }));
   expect(await write(again, lab, 'Let me in')).toBe('refused');
   expect(groupOf(ann, lab)?.members).not.toContain(cal.did);
+});
+
+test('who is removed while the invitation is still being read is told so, too', async () => {
+  const [ann, cal] = await people.friends('Ann', 'Cal');
+  const { groupLogs } = cal.services;
+  const { learn } = groupLogs;
+  const lab = await new Promise<GroupId>((resolve) => {
+    groupLogs.learn = async (id, told) => {
+      resolve(id);
+      await seesGroup(cal, id, { members: [] });
+      return learn(id, told);
+    };
+    void found(ann, 'Lab', [cal]);
+  });
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  // Whatever is said next is read after the invitation.
+  await write(ann, cal.did, 'Sorry!');
+  await eventually(() => expect(texts(cal, ann.did)).toEqual(['Sorry!']));
+  expect(groupOf(cal, lab)?.members).toEqual([]);
+  expect(await write(cal, lab, 'Why?')).toBe('refused');
 });
 
 test('no plain member whom a link names keeps others from asking on', async () => {

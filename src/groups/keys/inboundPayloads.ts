@@ -55,12 +55,14 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     const { groupLogs } = services;
     const known = findGroup(store.get().groups, groupId);
     const standing = standingWith(store.get(), senderDid);
+    let wasIn = false;
     async function ask(): Promise<boolean> {
       // What strangers say of a group is not shown before the log says so, too.
       if (standing) await groupLogs.lookUp(groupId, { standing, lastCommitSeq: seq });
       else groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, lastCommitSeq: seq });
       await groupLogs.whenRead(groupId);
-      return isGroupMember(groupLogs.logged(groupId), me());
+      wasIn = isGroupMember(groupLogs.logged(groupId), me());
+      return wasIn;
     }
     if (known) await groupLogs.whenRead(groupId);
     else await hearsay.follow(groupId, senderDid, { isSettled: () => false, ask });
@@ -68,7 +70,9 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     await hearsay.readUpTo(groupId, seq, senderDid);
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
-    if (!isGroupMember(logged, me())) return known ? undefined : groupLogs.forget(groupId);
+    // Whoever is removed while this is being read has seen the group already.
+    const hasSeen = known || (wasIn && !standing);
+    if (!isGroupMember(logged, me())) return hasSeen ? undefined : groupLogs.forget(groupId);
     const isFromMember = isGroupMember(logged, senderDid);
     // Whoever has added somebody may leave at once.
     if (isFromMember || sameDid(groupLogs.broughtBy(groupId), senderDid)) await groupLogs.reveal(groupId);
