@@ -596,6 +596,16 @@ test('what was written since then leaves behind it, and stands below it on both 
   expect(store.get().conversations[BEA]?.slice(-2)).toMatchObject([{ id: taken[0], claimedId: T }, { status: 'sent' }]);
 });
 
+test('what leaves once more gets no second row, though another tab has just filed it elsewhere', async () => {
+  const { outbox, store, text } = outboxHarness();
+  const sent = encodeRichMessage({ id: T, body: 'hello' });
+  const row = message(T + 9_000, sent, { isSelf: true, status: 'sent', claimedId: T });
+  store.set('conversations', { [BEA]: [row] });
+  await outbox.enqueue({ ...text(T + 5_000), text: sent, handedOver: true });
+  await outbox.flush();
+  expect(store.get().conversations[BEA]).toEqual([row]);
+});
+
 test('texts whose page ended before it heard that they had left keep their order, though their reader speaks up between them', async () => {
   const { outbox, services, store, world, text } = outboxHarness();
   world.accepts = () => false;

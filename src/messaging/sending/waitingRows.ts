@@ -39,10 +39,12 @@ export const moveOf = ({ id, conversationId: did, text, formerId = 0 }: Waiting)
 export function withWaiting(conversations: Conversations, waiting: readonly Waiting[], me: Identity): Conversations {
   let result = moveRows(conversations, waiting.map(moveOf));
   for (const { id, conversationId: did, text, notify, isGivenUp } of waiting) {
-    const isThere = messagesOf(result, did).some(
-      (message) => message.isSelf && [message.id, sharedIdOf(message)].includes(id),
-    );
     const isNotice = notify === false;
+    // What leaves once more may have been filed elsewhere since: the id in its text stays the same.
+    const ids = [id, isNotice ? id : decodeEnvelope(text).id];
+    const isThere = messagesOf(result, did).some(
+      (message) => message.isSelf && (message.id === id || ids.includes(sharedIdOf(message))),
+    );
     if (isThere || (isNotice && !isNews(parsePeerControl(text)))) continue;
     const row = isNotice ? systemRow(me.did, id, text, true) : ownRow(me, id, text);
     result = appendMessages(result, did, isGivenUp ? { ...row, status: 'failed' } : row);
