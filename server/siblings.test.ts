@@ -100,7 +100,7 @@ together('what friends on another gateway have read takes no room of its writerâ
     for (let n = 0; n < 10; n++) ann.relay(testEnvelope(ann.did, bob.did, { ct: 'x'.repeat(500) }));
     expect(await ann.receipt()).toBeUndefined();
     await expect.poll(() => bob.mail().length).toBe(10 * i);
-    await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id));
+    await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
     await expect.poll(isRead).toBe(true);
     await here.advance(10_000);
   }

@@ -582,11 +582,15 @@ test('what was written since then leaves behind it, and stands below it on both 
   await outbox.deliver({ ...text(id), text: last });
   await outbox.sendAgain(BEA);
   const taken: number[] = [];
-  world.accepts = () => taken.push(Date.now() + 50) && taken.at(-1)!;
+  // So slow that the outbox looks for what is due several times meanwhile.
+  world.accepts = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 3_000));
+    return taken.push(Date.now()) && taken.at(-1)!;
+  };
   world.isOnline = true;
   world.relayed.length = 0;
-  await outbox.flush();
-  await vi.advanceTimersByTimeAsync(2_000);
+  void outbox.flush();
+  await vi.advanceTimersByTimeAsync(10_000);
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual([`text ${T}`, 'last']);
   expect(decodeEnvelope(world.relayed[1]!).id).toBeGreaterThan(taken[0]!);
   expect(store.get().conversations[BEA]?.slice(-2)).toMatchObject([{ id: taken[0], claimedId: T }, { status: 'sent' }]);

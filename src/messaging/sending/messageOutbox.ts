@@ -308,14 +308,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const isEarly = await findEarly(entries, { store, services });
     for (const entry of entries) {
       if (!isReady()) break;
+      // First of all: whatever else holds it up, it needs a later number again.
+      if (numbering.mustWait(entry, entries)) held.add(entry.conversationId);
       if (!canBeSent(entry) || held.has(entry.conversationId) || isEarly(entry)) continue;
       if (inFlight.has(entry.id) || dueAt(entry) > now()) {
         // Texts that would have been given up by then no longer wait for it.
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
-        continue;
-      }
-      if (numbering.mustWait(entry, entries)) {
-        held.add(entry.conversationId);
         continue;
       }
       if (!entry.handedOver && (await lateChanges.drop(entry))) continue;
