@@ -57,13 +57,18 @@ export function createAllowances({ store, addUp, sources, chores, settings, now,
   }
 
   async function lookAnew() {
-    await addUp();
     const dids = JSON.stringify([...noted]);
+    // What changes from now on is looked at next time.
     noted.clear();
+    await addUp();
     const sums = 'SELECT did, bytes FROM text_usage WHERE did IN (SELECT value FROM json_each(?))';
     for (const { did, bytes } of await query<{ did: Did; bytes: number }>(sums, dids)) {
       const usage = known.get(did);
-      if (usage) usage.bytes = bytes + usage.unsaved;
+      if (!usage) continue;
+      const before = usage.bytes;
+      usage.bytes = bytes + usage.unsaved;
+      // Mostly letters that were read on other gateways: their room is free again for this address, too.
+      sources.add(did, usage.bytes - before);
     }
     if (known.size > MOST_KNOWN) known.clear();
   }

@@ -23,8 +23,8 @@ export function createBackups({ disk, sources, files, settings, clock }: Deps) {
       const outline = createOutline();
       const hash = sha256('');
       let size = 0;
-      /** As it comes: many at once would each find the same room. */
-      let counted = 0;
+      /** Its room is counted as it comes: many at once would each find the same. A phone may be elsewhere when its line ends. */
+      const giveBack: (() => void)[] = [];
       let problem: Exclude<UploadedBackup, object> | undefined;
       async function* pass() {
         for await (const chunk of body) {
@@ -32,8 +32,7 @@ export function createBackups({ disk, sources, files, settings, clock }: Deps) {
           if (size > settings.backupBytes) problem = 'too large';
           else if (!disk.hasRoomFor('files') || !sources.hasRoom(did, chunk.length)) problem = 'no room left';
           if (problem) return;
-          sources.add(did, chunk.length);
-          counted += chunk.length;
+          giveBack.push(sources.add(did, chunk.length));
           hash.update(chunk);
           outline.add(chunk);
           yield chunk;
@@ -53,7 +52,7 @@ export function createBackups({ disk, sources, files, settings, clock }: Deps) {
           return problem ? undefined : `${folderOf(did)}/${time}-${cid.slice(0, 16)}.json`;
         });
       } finally {
-        if (!isKept) sources.add(did, -counted);
+        if (!isKept) for (const run of giveBack) run();
       }
       if (problem) return problem;
       let total = 0;

@@ -391,6 +391,8 @@ test('backups that never come to their end take the room of their address', asyn
   const first = begin();
   await expect.poll(() => sources.hasRoom('did:quor:b', 41)).toBe(false);
   expect(await begin().saved).toBe('no room left');
+  // Who goes on elsewhere leaves nothing behind at the former address.
+  sources.met('did:quor:a', '192.0.2.1');
   first.body.destroy(new Error('the line broke'));
   await expect(first.saved).rejects.toThrow('the line broke');
   expect(sources.hasRoom('did:quor:b', 100)).toBe(true);

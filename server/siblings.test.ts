@@ -91,6 +91,21 @@ together('letters to people who may never come count for about what they take on
   expect((after.size - before.size) / (after.counted - before.counted)).toBeLessThan(2);
 });
 
+together('what friends on another gateway have read takes no room of its writer’s address any more', async () => {
+  const gateways = await runSiblings(2, { textQuotaBytes: 30_000, blobQuotaBytes: 0 });
+  const [here, elsewhere] = gateways as [Gateway, Gateway];
+  const [ann, bob] = [await connectTestClient(here.origin), await connectTestClient(elsewhere.origin)];
+  const isRead = async () => (await here.store.query('SELECT 1 FROM mail')).length === 0;
+  for (let i = 1; i <= 10; i++) {
+    for (let n = 0; n < 10; n++) ann.relay(testEnvelope(ann.did, bob.did, { ct: 'x'.repeat(500) }));
+    expect(await ann.receipt()).toBeUndefined();
+    await expect.poll(() => bob.mail().length).toBe(10 * i);
+    await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
+    await expect.poll(isRead).toBe(true);
+    await here.advance(10_000);
+  }
+});
+
 together('two devices meet from different gateways, also with long words', async () => {
   const gateways = await runSiblings(2);
   const [old, fresh] = (await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)))) as [

@@ -86,9 +86,11 @@ export function createSources({ settings, chores, sockets, freeBytes, now, say }
       named.add(full.name);
       return false;
     },
-    /** Fewer than none when something of theirs is gone. */
-    add(did: Did, bytes: number) {
-      kept.add(sourceOf(did), bytes);
+    /** Fewer than none when something of theirs is gone. What the answer gives back returns to that address, wherever they are by then. */
+    add(did: Did, bytes: number): () => void {
+      const source = sourceOf(did);
+      kept.add(source, bytes);
+      return () => kept.add(source, -bytes);
     },
   };
 }
