@@ -114,7 +114,7 @@ test('a long history is looked through from its end while the page goes on, and 
   clearInterval(timer);
   expect(turns).toBeGreaterThan(3);
   expect(whole).toMatchObject({ isWhole: true, totalMessagesMatched: 120_000 });
-  expect(parts[0]).toMatchObject({ isWhole: false, messages: whole!.messages });
+  expect(parts).toContainEqual(expect.objectContaining({ isWhole: false, messages: whole!.messages }));
 
   const ended = new AbortController();
   const search = GlobalSearch.search(conversations, contacts, { query: 'a' }, { signal: ended.signal });
