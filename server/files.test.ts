@@ -81,6 +81,25 @@ test('who uploads on many lines at once has no more room', async () => {
   expect(answers().filter(({ event }) => event === 'BLOB_STORED')).toHaveLength(3);
 });
 
+test('uploads that fit into the memory cut nobody off while more comes behind them', async () => {
+  const gateway = await runGateway();
+  const identity = createTestIdentity();
+  const lines = await Promise.all(Array.from({ length: 20 }, () => connectTestClient(gateway.origin, { identity })));
+  let answer = () => {};
+  const after = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  gateway.switches.blobAnswers = lines.map(() => ({ after }));
+  const large = Buffer.alloc(1_125_000);
+  await Promise.all(
+    lines.map((line) => {
+      put(line, large);
+      return line.receipt();
+    }),
+  );
+  answer();
+});
+
 test('uploads that wait on many lines cannot fill the memory', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();

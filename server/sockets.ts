@@ -237,9 +237,15 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       else socket.resume();
     }
 
+    /** So much of what came in would count twice while others wait behind it. */
+    function workOn(bytes: number) {
+      unfinished.less(bytes);
+      inWork.add(bytes);
+    }
+
     function finishLater(answer: Promise<void>, bytes: number, frames = 1) {
       const amount = Math.ceil(frames + bytes / BYTES_AS_LONG);
-      inWork.add(bytes);
+      workOn(bytes);
       undoneWork.add(address, amount);
       const frame = ++lastFrame;
       undone++;
@@ -283,7 +289,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         spend,
         next: (piece) => line.next(guard(piece)),
         keep(bytes) {
-          inWork.add(bytes);
+          workOn(bytes);
           return () => inWork.less(bytes);
         },
         giveBack(frames) {
