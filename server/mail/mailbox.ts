@@ -14,6 +14,9 @@ import type { Sqlite } from '../store/sqlite/sqliteStore';
 import { createMailboxRoom, factsFrom, shareFor } from './mailboxRoom';
 import { createRepeats } from './repeats';
 
+/** After a kill everybody is back by then. Longer, and texts could be slipped in above the answers of others. */
+const SENT_AGAIN_WITHIN_MS = 60_000;
+
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** What has to be known to wake somebody for a letter. */
 export type Wake = {
@@ -262,7 +265,12 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       const filed = Array.from(recipients, (recipient): [Did, Filed] => {
         const id = repeatId(letter, recipient);
         const takenAt = repeats.takenAt(id, () => deliveryId(letter, recipient));
-        if (takenAt !== undefined) return [recipient, { takenAt }];
+        if (takenAt !== undefined) {
+          // It is sent again after a kill: whoever lacks it has to find it where the others have it.
+          if (letter.acceptedAt - takenAt < SENT_AGAIN_WITHIN_MS)
+            letter.acceptedAt = Math.min(letter.acceptedAt, takenAt);
+          return [recipient, { takenAt }];
+        }
         const isOnline = sockets().isOnline(recipient);
         const place = isOnline ? 'here' : 'away';
         if (!disk.hasRoomFor(isOnline ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isOnline))
