@@ -96,7 +96,8 @@ async function comparePhotos({ name, people, didFor }: Room, written: readonly W
     for (const { id, text, status } of (await person.view(page, did)).rows) {
       if (!isPhoto(text) || status === 'failed') continue;
       const photo = await person.photo(page, did, id).catch((error) => `nothing (${error.message.split('\n')[0]})`);
-      if (photo !== (photos.get(text) ?? photo)) problems.push(`in ${name}, ${person.name} sees ${photo} as ${text}`);
+      const other = photos.get(text) ?? photo;
+      if (photo !== other) problems.push(`in ${name}, ${person.name} sees ${photo} as ${text}, and others ${other}`);
       photos.set(text, photo);
     }
   }
