@@ -13,6 +13,7 @@ import {
   type PeerControl,
   parsePeerControl,
 } from '../../protocol/controlMessage';
+import { serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { applyControl } from '../controlKinds';
 import { appendMessages, setOutgoingStatus } from '../conversations';
@@ -619,6 +620,25 @@ test('texts whose page ended before it heard that they had left keep their order
   await outbox.flush();
   const rows = store.get().conversations[BEA]!.filter(({ id, claimedId = id }) => claimedId <= T + 1);
   expect(rows.map(({ id, claimedId = id }) => claimedId)).toEqual([T, T + 1]);
+});
+
+test('a photo whose page ended when it had been uploaded, but its row was not stored, is there for its writer, too', async () => {
+  const { outbox, store, text } = outboxHarness();
+  const waiting = {
+    type: 'pending_media_v1',
+    id: T,
+    name: 'a.png',
+    mime: 'image/png',
+    size: 3,
+    state: 'queued',
+  } as const;
+  const row = message(T, encodeRichMessage({ id: T, body: serializePendingMedia(waiting) }), { isSelf: true });
+  store.set('conversations', { [BEA]: [row] });
+  const photo = { type: 'media_v1', cid: 'c0', key: '0', iv: '0', name: 'a.png', mime: 'image/png', size: 3 } as const;
+  const sent = encodeRichMessage({ id: T, body: serializeMediaDescriptor(photo) });
+  await outbox.enqueue({ ...text(T), text: sent });
+  await outbox.flush();
+  expect(store.get().conversations[BEA]).toMatchObject([{ id: T, text: sent, status: 'sent' }]);
 });
 
 test('so does what another tab has just sent, though this one has yet to hear that it left', async () => {

@@ -1,6 +1,7 @@
 /** The rows of texts that wait in the outbox. */
-import type { Conversations, Did, Identity, MessageId } from '../../foundation/records';
+import type { ChatMessage, Conversations, Did, Identity, MessageId } from '../../foundation/records';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
+import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { appendMessages, messagesOf } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
@@ -32,6 +33,8 @@ export const moveOf = ({ id, conversationId: did, text, formerId = 0 }: Waiting)
   to: { id, text, expireAt: envelopeExpiry(text) },
 });
 
+const isPending = (message: Pick<ChatMessage, 'text'>): boolean => messageContent(message).pendingMedia !== undefined;
+
 /**
  * A page can end when a text already waits in the outbox, and its row is not stored yet. The text goes out all the same, so its
  * row comes back.
@@ -42,10 +45,13 @@ export function withWaiting(conversations: Conversations, waiting: readonly Wait
     const isNotice = notify === false;
     // What leaves once more may have been filed elsewhere since: the id in its text stays the same.
     const ids = [id, isNotice ? id : decodeEnvelope(text).id];
-    const isThere = messagesOf(result, did).some(
+    const there = messagesOf(result, did).find(
       (message) => message.isSelf && (message.id === id || ids.includes(sharedIdOf(message))),
     );
-    if (isThere || (isNotice && !isNews(parsePeerControl(text)))) continue;
+    // Its upload had ended, and the row still speaks of a file that waits.
+    if (there && !isNotice && isPending(there) && !isPending({ text }))
+      result = moveRows(result, [{ did, from: there.id, to: { id: there.id, text, expireAt: envelopeExpiry(text) } }]);
+    if (there || (isNotice && !isNews(parsePeerControl(text)))) continue;
     const row = isNotice ? systemRow(me.did, id, text, true) : ownRow(me, id, text);
     result = appendMessages(result, did, isGivenUp ? { ...row, status: 'failed' } : row);
   }
