@@ -19,8 +19,9 @@ type Deps = { store: Store; chores: Chores; clock: Pick<Clock, 'now' | 'earliest
 
 export function createHomes({ store, chores, clock }: Deps) {
   const { query } = store;
+  let secret: string | undefined;
   async function hashOf(did: Did, address: string) {
-    const secret = await secretFrom(store, 'homes', () => randomBytes(32).toString('hex'));
+    secret ??= await secretFrom(store, 'homes', () => randomBytes(32).toString('hex'));
     return createHmac('sha256', secret)
       .update(`${did} ${surroundings(address)}`)
       .digest('base64url');

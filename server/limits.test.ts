@@ -304,22 +304,28 @@ test('what frames ask of a database in this process holds up nobody until all of
   expect(pairs).toEqual([]);
 });
 
-test('many accounts from one address fill no more than its share of the disk, each day', () => {
-  let time = 0;
-  const said: string[] = [];
-  const chores = createChores(
-    () => time,
-    (error) => expect.unreachable(String(error)),
-  );
+/** On a disk with room for a thousand bytes. */
+function smallSources(now: () => number = () => 0, say: (line: string) => void = () => {}) {
+  const chores = createChores(now, (error) => expect.unreachable(String(error)));
   onTestFinished(chores.stop);
   const sources = createSources({
     settings: { ...defaultSettings(), blobQuotaBytes: 0, textQuotaBytes: 0 },
     chores,
     sockets: () => ({ isOnline: () => false, dids: () => [] }),
     freeBytes: () => 1_000,
-    now: () => time,
-    say: (line) => void said.push(line),
+    now,
+    say,
   });
+  return { chores, sources };
+}
+
+test('many accounts from one address fill no more than its share of the disk, each day', () => {
+  let time = 0;
+  const said: string[] = [];
+  const { chores, sources } = smallSources(
+    () => time,
+    (line) => void said.push(line),
+  );
   for (const did of ['a1', 'a2']) sources.met(did, '192.0.2.1');
   sources.met('b', '192.0.2.2');
   sources.add('a1', 90);
@@ -362,19 +368,7 @@ test('wide characters take the room that they need, and give back no more', asyn
 });
 
 test('backups that never come to their end take the room of their address', async () => {
-  const chores = createChores(
-    () => 0,
-    (error) => expect.unreachable(String(error)),
-  );
-  onTestFinished(chores.stop);
-  const sources = createSources({
-    settings: { ...defaultSettings(), blobQuotaBytes: 0, textQuotaBytes: 0 },
-    chores,
-    sockets: () => ({ isOnline: () => false, dids: () => [] }),
-    freeBytes: () => 1_000,
-    now: () => 0,
-    say: () => {},
-  });
+  const { sources } = smallSources();
   const disk = { hasRoomFor: () => true, freeBytes: () => 1_000 };
   const { save } = createBackups({
     disk,
