@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
-import type { ChatMessage } from '../../foundation/records';
-import { encodeRichMessage } from '../../protocol/messageEnvelope';
+import type { ChatMessage, MessageStatus } from '../../foundation/records';
+import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { setOutgoingStatus } from '../conversations';
+import { moveRows } from '../moveRows';
 import { BEA, CAL, ME, message, T } from '../testing/fixtures';
 import { joinThread } from './storedConversations';
 
@@ -43,4 +45,30 @@ test('a photo that one tab has sent stands once, and is not on its way any more,
       [waiting(5), sent],
     ])
       expect(joinThread(before, theirs, mine)).toEqual(sent);
+});
+
+test('what two tabs put in different places stands once, and nothing is lost to what came in the same moment', () => {
+  const text = (id: number, body: string, more: Partial<ChatMessage> = {}) =>
+    message(id, encodeRichMessage({ body, id: T }), { ...(id !== T && { claimedId: T }), ...more });
+  const own = (id: number, status: MessageStatus) => text(id, 'mine', { isSelf: true, senderDid: ME, status });
+  const shown = (thread: readonly ChatMessage[] = []) =>
+    thread.map(({ text, status }) => [decodeEnvelope(text).body, status]).sort();
+  const both = [
+    ['mine', 'sent'],
+    ['theirs', undefined],
+  ];
+  // One tab has just received what the other one found its own text in the place of.
+  const writer = [own(T, 'sent'), text(T + 1, 'theirs')];
+  expect(shown(joinThread([], [text(T, 'theirs')], writer))).toEqual(both);
+  // Both have given it another place than before.
+  const filed = joinThread([own(T, 'sending')], [own(T + 5, 'sending')], [own(T + 9, 'sent')]);
+  expect(filed).toEqual([own(T + 5, 'sent')]);
+
+  const before = { [BEA]: [own(T - 9, 'sent'), text(T, 'theirs')] };
+  const moved = moveRows(before, [{ did: BEA, from: T - 9, to: { id: T } }]);
+  expect(shown(moved[BEA])).toEqual(both);
+  // Its outbox knows it by the former place.
+  expect(shown(setOutgoingStatus({ [BEA]: [text(T, 'theirs'), own(T + 1, 'sending')] }, BEA, T, 'sent')[BEA])).toEqual(
+    both,
+  );
 });

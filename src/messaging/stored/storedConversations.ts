@@ -3,7 +3,7 @@ import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { CausalClock } from '../CausalClock';
-import { advanceStatus, isSameMessage, withReaction } from '../messageReducers';
+import { advanceStatus, findMessage, isSameMessage, sharedIdOf, withReaction } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
 import { asIs, type StoredFields, storedRecords, whenFilled, whenTrue } from './storedRecords';
 
@@ -110,15 +110,22 @@ export function joinThread(
   theirs: Thread | undefined,
   mine: Thread | undefined,
 ): Thread | undefined {
-  // Two tabs may have given one id to two messages: the one that is stored keeps it.
   const known = new Set(before?.map((message) => message.id));
-  const stored = new Map(theirs?.map((message) => [message.id, message]));
-  const isClash = (message: ChatMessage) => {
-    const their = known.has(message.id) ? undefined : stored.get(message.id);
-    return their !== undefined && !isSameMessage(their, message);
-  };
-  const clashes = mine?.filter(isClash) ?? [];
-  const own = clashes.length ? mine?.filter((message) => !clashes.includes(message)) : mine;
+  const added = theirs?.filter((message) => !known.has(message.id)) ?? [];
+  const stored = new Map(added.map((message) => [message.id, message]));
+  /** Two tabs may have given one id to two messages, or two ids to one: what is stored stays where it is. Null: there is another one. */
+  function place(message: ChatMessage): ChatMessage | null {
+    if (known.has(message.id)) return message;
+    const same = findMessage(added, { msgId: sharedIdOf(message), author: message.senderDid });
+    if (same && same.id !== message.id && isSameMessage(same, message))
+      return { ...message, id: same.id, claimedId: same.claimedId };
+    const there = stored.get(message.id);
+    return there && !isSameMessage(there, message) ? null : message;
+  }
+  const placed = (added.length && mine?.map(place)) || [];
+  const clashes = mine?.filter((_, i) => placed[i] === null) ?? [];
+  const isMoved = placed.some((message, i) => message !== mine?.[i]);
+  const own = isMoved ? placed.filter((message) => message !== null) : mine;
 
   const joined = tidyThread(records.join(before ?? [], theirs ?? [], own ?? []));
   if (clashes.length) return placeMessages({ joined }, 'joined', clashes).joined;
