@@ -2,9 +2,12 @@ import { expect, test } from 'vitest';
 import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { setOutgoingStatus } from '../conversations';
+import { applyMessageEdit, applyRecall } from '../messageReducers';
 import { moveRows } from '../moveRows';
 import { BEA, CAL, ME, message, T } from '../testing/fixtures';
 import { joinThread } from './storedConversations';
+
+type ChatMessages = readonly ChatMessage[];
 
 /** One row, with who reacted by what. */
 const row = (reactions: Record<string, string>, more: Partial<ChatMessage> = {}): ChatMessage[] => [
@@ -28,6 +31,26 @@ test('what people did to one message in several tabs at the same moment is joine
   const read = joinThread(row({}), row({}, { readByDids: [BEA] }), row({}, { readByDids: [CAL] }));
   expect(read?.[0]?.readByDids?.toSorted()).toEqual([BEA, CAL].toSorted());
   expect(reactionsIn(joinThread(row({}), row({}, { recalled: true }), row({ [ME]: '❤️' })))).toEqual({});
+});
+
+test('what its writer said last holds, though another tab had stored a message before it heard of that', () => {
+  const first = [message(T, 'first')];
+  const edited = (text: string, editedAt: number) => applyMessageEdit(first, T, text, editedAt, BEA, editedAt);
+  const [second, third] = [edited('second', T + 2), edited('third', T + 3)];
+  const unsent = applyRecall(first, T, BEA);
+  const cases: [string, ChatMessages | undefined, ChatMessages, ChatMessages, ChatMessages][] = [
+    ['edited as soon as it came', undefined, first, second, second],
+    ['edited twice', first, second, third, third],
+    ['edited twice, as the other one knows', first, third, second, third],
+    ['unsent as soon as it came', undefined, first, unsent, unsent],
+    ['unsent after it was edited', first, second, unsent, unsent],
+    ['edited in vain: it came too late', second, first, second, first],
+    ['unsent in vain', unsent, first, unsent, first],
+  ];
+  const said = (thread: ChatMessages = []) =>
+    thread.map(({ text, recalled, editedAt }) => [recalled ? null : decodeEnvelope(text).body, editedAt]);
+  for (const [what, before, theirs, mine, expected] of cases)
+    expect(said(joinThread(before, theirs, mine)), what).toEqual(said(expected));
 });
 
 test('a photo that one tab has sent stands once, and is not on its way any more, whatever another tab still shows', () => {

@@ -23,6 +23,15 @@ function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, their
   return joined.length ? joined : undefined;
 }
 
+/** What its writer said last holds: the other tab may have stored the message before it heard of that. */
+function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage): Partial<ChatMessage> {
+  const { text, recalled, isEdited, editedAt, editHistory } = mine;
+  // Theirs may have been taken back, since it came too late.
+  const isOld = before !== undefined && before.editedAt === editedAt && before.recalled === recalled;
+  const isLater = recalled || (!theirs.recalled && (editedAt ?? 0) > (theirs.editedAt ?? 0));
+  return isLater && !isOld ? { text, recalled, isEdited, editedAt, editHistory } : {};
+}
+
 /** A file that one tab has sent is not on its way any more. Its time to disappear began then. */
 function textOf(joined: ChatMessage, copies: readonly ChatMessage[]): Pick<ChatMessage, 'text' | 'expireAt'> {
   const isPending = (message: ChatMessage) => messageContent(message).pendingMedia !== undefined;
@@ -59,18 +68,21 @@ const records = storedRecords<ChatMessage>(
     editHistory: whenFilled,
   } satisfies Required<StoredFields<StoredMessage>>,
   (message) => message.id,
-  (joined, mine, theirs, before) => ({
-    ...joined,
-    ...textOf(joined, [mine, theirs]),
-    ...(joined.status && mine.status && { status: advanceStatus(mine.status, joined.status) }),
-    reactions: joined.recalled ? undefined : joinReactions(before, mine, theirs),
-    // Nobody takes back that they have read it.
-    ...((theirs.readByDids || mine.readByDids) && {
-      readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
-    }),
-    // One tab only knows that it came, and the user has read it in the other.
-    ...(!before && { isUnread: mine.isUnread && theirs.isUnread }),
-  }),
+  (given, mine, theirs, before) => {
+    const joined = { ...given, ...saidLast(mine, theirs, before) };
+    return {
+      ...joined,
+      ...textOf(joined, [mine, theirs]),
+      ...(joined.status && mine.status && { status: advanceStatus(mine.status, joined.status) }),
+      reactions: joined.recalled ? undefined : joinReactions(before, mine, theirs),
+      // Nobody takes back that they have read it.
+      ...((theirs.readByDids || mine.readByDids) && {
+        readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
+      }),
+      // One tab only knows that it came, and the user has read it in the other.
+      ...(!before && { isUnread: mine.isUnread && theirs.isUnread }),
+    };
+  },
 );
 
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
