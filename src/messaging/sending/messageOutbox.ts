@@ -160,7 +160,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!current) return null;
     // As it is by now.
     if (current.text !== leaving.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
-    if (leaving !== entry) numbering.showTime(entry, leaving);
+    numbering.showLeaving(entry, leaving);
     if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
     return { envelopeId: envelope?.id, isFiled: numbering.isFiled(entry), accepted: deliver() };
   }
