@@ -9,6 +9,12 @@ const PAUSE_MS = 500;
 /** What could not be sent its writer can send again; until then nobody else knows of it. */
 const keys = ({ rows }: View) => rows.filter(({ status }) => status !== 'failed').map(({ text }) => text);
 
+/** Without what was unsent before it had left, where the page ended before it could store that: it will be called failed. */
+const withoutLost = (view: View, unsent: ReadonlySet<string>): View => ({
+  ...view,
+  rows: view.rows.filter(({ text, status }) => status !== 'sending' || !unsent.has(text)),
+});
+
 /** The first place in which two lists differ, with what stands around it. */
 function difference(a: readonly string[], b: readonly string[]): string | undefined {
   const at = Array.from({ length: Math.max(a.length, b.length) }, (_, i) => i).find((i) => a[i] !== b[i]);
@@ -31,6 +37,9 @@ function compareTabs({ name }: Device, [first, ...others]: readonly View[], chec
 function compareTwo(names: string, one: View, other: View, deleted: ReadonlySet<string>, check: Check) {
   const kept = (view: View) => keys(view).filter((key) => !deleted.has(key));
   check(`${names} hold other texts`, kept(one), kept(other));
+  const edits = (view: View, others: View) =>
+    view.rows.filter(({ text }) => keys(others).includes(text)).map(({ text, edit }) => text + edit);
+  check(`${names} see other edits`, edits(one, other).sort(), edits(other, one).sort());
   const reactions = ({ rows }: View, others: View) =>
     rows
       .filter(({ text }) => keys(others).includes(text))
@@ -41,13 +50,15 @@ function compareTwo(names: string, one: View, other: View, deleted: ReadonlySet<
 }
 
 /** All that is wrong in one conversation at this moment. */
-function problemsIn(room: Room, views: readonly View[][], written: readonly Written[]): string[] {
+function problemsIn(room: Room, held: readonly View[][], written: readonly Written[]): string[] {
   const problems: string[] = [];
   const check: Check = (what, a, b) => {
     const found = difference(a, b);
     if (found) problems.push(`in ${room.name}, ${what}: ${found}`);
   };
   const own = written.filter((entry) => entry.room === room);
+  const unsent = new Set(own.filter(({ isUnsent }) => isUnsent).map(({ key }) => key));
+  const views = held.map((tabs) => tabs.map((view) => withoutLost(view, unsent)));
   const deleted = new Set(own.filter(({ isDeleted }) => isDeleted).map(({ key }) => key));
   // Of a photo its writer learns only later that it could not be sent.
   const refused = views.flatMap(([tab]) =>
@@ -57,11 +68,12 @@ function problemsIn(room: Room, views: readonly View[][], written: readonly Writ
     const mine = views[i]![0]!;
     const there = keys(mine);
     compareTabs(me, views[i]!, check);
-    for (const { key, isSure, isDeleted, deletedBy } of own) {
+    for (const { key, isSure, isDeleted, isUnsent, deletedBy } of own) {
       const times = there.filter((text) => text === key).length;
       if (times > 1) problems.push(`${me.name} has ${key} ${times} times`);
       if (times && deletedBy.includes(me.name)) problems.push(`${me.name} has ${key} again`);
-      if (!times && isSure && !isDeleted && !refused.includes(key)) problems.push(`${me.name} lacks ${key}`);
+      if (!times && isSure && !isDeleted && !isUnsent && !refused.includes(key))
+        problems.push(`${me.name} lacks ${key}`);
     }
     const sent = mine.rows.filter(({ isMine, status }) => isMine && status !== 'failed');
     const unreported = sent.filter(

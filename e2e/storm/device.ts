@@ -10,6 +10,8 @@ export type Row = {
   id: number;
   /** Of a photo its name. */
   text: string;
+  /** What its writer made of it. */
+  edit: string;
   by: Did;
   isMine: boolean;
   status?: string;
@@ -22,7 +24,7 @@ export type Row = {
 export type View = { rows: Row[]; unread: number; timer: number };
 export type Device = Awaited<ReturnType<typeof createDevice>>;
 
-declare const storm: { setClock(aheadMs: number): void; textOf(sent: string): string };
+declare const storm: { setClock(aheadMs: number): void; textOf(sent: string): string; editOf(sent: string): string };
 
 /** Before the page's own scripts. A clock that is set wrong is so in every tab, and after a reload. */
 function prepare() {
@@ -53,7 +55,10 @@ function prepare() {
       },
       textOf(sent: string) {
         const body: string = sent.startsWith('__hv:msg:v1:') ? JSON.parse(sent.slice(12)).b : sent;
-        return body.startsWith('{') ? JSON.parse(body).name.replace(/\.\w+$/, '') : body;
+        return body.startsWith('{') ? JSON.parse(body).name.replace(/\.\w+$/, '') : body.split('~')[0]!;
+      },
+      editOf(sent: string) {
+        return /~\d+/.exec(sent)?.[0] ?? '';
       },
     },
   });
@@ -235,9 +240,17 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         const { conversations, contacts, unreadByDid } = store.get();
         return {
           rows: (conversations[did] ?? [])
-            .filter(({ isSystem }) => !isSystem)
+            .filter(({ isSystem, recalled }) => !isSystem && !recalled)
             .map(({ id, text, senderDid, isSelf, status, isUnread, readByDids = [], reactions = [] }) => ({
-              ...{ id, text: storm.textOf(text), by: senderDid, isMine: isSelf, status, isUnread },
+              ...{
+                id,
+                text: storm.textOf(text),
+                edit: storm.editOf(text),
+                by: senderDid,
+                isMine: isSelf,
+                status,
+                isUnread,
+              },
               readBy: readByDids,
               reactions: reactions.flatMap(({ emoji, dids }) => dids.map((by) => `${emoji} ${by}`)).sort(),
             })),
@@ -248,14 +261,16 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     },
 
     /** What this tab has last in a conversation. */
-    newest: async (page: Page, did: Did, byOthers = false): Promise<{ id: number; key: string } | undefined> =>
+    newest: async (page: Page, did: Did, by?: 'user' | 'others'): Promise<{ id: number; key: string } | undefined> =>
       (await appIn(page)).evaluate(
-        ({ store }, [did, byOthers]) => {
-          const thread = store.get().conversations[did];
-          const message = thread?.findLast(({ isSelf, isSystem }) => !isSystem && !(isSelf && byOthers));
+        ({ store }, [did, by]) => {
+          const message = store
+            .get()
+            .conversations[did]?.filter(({ isSystem, recalled }) => !isSystem && !recalled)
+            .findLast(({ isSelf }) => !by || isSelf === (by === 'user'));
           return message && { id: message.id, key: storm.textOf(message.text) };
         },
-        [did, byOthers] as const,
+        [did, by] as const,
       ),
 
     /** Of a photo, as this device has it: the same for everybody who has the same. */

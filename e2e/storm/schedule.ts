@@ -22,6 +22,8 @@ export type Written = {
   /** Perhaps, by somebody on their own device; and by whom for sure. */
   isDeleted: boolean;
   deletedBy: string[];
+  /** Perhaps: its page may have ended at that moment, or it was too late. */
+  isUnsent: boolean;
 };
 
 type Deps = {
@@ -40,6 +42,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
   const wrong = new Map<Device, number>();
   let count = 0;
   let nights = 0;
+  let edits = 0;
 
   const between = (least: number, most: number) => least + random() * (most - least);
   const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
@@ -54,6 +57,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
       isSure: false,
       isDeleted: false,
       deletedBy: [] as string[],
+      isUnsent: false,
     };
     written.push(entry);
     return entry;
@@ -80,7 +84,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
 
   const deleteNewest: Step = async (person, page, room) => {
     const did = room.didFor(person);
-    const newest = await person.newest(page, did, true);
+    const newest = await person.newest(page, did, 'others');
     const entry = written.find(({ key }) => key === newest?.key);
     if (!newest || !entry) return;
     log(`  (${entry.key})`);
@@ -105,6 +109,36 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
       [did, newest.id, emoji] as const,
     );
   }
+
+  /** What the writer has last said. */
+  const editNewest: Step = async (person, page, room) => {
+    const did = room.didFor(person);
+    const newest = await person.newest(page, did, 'user');
+    const entry = written.find(({ key }) => key === newest?.key);
+    if (!newest || !entry || entry.isPhoto) return;
+    const text = `${entry.key}~${++edits}`;
+    log(`  (${text})`);
+    await (await appIn(page)).evaluate(
+      ({ services }, [did, id, text]) => services.messageActions.sendEdit(did, id, text),
+      [did, newest.id, text] as const,
+    );
+  };
+
+  const unsendNewest: Step = async (person, page, room) => {
+    const did = room.didFor(person);
+    const newest = await person.newest(page, did, 'user');
+    const entry = written.find(({ key }) => key === newest?.key);
+    if (!newest || !entry) return;
+    log(`  (${entry.key})`);
+    entry.isUnsent = true;
+    await (await appIn(page)).evaluate(
+      async ({ store, services }, [did, id]) => {
+        const message = store.get().conversations[did]?.find((row) => row.id === id);
+        if (message) await services.messageActions.sendRecall(did, message);
+      },
+      [did, newest.id] as const,
+    );
+  };
 
   const setClock = (person: Device) => person.setClock(nights * NIGHT_MS + (wrong.get(person) ?? 0));
 
@@ -223,6 +257,8 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
         return [emoji, (person, page, room) => reactToNewest(person, page, room, emoji)];
       },
     ],
+    [8, 'edits the newest text', () => ['', editNewest]],
+    [6, 'unsends the newest text', () => ['', unsendNewest]],
     [4, 'has a full disk', () => ['', (person) => person.refuseWrites(1_500)]],
     [
       3,

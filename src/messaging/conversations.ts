@@ -120,7 +120,7 @@ export function removeDidEntry<T>(map: Readonly<Record<Did, T>>, did: Did): Read
   return rest.length === Object.keys(map).length ? map : Object.fromEntries(rest);
 }
 
-/** What became of an own message. A late report never lowers its status. */
+/** What became of an own message, which another tab may have put elsewhere. A late report never lowers its status. */
 export const setOutgoingStatus = (
   conversations: Conversations,
   did: Did,
@@ -128,12 +128,12 @@ export const setOutgoingStatus = (
   status: MessageStatus,
 ): Conversations =>
   updateMessages(conversations, did, (messages) => {
-    const index = messages.findIndex((message) => message.id === msgId);
-    const message = messages[index];
+    const own = messages.filter(({ isSelf }) => isSelf);
+    const message = own.find(({ id }) => id === msgId) ?? own.find(({ claimedId }) => claimedId === msgId);
     const next = message && advanceStatus(message.status, status);
     if (!message || next === message.status) return messages;
     const known = next === 'sent' ? message.reported : undefined;
-    return messages.with(index, { ...message, status: known ?? next, reported: undefined });
+    return messages.with(messages.indexOf(message), { ...message, status: known ?? next, reported: undefined });
   });
 
 const LOST_AFTER_MS = 60_000;
@@ -144,8 +144,8 @@ export function failLostSends(
   waiting: ReadonlySet<MessageId>,
   now: number,
 ): Conversations {
-  const isLost = ({ isSelf, status, id }: ChatMessage) =>
-    isSelf && status === 'sending' && !waiting.has(id) && now - id > LOST_AFTER_MS;
+  const isLost = ({ isSelf, status, id, claimedId = id }: ChatMessage) =>
+    isSelf && status === 'sending' && !waiting.has(id) && !waiting.has(claimedId) && now - id > LOST_AFTER_MS;
   let result = conversations;
   for (const [did, messages] of Object.entries(conversations))
     for (const message of messages) if (isLost(message)) result = setOutgoingStatus(result, did, message.id, 'failed');

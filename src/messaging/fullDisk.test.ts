@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
-import { person } from './testing/fixtures';
+import { BEA, GROUP, person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
 
@@ -52,7 +52,7 @@ test('what a full phone cannot keep is not delivered, and comes to the one that 
   expect(texts(bob, ann)).toEqual(written);
 });
 
-test('what is unsent, edited or set by a full phone reaches the others once it has room', async () => {
+test('what is unsent, edited, set or answered by a reaction on a full phone reaches the others once it has room', async () => {
   const phone = diskWithLimit();
   const [ann, bob] = [await open('Ann', phone), await open('Bob')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
@@ -63,11 +63,25 @@ test('what is unsent, edited or set by a full phone reaches the others once it h
 
   phone.isFull = true;
   const [one, two] = ann.thread(bob.did);
-  const { sendRecall, sendEdit } = createMessageActions({ ...ann, now: Date.now });
+  const { sendRecall, sendEdit, sendReaction } = createMessageActions({ ...ann, now: Date.now });
   await sendRecall(bob.did, one!);
   await sendEdit(bob.did, two!.id, 'better');
+  await sendReaction(bob.did, two!.id, '👍');
   await ann.services.peerSignals.sendExpireSetting(bob.did, 3_600);
   phone.isFull = false;
   await eventually(() => expect(texts(bob, ann)).toEqual(['', 'better']));
+  await eventually(() => expect(bob.thread(ann.did)[1]?.reactions).toMatchObject([{ emoji: '👍' }]));
   await eventually(() => expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(3_600));
+});
+
+test('a text that a full phone cannot keep fails at once, also in a group', async () => {
+  const phone = diskWithLimit();
+  const ann = await open('Ann', phone);
+  ann.store.set('contacts', [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })]);
+  await ann.connect();
+  phone.isFull = true;
+  for (const did of [BEA, GROUP]) {
+    expect(await ann.services.messageSender.send(did, { body: 'hello' })).toBe('failed');
+    expect(ann.thread(did)).toMatchObject([{ status: 'failed' }]);
+  }
 });

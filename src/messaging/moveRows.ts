@@ -1,5 +1,6 @@
 import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
-import { appendMessages, messagesOf, updateMessages } from './conversations';
+import { messagesOf, updateMessages } from './conversations';
+import { placeMessages } from './placeMessages';
 import { clockTimeLabel } from './wording/timeLabels';
 
 export type Move = { did: Did; from: MessageId; to: Pick<ChatMessage, 'id'> & Partial<ChatMessage> };
@@ -13,6 +14,6 @@ export function moveRows(conversations: Conversations, moves: readonly Move[]): 
     result = updateMessages(result, did, (messages) => messages.filter((message) => message !== row));
     return { did, row: { ...row, ...to, time: clockTimeLabel(to.id) } };
   });
-  for (const { did, row } of rows) result = appendMessages(result, did, row);
+  for (const { did, row } of rows) result = placeMessages(result, did, [row]);
   return result;
 }

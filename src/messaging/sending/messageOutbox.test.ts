@@ -261,6 +261,22 @@ test('the row of a text that is numbered anew stands once, though a tab stored i
   expect(store.get().conversations[BEA]?.map(({ id, status }) => [id, status])).toEqual([[T, 'sent']]);
 });
 
+test('a text that was edited while it waited stands there as it left, though its page ended before it stored that', async () => {
+  const kv = createMemoryKv();
+  const closed = await openTab(kv);
+  closed.world.isOnline = false;
+  const textOf = (body: string) => encodeRichMessage({ body, id: T });
+  closed.store.set('conversations', { [BEA]: [message(T, textOf('at six'), { isSelf: true, status: 'sending' })] });
+  await closed.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text: textOf('at six') });
+  await closed.outbox.rewrite(T, 'at seven');
+
+  const other = await openTab(kv);
+  await other.outbox.flush();
+  expect(other.world.relayed).toEqual([textOf('at seven')]);
+  const { store } = await openTab(kv);
+  expect(store.get().conversations[BEA]).toMatchObject([{ id: T, status: 'sent', text: textOf('at seven') }]);
+});
+
 test('what speaks of a text that is numbered anew goes on speaking of it', async () => {
   const { outbox, world } = outboxHarness();
   const [days, seconds] = [48 * 3_600_000, 2_000];

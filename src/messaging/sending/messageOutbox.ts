@@ -160,7 +160,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!current) return null;
     // As it is by now.
     if (current.text !== leaving.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
-    if (leaving !== entry) numbering.showTime(entry, leaving);
+    numbering.showLeaving(entry, leaving);
     if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
     return { envelopeId: envelope?.id, isFiled: numbering.isFiled(entry), accepted: deliver() };
   }
@@ -267,10 +267,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
     } catch (error) {
       // The disk is full, also for what this changes here: both are stored once there is room.
-      if (!isKept && isForGood(job)) services.stateSaver.onSaved(() => void deliver(job, keep));
+      if (!isKept && job.notify === false) services.stateSaver.onSaved(() => void deliver(job, keep));
       // What changes a conversation has to arrive, or both sides would differ from then on. And whoever chose a file or a later time
       // is not there any more to try again.
-      if (job.isGroup || job.notify === false || keep !== queue.enqueue) return { outcome: 'parked', error };
+      if ((job.isGroup && isKept) || job.notify === false || keep !== queue.enqueue)
+        return { outcome: 'parked', error };
       await queue.dequeue(job.id).catch(() => undefined);
       report(job, 'failed');
       return { outcome: 'failed', error };

@@ -156,10 +156,18 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },
 
-    /** Unless its row says something else by now: that is on its way, too. */
-    showTime({ conversationId: did, id, text: before }: MessageOutboxEntry, { text }: MessageOutboxEntry): void {
-      const row = messagesOf(store.get().conversations, did).find((message) => message.id === id);
-      if (row?.text === before) move([{ did, from: id, to: { id, text, expireAt: envelopeExpiry(text) } }]);
+    /**
+     * Its row says what leaves, also where the page ended that had just edited it. Unless it says something else by now: that is on its
+     * way, too.
+     */
+    showLeaving(
+      { text: before }: MessageOutboxEntry,
+      { conversationId: did, id, text, notify }: MessageOutboxEntry,
+    ): void {
+      const row = messagesOf(store.get().conversations, did).find((message) => message.isSelf && message.id === id);
+      if (notify === false || !row || row.recalled || row.text === text) return;
+      if (row.text !== before && row.isEdited) return;
+      move([{ did, from: id, to: { id, text, expireAt: envelopeExpiry(text) } }]);
     },
 
     /** Once that is stored. */

@@ -5,7 +5,8 @@ import { setLocale } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
 import { GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
-import type { TestUser } from '../testing/testUser';
+import { createTestDisk, type TestUser } from '../testing/testUser';
+import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
 
 vi.setConfig({ testTimeout: 120_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
@@ -13,8 +14,8 @@ const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000
 const { start } = testPeople();
 beforeEach(() => setLocale('en'));
 
-async function twoFriends(): Promise<[TestUser, TestUser]> {
-  const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
+async function twoFriends(disk = createTestDisk()): Promise<[TestUser, TestUser]> {
+  const [ann, bob] = await Promise.all([start('Ann', { disk }), start('Bob')]);
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);
   await ann.services.stateSaver.save();
@@ -94,4 +95,23 @@ test('what may not be sent stays, with the reason, until its writer says so agai
   await scheduledMessages.sendNow(ann.store.get().scheduledMessages[0]!.id);
   expect(listed(ann)).toEqual([]);
   expect(ann.thread(GROUP)).toHaveLength(1);
+});
+
+test('a text that cannot be handed over for a moment leaves with the next look', async () => {
+  const disk = createTestDisk();
+  const { updateMany } = disk.app;
+  let isStuck = false;
+  disk.app.updateMany = async (selection, change) => {
+    if (isStuck && !('prefix' in selection) && selection.includes(MESSAGE_OUTBOX_KEY)) throw new Error('No answer');
+    return updateMany(selection, change);
+  };
+  const [ann, bob] = await twoFriends(disk);
+  const { scheduledMessages } = ann.services;
+  await scheduledMessages.schedule(bob.did, 'happy birthday', Date.now() - 1);
+  isStuck = true;
+  await scheduledMessages.checkAndDispatch();
+  isStuck = false;
+  await scheduledMessages.checkAndDispatch();
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['happy birthday']));
+  expect(bodies(ann, bob)).toEqual(['happy birthday']);
 });

@@ -78,8 +78,8 @@ export function createScheduledMessages({
     if (!leaving) return 'refused';
     await show();
     const outcome = await services.messageSender.send(did, { body: leaving.text, id: leaving.id });
-    // The assistant's threads have no outbox.
-    if (outcome !== 'refused') await queue.dequeue(leaving.id);
+    // The assistant's threads have no outbox. What waits went there from here, unless it could not be stored.
+    if (outcome === 'sent') await queue.dequeue(leaving.id);
     return outcome;
   }
 

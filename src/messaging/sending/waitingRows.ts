@@ -30,7 +30,7 @@ export function writtenAt<W extends Waiting>(waiting: W, id: MessageId): W {
 export const moveOf = ({ id, conversationId: did, text, formerId = 0 }: Waiting): Move => ({
   did,
   from: formerId,
-  to: { id, text, expireAt: envelopeExpiry(text) },
+  to: { id, claimedId: undefined, text, expireAt: envelopeExpiry(text) },
 });
 
 const isPending = (message: Pick<ChatMessage, 'text'>): boolean => messageContent(message).pendingMedia !== undefined;

@@ -1,8 +1,13 @@
 import { expect, test } from 'vitest';
-import type { ChatMessage } from '../../foundation/records';
-import { encodeRichMessage } from '../../protocol/messageEnvelope';
+import type { ChatMessage, MessageStatus } from '../../foundation/records';
+import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { setOutgoingStatus } from '../conversations';
+import { applyMessageEdit, applyRecall } from '../messageReducers';
+import { moveRows } from '../moveRows';
 import { BEA, CAL, ME, message, T } from '../testing/fixtures';
 import { joinThread } from './storedConversations';
+
+type ChatMessages = readonly ChatMessage[];
 
 /** One row, with who reacted by what. */
 const row = (reactions: Record<string, string>, more: Partial<ChatMessage> = {}): ChatMessage[] => [
@@ -28,6 +33,26 @@ test('what people did to one message in several tabs at the same moment is joine
   expect(reactionsIn(joinThread(row({}), row({}, { recalled: true }), row({ [ME]: '❤️' })))).toEqual({});
 });
 
+test('what its writer said last holds, though another tab had stored a message before it heard of that', () => {
+  const first = [message(T, 'first')];
+  const edited = (text: string, editedAt: number) => applyMessageEdit(first, T, text, editedAt, BEA, editedAt);
+  const [second, third] = [edited('second', T + 2), edited('third', T + 3)];
+  const unsent = applyRecall(first, T, BEA);
+  const cases: [string, ChatMessages | undefined, ChatMessages, ChatMessages, ChatMessages][] = [
+    ['edited as soon as it came', undefined, first, second, second],
+    ['edited twice', first, second, third, third],
+    ['edited twice, as the other one knows', first, third, second, third],
+    ['unsent as soon as it came', undefined, first, unsent, unsent],
+    ['unsent after it was edited', first, second, unsent, unsent],
+    ['edited in vain: it came too late', second, first, second, first],
+    ['unsent in vain', unsent, first, unsent, first],
+  ];
+  const said = (thread: ChatMessages = []) =>
+    thread.map(({ text, recalled, editedAt }) => [recalled ? null : decodeEnvelope(text).body, editedAt]);
+  for (const [what, before, theirs, mine, expected] of cases)
+    expect(said(joinThread(before, theirs, mine)), what).toEqual(said(expected));
+});
+
 test('a photo that one tab has sent stands once, and is not on its way any more, whatever another tab still shows', () => {
   const photo = (body: object, more: Partial<ChatMessage> = {}) => [
     message(T, encodeRichMessage({ id: T, body: JSON.stringify({ name: 'tea.png', mime: 'image/png', ...body }) }), {
@@ -43,4 +68,30 @@ test('a photo that one tab has sent stands once, and is not on its way any more,
       [waiting(5), sent],
     ])
       expect(joinThread(before, theirs, mine)).toEqual(sent);
+});
+
+test('what two tabs put in different places stands once, and nothing is lost to what came in the same moment', () => {
+  const text = (id: number, body: string, more: Partial<ChatMessage> = {}) =>
+    message(id, encodeRichMessage({ body, id: T }), { ...(id !== T && { claimedId: T }), ...more });
+  const own = (id: number, status: MessageStatus) => text(id, 'mine', { isSelf: true, senderDid: ME, status });
+  const shown = (thread: readonly ChatMessage[] = []) =>
+    thread.map(({ text, status }) => [decodeEnvelope(text).body, status]).sort();
+  const both = [
+    ['mine', 'sent'],
+    ['theirs', undefined],
+  ];
+  // One tab has just received what the other one found its own text in the place of.
+  const writer = [own(T, 'sent'), text(T + 1, 'theirs')];
+  expect(shown(joinThread([], [text(T, 'theirs')], writer))).toEqual(both);
+  // Both have given it another place than before.
+  const filed = joinThread([own(T, 'sending')], [own(T + 5, 'sending')], [own(T + 9, 'sent')]);
+  expect(filed).toEqual([own(T + 5, 'sent')]);
+
+  const before = { [BEA]: [own(T - 9, 'sent'), text(T, 'theirs')] };
+  const moved = moveRows(before, [{ did: BEA, from: T - 9, to: { id: T } }]);
+  expect(shown(moved[BEA])).toEqual(both);
+  // Its outbox knows it by the former place.
+  expect(shown(setOutgoingStatus({ [BEA]: [text(T, 'theirs'), own(T + 1, 'sending')] }, BEA, T, 'sent')[BEA])).toEqual(
+    both,
+  );
 });

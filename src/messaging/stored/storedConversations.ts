@@ -3,7 +3,7 @@ import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { CausalClock } from '../CausalClock';
-import { advanceStatus, isSameMessage, withReaction } from '../messageReducers';
+import { advanceStatus, findMessage, isSameMessage, sharedIdOf, withReaction } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
 import { asIs, type StoredFields, storedRecords, whenFilled, whenTrue } from './storedRecords';
 
@@ -21,6 +21,15 @@ function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, their
   for (const did of new Set([...old.keys(), ...my.keys()]))
     if (my.get(did) !== old.get(did)) joined = withReaction(joined, did, my.get(did) ?? '');
   return joined.length ? joined : undefined;
+}
+
+/** What its writer said last holds: the other tab may have stored the message before it heard of that. */
+function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage): Partial<ChatMessage> {
+  const { text, recalled, isEdited, editedAt, editHistory } = mine;
+  // Theirs may have been taken back, since it came too late.
+  const isOld = before !== undefined && before.editedAt === editedAt && before.recalled === recalled;
+  const isLater = recalled || (!theirs.recalled && (editedAt ?? 0) > (theirs.editedAt ?? 0));
+  return isLater && !isOld ? { text, recalled, isEdited, editedAt, editHistory } : {};
 }
 
 /** A file that one tab has sent is not on its way any more. Its time to disappear began then. */
@@ -59,18 +68,21 @@ const records = storedRecords<ChatMessage>(
     editHistory: whenFilled,
   } satisfies Required<StoredFields<StoredMessage>>,
   (message) => message.id,
-  (joined, mine, theirs, before) => ({
-    ...joined,
-    ...textOf(joined, [mine, theirs]),
-    ...(joined.status && mine.status && { status: advanceStatus(mine.status, joined.status) }),
-    reactions: joined.recalled ? undefined : joinReactions(before, mine, theirs),
-    // Nobody takes back that they have read it.
-    ...((theirs.readByDids || mine.readByDids) && {
-      readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
-    }),
-    // One tab only knows that it came, and the user has read it in the other.
-    ...(!before && { isUnread: mine.isUnread && theirs.isUnread }),
-  }),
+  (given, mine, theirs, before) => {
+    const joined = { ...given, ...saidLast(mine, theirs, before) };
+    return {
+      ...joined,
+      ...textOf(joined, [mine, theirs]),
+      ...(joined.status && mine.status && { status: advanceStatus(mine.status, joined.status) }),
+      reactions: joined.recalled ? undefined : joinReactions(before, mine, theirs),
+      // Nobody takes back that they have read it.
+      ...((theirs.readByDids || mine.readByDids) && {
+        readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
+      }),
+      // One tab only knows that it came, and the user has read it in the other.
+      ...(!before && { isUnread: mine.isUnread && theirs.isUnread }),
+    };
+  },
 );
 
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
@@ -110,15 +122,22 @@ export function joinThread(
   theirs: Thread | undefined,
   mine: Thread | undefined,
 ): Thread | undefined {
-  // Two tabs may have given one id to two messages: the one that is stored keeps it.
   const known = new Set(before?.map((message) => message.id));
-  const stored = new Map(theirs?.map((message) => [message.id, message]));
-  const isClash = (message: ChatMessage) => {
-    const their = known.has(message.id) ? undefined : stored.get(message.id);
-    return their !== undefined && !isSameMessage(their, message);
-  };
-  const clashes = mine?.filter(isClash) ?? [];
-  const own = clashes.length ? mine?.filter((message) => !clashes.includes(message)) : mine;
+  const added = theirs?.filter((message) => !known.has(message.id)) ?? [];
+  const stored = new Map(added.map((message) => [message.id, message]));
+  /** Two tabs may have given one id to two messages, or two ids to one: what is stored stays where it is. Null: there is another one. */
+  function place(message: ChatMessage): ChatMessage | null {
+    if (known.has(message.id)) return message;
+    const same = findMessage(added, { msgId: sharedIdOf(message), author: message.senderDid });
+    if (same && same.id !== message.id && isSameMessage(same, message))
+      return { ...message, id: same.id, claimedId: same.claimedId };
+    const there = stored.get(message.id);
+    return there && !isSameMessage(there, message) ? null : message;
+  }
+  const placed = (added.length && mine?.map(place)) || [];
+  const clashes = mine?.filter((_, i) => placed[i] === null) ?? [];
+  const isMoved = placed.some((message, i) => message !== mine?.[i]);
+  const own = isMoved ? placed.filter((message) => message !== null) : mine;
 
   const joined = tidyThread(records.join(before ?? [], theirs ?? [], own ?? []));
   if (clashes.length) return placeMessages({ joined }, 'joined', clashes).joined;
