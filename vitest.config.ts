@@ -43,7 +43,7 @@ export default defineConfig({
           name: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.*', 'server/siblings.test.ts', 'server/store/postgres/**'],
-          setupFiles: [freshModules],
+          setupFiles: [freshModules, './scripts/needSqlite.ts'],
         },
       },
       {
