@@ -8,7 +8,7 @@ import type { Did } from '../src/foundation/records';
 import { createAddressReader, type Network, plainAddress, surroundingsOf } from './addresses';
 import type { Intake } from './intake';
 import { createQuota, createTally } from './rates';
-import type { Rounds } from './rounds';
+import { createRounds, type Rounds } from './rounds';
 import type { Sources } from './sources';
 import type { StoredFile } from './store/files';
 
@@ -54,6 +54,8 @@ const MOST_UNSENT = 64 * 1024 * 1024;
 /** Files on their way to one address, and to each person there: each takes some of the memory, also where nobody reads it. */
 const MOST_DOWNLOADS = 200;
 const MOST_DOWNLOADS_OF_ONE = 20;
+/** Between two slices of time in which files are sent others may need so many. */
+const MOST_FREE_OF_FILES = 10;
 /** Of one address, apart from sockets. Only one is accepted in each round of the event loop, so a flood of them must cost next to nothing. */
 const MOST_CONNECTIONS = 1_000;
 /** Requests of one address, or of the network around it, that are worked on at once. */
@@ -124,9 +126,12 @@ export function createHttp(deps: Deps) {
     mostOf: (network: Network) =>
       Math.max(MOST_DOWNLOADS * network.times, MOST_DOWNLOADS_OF_ONE * sources.breadthOf(network)),
   };
+  /** Pieces of files, which leave others more time than requests do. */
+  const nextPiece = createRounds(MOST_FREE_OF_FILES);
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
-  const connections = new Map<string, Set<Socket>>();
+  /** By address. Those without a request are in the order in which they became so. */
+  const connections = new Map<string, { used: Set<Socket>; unused: Set<Socket> }>();
   const floods = createQuota(1, FLOOD_MS, now);
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
@@ -204,6 +209,8 @@ export function createHttp(deps: Deps) {
     const { status = 200, json, file } = answer;
     const body = answer.body ?? (file || json === undefined ? undefined : JSON.stringify(json));
     const length = file?.size ?? (body === undefined ? 0 : Buffer.byteLength(body));
+    const reader = surroundingsOf(addressOf(request));
+    if (file) await nextPiece(reader);
     if (response.destroyed) return;
     if (typeof body === 'string' && !hold(unsent, length, request, response)) return void response.destroy();
     if (file && !hold(downloads, 1, request, response)) return void response.destroy();
@@ -213,28 +220,44 @@ export function createHttp(deps: Deps) {
       ...(status === 204 || status === 304 ? {} : { 'Content-Length': length }),
       ...answer.headers,
     });
-    if (file && request.method !== 'HEAD') await pipeline(file.read(surroundingsOf(addressOf(request))), response);
+    if (file && request.method !== 'HEAD') await pipeline(file.read(reader), inPieces(reader), response);
     else response.end(request.method === 'HEAD' ? undefined : body);
   }
+
+  /** Hundreds may be on their way at once: if all that is ready of them left in one round, newcomers would wait. */
+  const inPieces = (reader: string) =>
+    async function* (pieces: AsyncIterable<Uint8Array>) {
+      for await (const piece of pieces) {
+        yield piece;
+        await nextPiece(reader);
+      }
+    };
 
   /** Browsers and proxies wait for an answer before they ask again. Thousands of questions at once would hold up everybody. */
   function asksTooMuch({ socket }: IncomingMessage, response: ServerResponse): boolean {
     if (socket.destroyed) return true;
+    const address = endOf(socket);
+    const theirs = connections.get(address);
     const count = (unanswered.get(socket) ?? 0) + 1;
     unanswered.set(socket, count);
-    response.on('close', () => unanswered.set(socket, unanswered.get(socket)! - 1));
+    if (theirs?.unused.delete(socket)) theirs.used.add(socket);
+    response.on('close', () => {
+      const rest = unanswered.get(socket)! - 1;
+      unanswered.set(socket, rest);
+      if (!rest && theirs?.used.delete(socket)) theirs.unused.add(socket);
+    });
     if (count <= MOST_AT_ONCE) return false;
-    const address = endOf(socket);
     floods.add(address);
     socket.destroy();
-    for (const other of connections.get(address) ?? []) other.destroy();
+    for (const other of theirs ? [...theirs.used, ...theirs.unused] : []) other.destroy();
     return true;
   }
 
   function forget(address: string, socket: Socket) {
     const rest = connections.get(address);
-    rest?.delete(socket);
-    if (!rest?.size) connections.delete(address);
+    rest?.used.delete(socket);
+    rest?.unused.delete(socket);
+    if (!rest?.used.size && !rest?.unused.size) connections.delete(address);
   }
 
   /** False when nothing here answers this path; the response is then untouched. */
@@ -263,15 +286,16 @@ export function createHttp(deps: Deps) {
     greet(socket: Socket) {
       const address = endOf(socket);
       if (floods.isSpent(address)) return void socket.destroy();
-      const theirs = connections.get(address) ?? new Set();
-      if (theirs.size >= MOST_CONNECTIONS && !isProxy(plainAddress(socket.remoteAddress))) {
+      const theirs = connections.get(address) ?? { used: new Set(), unused: new Set() };
+      if (theirs.used.size + theirs.unused.size >= MOST_CONNECTIONS && !isProxy(plainAddress(socket.remoteAddress))) {
         // Each browser keeps some for minutes, and a school has one address.
-        const unused = [...theirs].find((other) => !unanswered.get(other));
-        if (!unused) return void socket.destroy();
-        forget(address, unused);
-        unused.destroy();
+        const [oldest] = theirs.unused;
+        if (!oldest) return void socket.destroy();
+        forget(address, oldest);
+        oldest.destroy();
       }
-      connections.set(address, theirs.add(socket));
+      theirs.unused.add(socket);
+      connections.set(address, theirs);
       socket.once('close', () => forget(address, socket));
     },
     /** It has become a WebSocket. */

@@ -8,8 +8,9 @@ const MOST_FREE = 4;
 /**
  * A little in each round of the event loop, and whoever asks takes turns by name. A round also accepts only one new connection: if it
  * worked on hundreds of requests, nobody else would come in for minutes. So what takes long is followed by rounds without any.
+ * `mostFree`: how much longer than the work before them these may take.
  */
-export function createRounds() {
+export function createRounds(mostFree = MOST_FREE) {
   const waiting = createLanes<() => void>();
   let isBusy = false;
 
@@ -30,7 +31,7 @@ export function createRounds() {
     const now = performance.now();
     const tookMs = now - startedAt;
     if (tookMs < SLICE_MS) next(startedAt);
-    else setImmediate(rest, tookMs * FREE_ROUNDS, now + tookMs * MOST_FREE);
+    else setImmediate(rest, tookMs * FREE_ROUNDS, now + tookMs * mostFree);
   }
 
   function rest(rounds: number, latest: number) {
