@@ -4,18 +4,19 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { PATIENCE_MS } from './e2e/patience.ts';
 import { launchOptions } from './scripts/chromium.mjs';
+import { SlowFirst } from './scripts/slowFirst.ts';
 
 /** A busy machine is no failure. */
 const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 
 const cores = availableParallelism();
 /**
- * What has browsers comes after all others, both kinds side by side. Fewer files at a time where somebody else keeps the machine
- * busy: calls must connect within seconds.
+ * What has browsers comes after all others, both kinds side by side. People wait for each other, so that half as many files as cores
+ * would leave a fifth of a large machine idle. Fewer where somebody else keeps it busy: calls must connect within seconds.
  */
 const inBrowsers = {
   sequence: { groupOrder: 1 },
-  maxWorkers: Math.max(1, Math.ceil(cores / (loadavg()[0]! > 2 * cores ? 4 : 2))),
+  maxWorkers: loadavg()[0]! > 2 * cores ? Math.ceil(cores / 4) : Math.max(Math.ceil(cores / 2), cores - 2),
 };
 
 const inNode = {
@@ -33,6 +34,7 @@ export default defineConfig({
     reporters: ['default', './scripts/reporter.mjs'],
     // Read here and not from the project that has the browser.
     browser: { connectTimeout: 300_000 },
+    sequence: { sequencer: SlowFirst },
     projects: [
       {
         // Plain logic, and the gateway.
@@ -41,7 +43,7 @@ export default defineConfig({
           name: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.*', 'server/siblings.test.ts', 'server/store/postgres/**'],
-          setupFiles: [freshModules],
+          setupFiles: [freshModules, './scripts/needSqlite.ts'],
         },
       },
       {

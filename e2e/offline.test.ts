@@ -58,12 +58,18 @@ test('without a gateway the app opens a chat, and what is written leaves once, w
   await page.close();
 });
 
-test('a gateway that takes a minute for a page holds nobody up', async () => {
-  app.gateway.switches.fileAnswer = (path) => (path.startsWith('/assets/') ? undefined : { delayMs: 60_000 });
+test('a gateway that takes for ever for a page holds nobody up', async () => {
+  let answerAll = () => {};
+  const after = new Promise<void>((answer) => {
+    answerAll = answer;
+  });
+  app.gateway.switches.fileAnswer = (path) => (path.startsWith('/assets/') ? undefined : { after });
   const { page, ms } = await start(ben.context);
   // Three seconds on an idle machine.
   expect(ms).toBeLessThan(55_000);
   app.gateway.switches.fileAnswer = () => undefined;
+  // Otherwise the browser would ask for no newer service worker until then.
+  answerAll();
   await page.close();
 });
 

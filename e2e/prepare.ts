@@ -9,6 +9,6 @@ export default async function prepare() {
   } catch (error) {
     return giveUpOnPeople(error);
   }
-  const signingUp = signUpPeople().catch(giveUpOnPeople);
+  const signingUp = import('../scripts/needSqlite').then(signUpPeople).catch(giveUpOnPeople);
   return () => signingUp;
 }

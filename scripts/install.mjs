@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 
 /** In a way that older versions of Node know as well: they are told below what is wrong. */
 export const root = resolve(fileURLToPath(import.meta.url), '../..');
-const marker = join(root, 'node_modules', '.installed');
+export const marker = join(root, 'node_modules', '.installed');
 
 /** There npm starts only through the shell. */
 const isWindows = process.platform === 'win32';

@@ -4,10 +4,12 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { buildAll } from './build.mjs';
 import { chromiumPath, firefoxPath, hasWindowless } from './chromium.mjs';
-import { install, root } from './install.mjs';
+import { install, marker, root } from './install.mjs';
 
 // Whoever serves the app from this shell may have said "production", where React has nothing for tests.
 process.env.NODE_ENV = 'test';
+// Until then SQLite may still be compiled, and the tests that need it wait.
+process.env.WHEN_INSTALLED = marker;
 
 const step = (command, args, options = { stdio: 'inherit' }) =>
   new Promise((done) => {
@@ -49,20 +51,24 @@ const checks = only.length
       // Meanwhile. The tests that need it try again, and say what is wrong.
       buildAll().catch(() => {}),
     ]);
-// Also for the next time.
-await installed;
-if (checks.includes(false)) {
-  console.log('0 passed, 1 failed');
+async function giveUp(reason) {
+  // For the next time.
+  await installed;
+  console.log(reason);
   process.exit(1);
 }
+if (checks.includes(false)) await giveUp('0 passed, 1 failed');
 await programs;
-if (!chromiumPath()) {
-  console.error('The tests need Chromium. Install it (Debian: apt-get install chromium) or set CHROMIUM_PATH to it.');
-  process.exit(1);
-}
+if (!chromiumPath())
+  await giveUp('The tests need Chromium. Install it (Debian: apt-get install chromium) or set CHROMIUM_PATH to it.');
 if (!firefoxPath()) {
   console.warn(
     'Firefox is missing, so nothing is tried in it. Install it (Debian: apt-get install firefox-esr) or set FIREFOX_PATH.',
   );
 }
-process.exit((await step(bin('vitest'), ['run', ...only])) ? 0 : 1);
+// As by Ctrl+C, where SQLite cannot be compiled.
+const failed = new AbortController();
+process.on('exit', () => failed.abort());
+const options = { stdio: 'inherit', signal: failed.signal, killSignal: 'SIGINT' };
+const [passed] = await Promise.all([step(bin('vitest'), ['run', ...only], options), installed]);
+process.exit(passed ? 0 : 1);

@@ -75,8 +75,8 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
         report('/ws was asked for without an upgrade', 'a proxy has to pass on the headers "Upgrade" and "Connection"');
         return refuse(426, 'expected a WebSocket');
       }
-      const { delayMs, status } = switches.fileAnswer(path) ?? {};
-      if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
+      const { after, status } = switches.fileAnswer(path) ?? {};
+      await after;
       if (status) return refuse(status, 'as the test wants it');
       const { 'accept-encoding': accepts = '', 'if-none-match': tag } = request.headers;
       return (await page.answer(path, String(accepts), tag)) ?? refuse(404, 'not found');

@@ -8,8 +8,8 @@ export type Switches = {
   refuseConnections: boolean;
   /** Nobody gets an answer any more, as if the process had ended. */
   isAway: boolean;
-  /** What happens to the answer with a file of the page. */
-  fileAnswer(path: string): { delayMs?: number; status?: number } | undefined;
+  /** What happens to the answer with a file of the page, `after` whatever it waits for. */
+  fileAnswer(path: string): { after?: Promise<void>; status?: number } | undefined;
   /** What happens to the answer to the next upload, `after` whatever it waits for; each entry is used once. */
   blobAnswers: { after?: Promise<void>; delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
   /** Shown to everybody while it is not empty. */

@@ -24,7 +24,9 @@ async function databaseFor(dataDir: string | undefined): Promise<string | undefi
 }
 
 export async function runGateway(options: GatewayOptions = {}) {
-  const gateway = await startGateway({ databaseUrl: await databaseFor(options.dataDir), ...options });
+  const all = { databaseUrl: await databaseFor(options.dataDir), ...options };
+  if (!all.databaseUrl) await import('../../scripts/needSqlite');
+  const gateway = await startGateway(all);
   onTestFinished(() => gateway.stop());
   return gateway;
 }

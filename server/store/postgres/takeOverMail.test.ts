@@ -1,5 +1,4 @@
 import { expect, inject, test } from 'vitest';
-import { startGateway } from '../../gateway';
 import { createDatabase } from '../../testing/postgres';
 import { runGateway, temporaryFolder } from '../../testing/runGateway';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
@@ -9,7 +8,7 @@ test.runIf(inject('postgresUrl'))(
   'mail that waited in a folder is read from PostgreSQL, in its order and once',
   async () => {
     const dataDir = temporaryFolder();
-    const alone = await startGateway({ dataDir });
+    const alone = await runGateway({ dataDir, databaseUrl: undefined });
     const ann = await connectTestClient(alone.origin);
     const [bob, eve] = [createTestIdentity(), createTestIdentity()];
     const texts = Array.from({ length: 5 }, (_, i) => testEnvelope(ann.did, bob.did, { text: String(i) }));
