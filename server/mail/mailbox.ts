@@ -99,7 +99,7 @@ const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** What a letter takes for each reader besides itself. */
 const ROOM_PER_READER = 200;
-/** A reader of a letter takes as long to write as so much of its text. */
+/** Each further reader of a letter takes as long to write as so much of its text. */
 const READER_AS_BYTES = 1_000;
 const MOST_BOXES = 50_000;
 
@@ -282,7 +282,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
           readers.set(recipient, letter.wake !== undefined);
           ids.push(id);
         }
-        if (!isOnline) bytes = (bytes || size) + READER_AS_BYTES;
+        if (!isOnline) bytes += bytes ? READER_AS_BYTES : size;
         return [recipient, { stored, dropped, place, n }];
       });
       for (const recipient of readers.keys()) {

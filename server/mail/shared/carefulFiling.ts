@@ -11,7 +11,7 @@ import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
-import { type Filed, type Letter, sizeOf } from '../mailbox';
+import type { Filed, Letter } from '../mailbox';
 import { type Box, createMailboxRoom, FILE_PIECE_BYTES, shareFor } from '../mailboxRoom';
 import type { IdsOf } from './ids';
 import { createFacts } from './mailFacts';
@@ -19,6 +19,8 @@ import { GIVE_BACK, type Gone, listOf, noteRoom, ROOM_PER_READER } from './state
 
 export type Filing = {
   letter: Letter;
+  /** Of its envelope, on the disk. */
+  size: number;
   sender: Did;
   recipients: readonly Did[];
   quiet: boolean;
@@ -153,8 +155,7 @@ export function createCarefulFiling(deps: Deps) {
     }
 
     const results = batch.map((filing, i) => {
-      const { letter, sender, recipients, quiet } = filing;
-      const size = sizeOf(letter);
+      const { letter, size, sender, recipients, quiet } = filing;
       return recipients.map((recipient, j): [Did, Filed] => {
         const all = ids[i]![j]!;
         const id = all[0]!;
@@ -228,10 +229,10 @@ export function createCarefulFiling(deps: Deps) {
          )
          INSERT INTO text_changes SELECT sender, sum(size) FROM apart GROUP BY sender`,
         JSON.stringify(
-          [...shared].map(([{ letter, sender }, id]) => ({
+          [...shared].map(([{ letter, size, sender }, id]) => ({
             id,
             sender,
-            size: sizeOf(letter),
+            size,
             x: letter.expiresAt,
             e: letter.envelope,
           })),
@@ -286,8 +287,7 @@ export function createCarefulFiling(deps: Deps) {
       const readers = new Map<Filing, number>();
       for (const { filing, recipient, n } of entries)
         if (!removed.get(recipient)?.has(n)) readers.set(filing, (readers.get(filing) ?? 0) + 1);
-      for (const [{ sender, letter }, count] of readers)
-        allowances.use(sender, sizeOf(letter) + count * ROOM_PER_READER, true);
+      for (const [{ sender, size }, count] of readers) allowances.use(sender, size + count * ROOM_PER_READER, true);
       deps.onGone(draft.gone);
       if (searches.size > MOST_SEARCHES) searches.clear();
       for (const did of people.keys()) {
