@@ -201,12 +201,14 @@ export function createAlerts(deps: Deps) {
   let unwoken = 0;
 
   /** What came meanwhile goes together, so that nobody waits for the flood to one phone, and senders take turns. */
-  function inRounds<T extends Absence>(most: number, work: (absences: T[]) => Promise<void>) {
+  function inBatches<T extends Absence>(most: number, work: (absences: T[]) => Promise<void>) {
     const waiting = createLanes<T>();
     let isRunning = false;
     async function run() {
       if (isRunning) return;
       isRunning = true;
+      // All that comes in this moment goes together.
+      await undefined;
       while (!waiting.isEmpty()) {
         const absences: T[] = [];
         while (absences.length < most && !waiting.isEmpty()) absences.push(waiting.take()!);
@@ -226,7 +228,7 @@ export function createAlerts(deps: Deps) {
   }
 
   /** Most of a flood is for people whom nothing can wake: nobody waits until all of it has been looked through. */
-  const look = inRounds<Absence>(MOST_AT_ONCE, async (absences) => {
+  const look = inBatches<Absence>(MOST_AT_ONCE, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
       const standing = standings?.get(absence.pair);
@@ -255,9 +257,9 @@ export function createAlerts(deps: Deps) {
     await Promise.all([texts.length ? note(texts) : undefined, ...calls]);
     for (const one of wakes) void Promise.resolve(send(one)).then(one.end);
   }
-  const wakeForFriend = inRounds(MOST_WRITTEN_AT_ONCE, wakeAll);
+  const wakeForFriend = inBatches(MOST_WRITTEN_AT_ONCE, wakeAll);
   /** Accounts cost nothing: thousands of them would each have a turn before a friend. */
-  const wakeForStranger = inRounds<Waking>(MOST_STRANGE_AT_ONCE, wakeAll);
+  const wakeForStranger = inBatches<Waking>(MOST_STRANGE_AT_ONCE, wakeAll);
 
   /** Whether the sender has to hear that they are away, once until they come back. */
   function shallTell({ recipient, wake, isConnected }: Absence, standing: Standing): boolean {

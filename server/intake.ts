@@ -21,6 +21,8 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
     part.bytes += bytes;
     total += bytes;
     totals.add(part.address, bytes);
+    if (part.bytes) parts.add(part);
+    else parts.delete(part);
   }
 
   function cutLongest({ name }: Network) {
@@ -49,24 +51,20 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
           cut();
         },
       };
-      const end = () => {
-        if (part.bytes) count(part, -part.bytes);
-        parts.delete(part);
+      /** Nothing is left of one that was cut. */
+      const less = (bytes: number) => {
+        if (part.bytes) count(part, -Math.min(bytes, part.bytes));
       };
+      const end = () => less(part.bytes);
       return {
         add(bytes: number) {
-          parts.add(part);
           count(part, bytes);
           const full = totals.over(address, 0, (network) => MOST_UNFINISHED * breadthOf(network));
           const network = full ?? (total > MOST_UNFINISHED_OF_ALL ? heaviest() : undefined);
           if (network) cutLongest(network);
         },
         /** So much has been worked on. */
-        less(bytes: number) {
-          // Nothing is left of one that was cut.
-          count(part, -Math.min(bytes, part.bytes));
-          if (!part.bytes) parts.delete(part);
-        },
+        less,
         /** All of it has. */
         end,
       };

@@ -130,8 +130,11 @@ export function createTally() {
       }
     },
     /** The first network that would have more than it may. */
-    over: (address: string, amount: number, mostOf: (network: Network) => number): Network | undefined =>
-      networksOf(address).find((network) => (sums.get(network.name) ?? 0) + amount > mostOf(network)),
+    over(address: string, amount: number, mostOf: (network: Network) => number): Network | undefined {
+      for (const network of networksOf(address))
+        if ((sums.get(network.name) ?? 0) + amount > mostOf(network)) return network;
+      return undefined;
+    },
     /** Measured by what it may have. */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),

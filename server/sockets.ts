@@ -184,7 +184,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       handle(frame) {
         const before = lastFrame;
         hear(frame);
-        if (!line.waits()) unfinished.end();
+        if (!line.waits()) finishFrame();
         return lastFrame !== before;
       },
       weight: (next) => pace.taken() + crowd.taken() / USUAL_CROWD + next.length / BYTES_AS_LONG,
@@ -192,7 +192,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       isBusy: ({ length }) =>
         (undone > 0 || length > BYTES_AS_LONG) && undoneWork.over(address, 0, mostUndone) !== undefined,
       onChange() {
-        if (!line.waits()) unfinished.end();
+        if (!line.waits()) finishFrame();
         read();
       },
     });
@@ -201,6 +201,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       socket.terminate();
     };
     const unfinished = deps.intake.open(address, cut);
+    /** Since the last bytes came. What comes in whole need not be counted. */
+    let isFinished = false;
     /** Frames that the database works on. One part for all: thousands of them would be looked through for each one that has to go. */
     const inWork = deps.intake.open(address, cut);
     const held = deps.intake.open(address, cut);
@@ -235,6 +237,11 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     function read() {
       if (pause || line.waits()) socket.pause();
       else socket.resume();
+    }
+
+    function finishFrame() {
+      isFinished = true;
+      unfinished.end();
     }
 
     /** So much of what came in would count twice while others wait behind it. */
@@ -325,15 +332,17 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     /** Reads no further while too much was asked for. */
-    function spend(frames: number): number {
+    function take(frames: number) {
       cost += frames;
       crowd.take(frames);
-      const before = pace.taken();
       const wait = pace.take(frames);
-      if (wait && !pause) {
-        pause = setTimeout(readOn, wait);
-        read();
-      }
+      if (!wait || pause) return;
+      pause = setTimeout(readOn, wait);
+      read();
+    }
+    function spend(frames: number): number {
+      const before = pace.taken();
+      take(frames);
       return pace.taken() - before;
     }
     function readOn() {
@@ -367,7 +376,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
     function receive(raw: Buffer) {
       cost = 0;
-      spend(1 + raw.length / BYTES_AS_A_FRAME);
+      take(1 + raw.length / BYTES_AS_A_FRAME);
       if (raw.length > BYTES_AS_LONG) crowd.take(raw.length / BYTES_AS_LONG);
       const frame = readFrame(raw.toString());
       if (!frame) return;
@@ -384,9 +393,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     strangers.add(address, 1);
     /** A proxy may have sent photos on the same connection before. */
     const readBefore = state.stream.bytesRead;
-    // Before the listener that takes the frames out of it.
-    stream.prependListener('data', (chunk: Buffer) => {
-      unfinished.add(chunk.length);
+    // Behind the listener that takes the frames out of it.
+    stream.on('data', (chunk: Buffer) => {
+      if (!isFinished) unfinished.add(chunk.length);
+      isFinished = false;
       if (!state.connection && state.stream.bytesRead - readBefore > MOST_OF_STRANGER) cut();
     });
     socket.on('message', (frame) => {

@@ -42,9 +42,10 @@ type Flow = {
   /** When a ping was last answered. The browser does so for a page that is frozen or just closing, too. */
   answeredAt: number;
 };
-type Watch = { at: number; wake: Wake; about: string };
-/** By letter, and those about the same. */
-type Watches = { letters: Map<number, Watch>; same: Map<string, { count: number; last: number }> };
+/** Letters that say the same to a phone. */
+type Same = { about: string; count: number; last: number };
+type Watch = { at: number; wake: Wake; same: Same };
+type Watches = { letters: Map<number, Watch>; same: Map<string, Same> };
 
 /** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
 const MOST_BACKLOG = 4 * 1024 * 1024;
@@ -83,7 +84,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
     const watch = letters.get(n);
     if (!watch) return;
     letters.delete(n);
-    if (!--same.get(watch.about)!.count) same.delete(watch.about);
+    if (!--watch.same.count) same.delete(watch.same.about);
   }
 
   function settle({ connection: { did }, open, live }: Flow, deliveries: readonly Delivered[]) {
@@ -216,19 +217,23 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
 
   /** Wakes the recipient when no client of theirs has taken the letter, and none has shown for some seconds that it runs. */
   function watch(recipient: Did, n: number, wake: Wake, waitMs = 0) {
-    const watched = watches.get(recipient) ?? { letters: new Map(), same: new Map() };
-    watches.set(recipient, watched);
+    let watched = watches.get(recipient);
+    if (!watched) {
+      watched = { letters: new Map(), same: new Map() };
+      watches.set(recipient, watched);
+    }
     const { letters, same } = watched;
     if (letters.has(n)) return;
     const { sender, group, call } = wake;
     const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
-    const others = same.get(about);
+    const others = same.get(about) ?? { about, count: 0, last: n };
     // The last one stays: it is the one that nobody may have taken.
-    if (others?.count === MOST_OF_SAME) forget(watched, others.last);
+    if (others.count === MOST_OF_SAME) forget(watched, others.last);
     else if (letters.size >= MOST_WATCHED) return;
-    letters.set(n, { at: elapsed() + waitMs, wake, about });
-    if (others) Object.assign(others, { count: others.count + 1, last: n });
-    else same.set(about, { count: 1, last: n });
+    letters.set(n, { at: elapsed() + waitMs, wake, same: others });
+    if (!others.count) same.set(about, others);
+    others.count++;
+    others.last = n;
   }
 
   mailbox.shared?.onNews((recipient, n, isUnsure) => {

@@ -55,6 +55,9 @@ function callOf(envelope: Fields): Call | undefined {
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
 }
 
+/** No more is read of a flood than the gateway can do something about. */
+const allOf = (alerted: Promise<void>[]) => (alerted.length ? Promise.all(alerted).then(() => {}) : undefined);
+
 /** What the next answer to a connection has to say. */
 type Notes = {
   /** Ids of the envelopes that nobody will get, since the last answer. */
@@ -159,8 +162,8 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
       else refuse();
     }
 
-    /** Resolves when people who are away are being woken: no more is read of a flood than the gateway can do something about. */
-    function finish(results: [Did, Filed][]): Promise<void> | undefined {
+    /** What it answers resolves when people who are away are being woken. */
+    function finish(results: [Did, Filed][]): Promise<void>[] {
       const alerted: Promise<void>[] = [];
       // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
       // long queue would never get further than this.
@@ -186,7 +189,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
         if (place === 'here') delivery.watch(recipient, n, wake);
         else if (place === 'away') alerted.push(alerts.absent(recipient, wake, () => mailbox.woken(recipient, n)));
       }
-      return alerted.length ? Promise.all(alerted).then(() => {}) : undefined;
+      return alerted;
     }
 
     let results: ReturnType<Mailbox['file']>;
@@ -196,9 +199,9 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     } catch (error) {
       return fail(error);
     }
-    if ('then' in results) return results.then(finish, fail);
+    if ('then' in results) return results.then((filed) => allOf(finish(filed)), fail);
     const alerted = finish(results);
-    return alerted && alerts.isBehind() ? alerted : undefined;
+    return alerts.isBehind() ? allOf(alerted) : undefined;
   }
 
   return {

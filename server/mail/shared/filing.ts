@@ -5,7 +5,7 @@
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
-import { type Filed, sizeOf } from '../mailbox';
+import type { Filed } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createIds } from './ids';
@@ -18,7 +18,10 @@ type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; re
 function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   const parts: Waiting[] = [];
   const filed = readers.map(
-    (recipients) => new Promise<Results>((resolve, reject) => parts.push({ ...filing, recipients, resolve, reject })),
+    (recipients) =>
+      new Promise<Results>((resolve, reject) =>
+        parts.push({ ...filing, recipients, readers: filing.recipients, resolve, reject }),
+      ),
   );
   filing.resolve(Promise.all(filed).then((results) => results.flat()));
   return parts;
@@ -131,7 +134,7 @@ export async function createFiling(deps: FilingDeps) {
         if (!filing) break;
         batch.push(filing);
         deliveries += filing.recipients.length;
-        size += sizeOf(filing.letter);
+        size += filing.size;
       }
       return batch;
     }
@@ -183,7 +186,7 @@ export async function createFiling(deps: FilingDeps) {
   };
 
   async function askRules(filing: Filing): Promise<Results> {
-    const { recipients, letter, sender } = filing;
+    const { recipients, size, sender } = filing;
     for (const did of recipients) {
       const box = strict.get(did) ?? { letters: 0, until: 0 };
       strict.set(did, box);
@@ -196,7 +199,7 @@ export async function createFiling(deps: FilingDeps) {
     } finally {
       for (const did of recipients) strict.get(did)!.letters--;
       // Otherwise it is the sender who may leave no more.
-      if (allowances.hasRoom(sender, sizeOf(letter)))
+      if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored)) strict.get(did)!.until = performance.now() + STRICT_MS;
       if (strict.size > MOST_STRICT) for (const did of strict.keys()) if (!isStrict(did)) strict.delete(did);
@@ -234,8 +237,7 @@ export async function createFiling(deps: FilingDeps) {
     const most = mostInBox();
     const sums = new Map<Did, { count: number; bytes: number }>();
     const allowed = batch.map((filing) => {
-      const { letter, sender, recipients } = filing;
-      const size = sizeOf(letter);
+      const { size, sender, recipients } = filing;
       const isThere = recipients.length === 1 && sockets().isOnline(recipients[0]!);
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, size, isThere)) return { ...filing, recipients: [] };
       for (const did of recipients) {
@@ -267,14 +269,13 @@ export async function createFiling(deps: FilingDeps) {
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
     const [texts, textsApart] = [createPieces(), createPieces()];
     for (const filing of batch) {
-      const { letter, recipients, quiet } = filing;
-      const size = sizeOf(letter);
+      const { letter, size, recipients, quiet } = filing;
       let id = 0;
       let text = NO_PIECE;
-      if (recipients.length === 1) text = texts.add(letter.envelope);
+      if (recipients.length === 1) text = texts.add(letter.envelope, size);
       else if (recipients.length) {
         id = nextLetterId();
-        apart.push({ id, filing, text: textsApart.add(letter.envelope) });
+        apart.push({ id, filing, text: textsApart.add(letter.envelope, size) });
       }
       const wake = letter.wake ? texts.add(JSON.stringify(letter.wake)) : NO_PIECE;
       for (const recipient of recipients) {
@@ -291,8 +292,8 @@ export async function createFiling(deps: FilingDeps) {
     const box = (name: 'count' | 'bytes' | 'quiet') => listOf(people.map((did) => boxes.get(did)![name]));
     const column = (of: (row: Row) => string | number) => listOf(mail.map(of));
     const columnApart = (of: (row: (typeof apart)[number]) => string | number) => listOf(apart.map(of));
-    const ids = mail.flatMap(({ filing: { letter }, recipient }) =>
-      idsOf(letter, recipient).map((id) => ({ id, at: letter.acceptedAt, recipient })),
+    const ids = mail.flatMap(({ filing: { letter, cameAt }, recipient }) =>
+      idsOf(letter, recipient).map((id) => ({ id, at: cameAt, recipient })),
     );
     const rows = await postgres.inTime.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
       FILE,
@@ -312,7 +313,7 @@ export async function createFiling(deps: FilingDeps) {
       column(({ filing }) => filing.sender),
       column(({ filing }) => filing.letter.acceptedAt),
       column(({ filing }) => filing.letter.expiresAt),
-      column(({ filing }) => sizeOf(filing.letter)),
+      column(({ filing }) => filing.size),
       column(({ filing }) => Number(filing.quiet)),
       column(({ id }) => id),
       column(({ text }) => text.from),
@@ -322,7 +323,7 @@ export async function createFiling(deps: FilingDeps) {
       textsApart.all(),
       columnApart(({ id }) => id),
       columnApart(({ filing }) => filing.sender),
-      columnApart(({ filing }) => sizeOf(filing.letter)),
+      columnApart(({ filing }) => filing.size),
       columnApart(({ filing }) => filing.letter.expiresAt),
       columnApart(({ text }) => text.from),
       columnApart(({ text }) => text.length),
@@ -332,7 +333,7 @@ export async function createFiling(deps: FilingDeps) {
     );
     const filed = new Map(rows.map((row) => [row.did, row]));
     let at = 0;
-    const results = batch.map(({ letter, sender, recipients }) => {
+    const results = batch.map(({ size, sender, recipients }) => {
       const ours: [Did, Filed][] = [];
       for (const recipient of recipients) {
         const { place } = mail[at++]!;
@@ -342,7 +343,7 @@ export async function createFiling(deps: FilingDeps) {
         const where = sockets().isOnline(recipient) ? 'here' : box.is_elsewhere ? 'elsewhere' : 'away';
         ours.push([recipient, { stored: true, dropped: 0, place: where, n }]);
       }
-      if (ours.length) allowances.use(sender, sizeOf(letter) + ours.length * ROOM_PER_READER, true);
+      if (ours.length) allowances.use(sender, size + ours.length * ROOM_PER_READER, true);
       return ours;
     });
     return { results, news: new Map(rows.map(({ did, last, places }) => [did, { n: last, places }])) };
@@ -378,9 +379,9 @@ export async function createFiling(deps: FilingDeps) {
   let underWay = 0;
 
   return async (filing: Filing): Promise<Results> => {
-    const { letter, recipients } = filing;
+    const { size, recipients } = filing;
     const isMuch = underWay > MOST_AT_ONCE && recipients.length > MANY_RECIPIENTS;
-    const usual = sizeOf(letter) >= LARGE_BYTES || isMuch ? large : small;
+    const usual = size >= LARGE_BYTES || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;
     const parts = new Map<typeof small, Did[]>();

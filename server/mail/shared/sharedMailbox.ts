@@ -7,7 +7,7 @@ import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
-import { DAY_MS, keyOf, type Mailbox, type Wake } from '../mailbox';
+import { DAY_MS, keyOf, type Mailbox, sizeOf, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
 import { createPlaces } from './places';
@@ -55,7 +55,15 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       envelope,
       wake,
     }),
-    file: (letter, sender, recipients, quiet) => file({ letter, sender, recipients: [...recipients], quiet }),
+    file: (letter, sender, recipients, quiet) =>
+      file({
+        letter,
+        cameAt: letter.acceptedAt,
+        size: sizeOf(letter),
+        sender,
+        recipients: [...recipients],
+        quiet,
+      }),
     after(did, after, take) {
       reading.read({ did, after, take });
       if (!places.has(did)) places.move(did);

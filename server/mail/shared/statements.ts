@@ -55,11 +55,12 @@ export function createPieces() {
   const texts: string[] = [];
   let end = 1;
   return {
-    add(text: string): { from: number; length: number } {
-      const piece = { from: end, length: Buffer.byteLength(text) };
+    /** `length` in bytes. */
+    add(text: string, length = Buffer.byteLength(text)): { from: number; length: number } {
+      const from = end;
       texts.push(text);
-      end += piece.length;
-      return piece;
+      end += length;
+      return { from, length };
     },
     all: () => Buffer.from(texts.join('')),
   };
