@@ -11,12 +11,12 @@ const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } }
 
 const cores = availableParallelism();
 /**
- * What has browsers comes after all others, both kinds side by side. People wait for each other, so that half as many files as cores
- * would leave a fifth of a large machine idle. Fewer where somebody else keeps it busy: calls must connect within seconds.
+ * What has browsers comes after all others, both kinds side by side. Half as many files as cores keep these busy: more at a time are
+ * no quicker. Fewer where somebody else keeps the machine busy: calls must connect within seconds.
  */
 const inBrowsers = {
   sequence: { groupOrder: 1 },
-  maxWorkers: loadavg()[0]! > 2 * cores ? Math.ceil(cores / 4) : Math.max(Math.ceil(cores / 2), cores - 2),
+  maxWorkers: Math.max(1, Math.ceil(cores / (loadavg()[0]! > 2 * cores ? 4 : 2))),
 };
 
 const inNode = {

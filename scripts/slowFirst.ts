@@ -4,7 +4,7 @@
  */
 import { BaseSequencer } from 'vitest/node';
 
-const SLOW = /\/(siblings|away|fullDisk|largeFiles|firefox)\.test\.ts$/;
+const SLOW = /\/(siblings|away|hostileGateway|relayedFiles|fullMailbox|fullDisk|largeFiles|firefox)\.test\.ts$/;
 
 type Files = Parameters<BaseSequencer['sort']>[0];
 

@@ -116,28 +116,29 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     await page.getByRole('heading', { name: /^Chats/ }).waitFor();
     await (await appIn(page)).evaluate(({ store }) => {
       const known = new WeakSet<object>();
-      const tell = (what: string, text: string, reader = '') => {
+      const tell = (what: string, text: string, reader = '', isFirst = false) => {
         const kept = `storm ${what} ${text} ${reader}`;
         if (!/^[a-z]{3}\d+$/.test(text) || localStorage.getItem(kept)) return;
         // The two pages' words reach this process in any order, and their clocks are set at will.
-        const at = performance.timeOrigin + performance.now();
+        const at = performance.timeOrigin + (isFirst ? 0 : performance.now());
         // A tab that is closed at this moment may not get its word out.
         localStorage.setItem(kept, String(at));
         void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, text, reader, at);
       };
-      const look = () => {
+      // What stands there at the first look may have come at any moment since the page began.
+      const look = (isFirst = false) => {
         const { conversations, myIdentity } = store.get();
         for (const [did, thread] of Object.entries(conversations))
           for (const row of thread) {
             if (row.isSystem || known.has(row)) continue;
             known.add(row);
             const text = storm.textOf(row.text);
-            if (!row.isSelf) tell('has', text, myIdentity?.did);
+            if (!row.isSelf) tell('has', text, myIdentity?.did, isFirst);
             else if (row.status === 'read') for (const reader of row.readByDids ?? [did]) tell('read', text, reader);
           }
       };
-      look();
-      store.subscribe(look);
+      look(true);
+      store.subscribe(() => look());
     });
     tabs.push(page);
     return page;
@@ -211,7 +212,10 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
 
     async close(page: Page) {
       forget(page);
-      await page.close();
+      const devtools = await context.newCDPSession(page).catch(() => undefined);
+      // Now and then Chromium forgets that it was to close a page.
+      const again = setInterval(() => devtools?.send('Page.close').catch(() => {}), 5_000);
+      await page.close().finally(() => clearInterval(again));
     },
 
     /** What tabs had no time to say. */

@@ -52,8 +52,10 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     await run.calm();
     problems.push(...(await compare(people, rooms, run.written, log)));
     for (const person of people) await person.noteKept();
-    for (const [key, readAt] of firstAt.read)
-      if (readAt < (firstAt.has.get(key) ?? Infinity)) problems.push(`${key} was called read before it stood there`);
+    for (const [key, readAt] of firstAt.read) {
+      const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
+      if (earlyMs > 0) problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
+    }
     // How far the schedule came depends on the time, so this one draws its own numbers.
     if (!problems.length)
       problems.push(...(await newPhone({ random: chance(~seed), gateway, reader: people[1]!, rooms, log })));

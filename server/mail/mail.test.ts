@@ -51,6 +51,30 @@ test('what was sent again after a kill keeps its id, received before or not', as
   expect((await recipient.next('INCOMING_MESSAGE')).data.delivery_id).toBe(data.delivery_id);
 });
 
+test('what only some have got when the gateway is killed has one time for all, unless that is long ago', async () => {
+  const gateway = await runGateway();
+  const [ann, bob, cal] = [
+    await connectTestClient(gateway.origin),
+    await connectTestClient(gateway.origin),
+    await connectTestClient(gateway.origin),
+  ];
+  // Letters of friends are filed before those of strangers, where that takes long.
+  await bob.befriend(ann.did);
+  const times: number[] = [];
+  for (const laterMs of [0, 30_000, 600_000]) {
+    await gateway.advance(laterMs);
+    const envelope = { type: 'GROUP_FANOUT', id: `sent ${laterMs}`, sender_did: ann.did } as never;
+    for (const recipients of [[cal.did], [bob.did, cal.did]]) {
+      ann.send({ action: 'RelayFanout', data: { envelope, recipients, notify: true } });
+      await ann.receipt();
+      await gateway.advance(laterMs);
+    }
+    const [atCal, atBob] = [await cal.next('INCOMING_MESSAGE'), await bob.next('INCOMING_MESSAGE')];
+    times.push(atBob.data.relayed_at - atCal.data.relayed_at);
+  }
+  expect(times).toEqual([0, 0, expect.closeTo(600_000, -4)]);
+});
+
 test('a repeat is dropped for a day, also after a restart; a copy for somebody else is not', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });

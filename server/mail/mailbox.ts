@@ -16,6 +16,9 @@ import { createRepeats } from './repeats';
 
 /** After a kill everybody is back by then. Longer, and texts could be slipped in above the answers of others. */
 const SENT_AGAIN_WITHIN_MS = 60_000;
+/** The time of a letter that some of its readers had got before: sent again after a kill, it has to stand where these have it. */
+export const timeBeside = (acceptedAt: number, takenAt: number): number =>
+  acceptedAt - takenAt < SENT_AGAIN_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** What has to be known to wake somebody for a letter. */
@@ -266,9 +269,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
         const id = repeatId(letter, recipient);
         const takenAt = repeats.takenAt(id, () => deliveryId(letter, recipient));
         if (takenAt !== undefined) {
-          // It is sent again after a kill: whoever lacks it has to find it where the others have it.
-          if (letter.acceptedAt - takenAt < SENT_AGAIN_WITHIN_MS)
-            letter.acceptedAt = Math.min(letter.acceptedAt, takenAt);
+          letter.acceptedAt = timeBeside(letter.acceptedAt, takenAt);
           return [recipient, { takenAt }];
         }
         const isOnline = sockets().isOnline(recipient);

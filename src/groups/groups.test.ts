@@ -218,6 +218,25 @@ test('who is removed while the invitation is still being read is told so, too', 
   expect(await write(cal, lab, 'Why?')).toBe('refused');
 });
 
+test('who is removed before the log of a friend’s group has come, which stood there already, is told so, too', async () => {
+  const [ann, cal] = await people.friends('Ann', 'Cal');
+  const { gateway } = cal.services.session!;
+  const { syncGroupCommits } = gateway;
+  const asked: Parameters<typeof syncGroupCommits>[] = [];
+  gateway.syncGroupCommits = (...question) => asked.push(question) > 0;
+  const lab = await found(ann, 'Lab', [cal]);
+  await seesGroup(cal, lab, { members: didsOf(ann, cal) });
+  await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await eventually(() => expect(ann.services.groupLogs.logged(lab)?.members).toEqual([ann.did]));
+  gateway.syncGroupCommits = syncGroupCommits;
+  for (const question of asked) gateway.syncGroupCommits(...question);
+  await eventually(() => expect(cal.services.groupLogs.logged(lab)?.members).toEqual([ann.did]));
+  // Whatever is said next is read after the invitation.
+  await write(ann, cal.did, 'Sorry!');
+  await eventually(() => expect(texts(cal, ann.did)).toEqual(['Sorry!']));
+  expect(groupOf(cal, lab)?.members).toEqual([]);
+});
+
 test('no plain member whom a link names keeps others from asking on', async () => {
   const [ann, eve, dan] = await people.friends('Ann', 'Eve', 'Dan');
   const lab = await found(ann, 'Lab', [eve]);

@@ -11,7 +11,7 @@ import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
-import type { Filed, Letter } from '../mailbox';
+import { type Filed, type Letter, timeBeside } from '../mailbox';
 import { type Box, createMailboxRoom, FILE_PIECE_BYTES, shareFor } from '../mailboxRoom';
 import type { IdsOf } from './ids';
 import { createFacts } from './mailFacts';
@@ -19,10 +19,14 @@ import { GIVE_BACK, type Gone, listOf, noteRoom, ROOM_PER_READER } from './state
 
 export type Filing = {
   letter: Letter;
+  /** By which it is known again when the answer of the database got lost: readers may be shown an earlier time. */
+  cameAt: number;
   /** Of its envelope, on the disk. */
   size: number;
   sender: Did;
   recipients: readonly Did[];
+  /** Where this is a part of a letter: those of all its parts. */
+  readers?: readonly Did[];
   quiet: boolean;
   /** It may have been filed a moment ago, when the answer got lost. */
   isAgain?: boolean;
@@ -55,6 +59,7 @@ type Person = Box & { did: Did; last: number; places: string; running: string };
 /** A letter in the mailbox of one person, before it is written. */
 type Entry = {
   filing: Filing;
+  acceptedAt: number;
   recipient: Did;
   ids: string[];
   n: number;
@@ -72,10 +77,13 @@ export function createCarefulFiling(deps: Deps) {
   async function fileIn(query: Query, batch: readonly Filing[], isAgain: boolean) {
     const dids = [...new Set(batch.flatMap(({ recipients }) => recipients))].sort();
     const people = new Map((await lock(query, dids)).map((person) => [person.did, person]));
-    const ids = batch.map(({ letter, recipients }) => recipients.map((recipient) => idsOf(letter, recipient)));
+    const ids = batch.map(
+      ({ letter, recipients, readers = recipients }) =>
+        new Map(readers.map((reader) => [reader, idsOf(letter, reader)])),
+    );
     const accepted = await query<{ id: string; at: number }>(
       'SELECT id, at FROM accepted WHERE id = ANY (CAST(? AS text[]))',
-      listOf(ids.flat(2)),
+      listOf(ids.flatMap((one) => [...one.values()].flat())),
     );
     const known = new Map(accepted.map(({ id, at }) => [id, at]));
     const facts = createFacts(query);
@@ -107,7 +115,7 @@ export function createCarefulFiling(deps: Deps) {
   /** What the rules make of a batch, without a word to the database: they may run again. */
   function decide(
     batch: readonly Filing[],
-    ids: string[][][],
+    ids: Map<Did, string[]>[],
     people: Map<Did, Person>,
     known: Map<string, number>,
     facts: ReturnType<typeof createFacts>,
@@ -155,15 +163,17 @@ export function createCarefulFiling(deps: Deps) {
     }
 
     const results = batch.map((filing, i) => {
-      const { letter, size, sender, recipients, quiet } = filing;
-      return recipients.map((recipient, j): [Did, Filed] => {
-        const all = ids[i]![j]!;
+      const { letter, cameAt, size, sender, recipients, quiet } = filing;
+      const knownAt = (all: string[]) => known.get(all.find((one) => known.has(one))!);
+      const acceptedAt = [...ids[i]!.values()].reduce((at, all) => timeBeside(at, knownAt(all) ?? at), cameAt);
+      return recipients.map((recipient): [Did, Filed] => {
+        const all = ids[i]!.get(recipient)!;
         const id = all[0]!;
-        const takenAt = known.get(all.find((one) => known.has(one))!) ?? entries.get(id)?.filing.letter.acceptedAt;
+        const takenAt = knownAt(all) ?? entries.get(id)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
         // Filed just before the connection to the database was lost, it is no repeat.
-        if (isAgain && takenAt === letter.acceptedAt && !entries.has(id)) {
+        if (isAgain && takenAt === cameAt && !entries.has(id)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];
         }
@@ -186,7 +196,7 @@ export function createCarefulFiling(deps: Deps) {
         box.strange += Number(strange);
         const n = (last.get(recipient) ?? people.get(recipient)!.last) + 1;
         last.set(recipient, n);
-        entries.set(id, { filing, recipient, ids: all, n, size, strange });
+        entries.set(id, { filing, acceptedAt, recipient, ids: all, n, size, strange });
         return [recipient, { stored: true, dropped, place, n }];
       });
     });
@@ -252,12 +262,12 @@ export function createCarefulFiling(deps: Deps) {
          AS box (did, last, count, bytes, quiet, strange)
        WHERE people.did = box.did`,
       JSON.stringify(
-        entries.map(({ filing: { letter, sender, quiet }, recipient, n, size, strange, filing }) => ({
+        entries.map(({ filing: { letter, sender, quiet }, acceptedAt, recipient, n, size, strange, filing }) => ({
           r: recipient,
           n,
           k: letter.key,
           f: sender,
-          a: letter.acceptedAt,
+          a: acceptedAt,
           x: letter.expiresAt,
           s: size,
           q: Number(quiet),
@@ -268,7 +278,7 @@ export function createCarefulFiling(deps: Deps) {
         })),
       ),
       listOf(draft.entries.flatMap(({ ids }) => ids)),
-      listOf(draft.entries.flatMap(({ ids, filing }) => ids.map(() => filing.letter.acceptedAt))),
+      listOf(draft.entries.flatMap(({ ids, filing }) => ids.map(() => filing.cameAt))),
       listOf(changed),
       listOf(changed.map((did) => last.get(did) ?? people.get(did)!.last)),
       listOf(boxes.map(({ count }) => count)),
@@ -284,6 +294,7 @@ export function createCarefulFiling(deps: Deps) {
       let tries = 0;
       const draft = await postgres.inTime.transaction((query) => fileIn(query, batch, isAgain || ++tries > 1));
       const { results, entries, found, last, people, removed } = draft;
+      for (const { filing, acceptedAt } of entries) filing.letter.acceptedAt = acceptedAt;
       const readers = new Map<Filing, number>();
       for (const { filing, recipient, n } of entries)
         if (!removed.get(recipient)?.has(n)) readers.set(filing, (readers.get(filing) ?? 0) + 1);

@@ -29,6 +29,7 @@ function start(
 }
 const letterTo = (recipient: Did, envelope = '{}'): Filing => ({
   letter: { n: 0, key: recipient, acceptedAt: 0, expiresAt: 1, envelope },
+  cameAt: 0,
   size: envelope.length,
   sender: 'ann',
   recipients: [recipient],

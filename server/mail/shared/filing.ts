@@ -18,7 +18,10 @@ type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; re
 function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   const parts: Waiting[] = [];
   const filed = readers.map(
-    (recipients) => new Promise<Results>((resolve, reject) => parts.push({ ...filing, recipients, resolve, reject })),
+    (recipients) =>
+      new Promise<Results>((resolve, reject) =>
+        parts.push({ ...filing, recipients, readers: filing.recipients, resolve, reject }),
+      ),
   );
   filing.resolve(Promise.all(filed).then((results) => results.flat()));
   return parts;
@@ -289,8 +292,8 @@ export async function createFiling(deps: FilingDeps) {
     const box = (name: 'count' | 'bytes' | 'quiet') => listOf(people.map((did) => boxes.get(did)![name]));
     const column = (of: (row: Row) => string | number) => listOf(mail.map(of));
     const columnApart = (of: (row: (typeof apart)[number]) => string | number) => listOf(apart.map(of));
-    const ids = mail.flatMap(({ filing: { letter }, recipient }) =>
-      idsOf(letter, recipient).map((id) => ({ id, at: letter.acceptedAt, recipient })),
+    const ids = mail.flatMap(({ filing: { letter, cameAt }, recipient }) =>
+      idsOf(letter, recipient).map((id) => ({ id, at: cameAt, recipient })),
     );
     const rows = await postgres.inTime.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
       FILE,

@@ -56,7 +56,14 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       wake,
     }),
     file: (letter, sender, recipients, quiet) =>
-      file({ letter, size: sizeOf(letter), sender, recipients: [...recipients], quiet }),
+      file({
+        letter,
+        cameAt: letter.acceptedAt,
+        size: sizeOf(letter),
+        sender,
+        recipients: [...recipients],
+        quiet,
+      }),
     after(did, after, take) {
       reading.read({ did, after, take });
       if (!places.has(did)) places.move(did);

@@ -307,28 +307,6 @@ test('on a full disk phones and handles stay that are known, and no new ones com
   ]);
 });
 
-test('what only some have got when the gateway is killed has one time for all, unless that is long ago', async () => {
-  const gateway = await runGateway();
-  const [ann, bob, cal] = [
-    await connectTestClient(gateway.origin),
-    await connectTestClient(gateway.origin),
-    await connectTestClient(gateway.origin),
-  ];
-  const times: number[] = [];
-  for (const laterMs of [0, 30_000, 600_000]) {
-    await gateway.advance(laterMs);
-    const envelope = { type: 'GROUP_FANOUT', id: `sent ${laterMs}`, sender_did: ann.did } as never;
-    for (const recipients of [[cal.did], [bob.did, cal.did]]) {
-      ann.send({ action: 'RelayFanout', data: { envelope, recipients, notify: true } });
-      await ann.receipt();
-      await gateway.advance(laterMs);
-    }
-    const [atCal, atBob] = [await cal.next('INCOMING_MESSAGE'), await bob.next('INCOMING_MESSAGE')];
-    times.push(atBob.data.relayed_at - atCal.data.relayed_at);
-  }
-  expect(times).toEqual([0, 0, expect.closeTo(600_000, -4)]);
-});
-
 test('what somebody has left here is added up later when the disk refuses it, which ends nothing', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ log: (line) => void said.push(line) });

@@ -70,8 +70,8 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     await hearsay.readUpTo(groupId, seq, senderDid);
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
-    // Whoever is removed while this is being read has seen the group already.
-    const hasSeen = known || (wasIn && !standing);
+    // Whoever is removed while this is being read has seen the group already: a friend's is shown before its log is there.
+    const hasSeen = known || (!standing && (wasIn || includesDid(logged?.bannedDids, me())));
     if (!isGroupMember(logged, me())) return hasSeen ? undefined : groupLogs.forget(groupId);
     const isFromMember = isGroupMember(logged, senderDid);
     // Whoever has added somebody may leave at once.

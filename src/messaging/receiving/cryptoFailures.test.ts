@@ -6,7 +6,7 @@ import { createBrowser, createWorld } from '../../crypto/testing/simulatedTabs';
 import { stubPage } from '../../device/testing/stubPage';
 import type { CipherEnvelope, PrekeyBundle } from '../../foundation/records';
 import { keepQuiet } from '../../gateway/testing/quiet';
-import { person, T } from '../testing/fixtures';
+import { BEA, person, T } from '../testing/fixtures';
 import { createInboundHarness } from '../testing/inboundHarness';
 
 keepQuiet();
@@ -162,3 +162,16 @@ test.each(rows.flatMap((row) => (['this', 'the former'] as const).map((build) =>
     tabs.stop();
   },
 );
+
+test('a new session that could not begin for a moment does so a minute later, once, though nothing comes again', async () => {
+  const tabs = createInboundHarness({ contacts: [person(BEA, 'Bea')] });
+  const { crypto } = tabs.services.session!;
+  const resetSession = vi.spyOn(crypto, 'resetSession').mockRejectedValueOnce(new Error('PEER_NO_KEYS'));
+  void tabs.receive(tabs.delivery(BEA, { fails: 'session not established' }));
+  await tabs.settle();
+  expect([resetSession.mock.calls.length, tabs.relayed.length]).toEqual([1, 0]);
+  await vi.advanceTimersByTimeAsync(300_000);
+  await tabs.settle();
+  expect(tabs.relayed).toMatchObject([{ type: 'SESSION_RESET', recipient_did: BEA }]);
+  tabs.stop();
+});

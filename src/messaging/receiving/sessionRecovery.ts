@@ -125,6 +125,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   async function renewIfAllowed(peerDid: Did): Promise<boolean> {
     const { session, historyStore } = services;
+    const attempt = attempts.get(peerDid);
     try {
       if (session?.gateway.isReady() && (await historyStore.canAutoReset(peerDid))) {
         await historyStore.recordAutoReset(peerDid);
@@ -133,6 +134,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       }
     } catch (error) {
       console.warn('[InboundDispatcher] auto session reset failed', error);
+      // Their keys could not be had for a moment, and what they wrote stays at the gateway until the next login.
+      setTimeout(() => {
+        if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
+      }, AUTO_RESET_MIN_INTERVAL_MS);
     }
     // The message comes again as soon as there is a connection, and no later.
     if (!session?.gateway.isReady()) attempts.delete(peerDid);

@@ -41,6 +41,8 @@ type Deps = {
 
 export function createUnread({ store, services, isVisible = () => !globalThis.document?.hidden }: Deps) {
   const stored = createStoredReceipts();
+  /** Two texts of the same moment may stand the other way round. */
+  const newestOf = (messages: readonly ChatMessage[]): MessageId => Math.max(0, ...messages.map(({ id }) => id));
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
 
   return {
@@ -83,14 +85,14 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       const { conversations, contacts } = store.get();
       if (findContact(contacts, did)?.isUnread)
         store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, isUnread: undefined })));
-      const newest = messagesOf(conversations, did).findLast(({ isUnread }) => isUnread);
+      const newest = newestOf(messagesOf(conversations, did).filter(({ isUnread }) => isUnread));
       if (!newest) return;
       store.set('conversations', markRead(conversations, did));
       services.incoming.seen(did);
-      services.otherTabs.postRead(did, newest.id);
+      services.otherTabs.postRead(did, newest);
       // The page may be closed before that is stored.
-      stored.raise('seen', normalizeDid(did), newest.id);
-      services.stateSaver.onSaved(() => stored.settle('seen', normalizeDid(did), newest.id));
+      stored.raise('seen', normalizeDid(did), newest);
+      services.stateSaver.onSaved(() => stored.settle('seen', normalizeDid(did), newest));
     },
 
     /** Once stored state is there: what a page had no time to store. */
@@ -110,7 +112,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
       services.incoming.seen(did);
-      services.otherTabs.postRead(did, messages.findLast(({ isSelf }) => !isSelf)?.id ?? 0);
+      services.otherTabs.postRead(did, newestOf(messages.filter(({ isSelf }) => !isSelf)));
       const contact = findContact(store.get().contacts, did);
       const isGroup = did.includes(':group:') || contact?.isGroup;
       // Somebody unknown has put the user into it.

@@ -348,6 +348,12 @@ test('what was handed into a dying line is filed under the time when the gateway
     ['at once, though the answer was lost', T + 20, T],
     ['at once, though it was killed before it wrote that down', T + hour, T, { status: 'delivered' }],
     ['the same, and its reader spoke of a later one', T + hour, T, { reported: 'read' }],
+    [
+      'by a clock that ran ahead, though the page ended before it noted that',
+      T - hour,
+      T - hour,
+      { status: 'delivered' },
+    ],
   ];
   for (const [what, takenAt, id, said] of cases) {
     vi.setSystemTime(T);

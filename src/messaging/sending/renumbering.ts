@@ -182,7 +182,8 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
 
     /**
      * For what the gateway has. If it was written into a dead line, it was taken long after it was numbered. Its id stays the one
-     * that both sides know. What its reader has filed already stays, unless an earlier text has just been moved behind it.
+     * that both sides know. What its reader has filed already stays, unless an earlier text has just been moved behind it, or a clock
+     * that ran ahead has numbered it: nobody files anything later than it was taken.
      */
     fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number, isFiled = false): void {
       if (notify === false) return;
@@ -193,7 +194,7 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       const filedId = clampMessageId(claimedId, takenAt);
       if (!row || filedId === id) return;
       const isBehind = (other: ChatMessage) => other.isSelf && other.id > id && sharedIdOf(other) < claimedId;
-      if (isFiled && !messages.some(isBehind)) return;
+      if (isFiled && id < takenAt && !messages.some(isBehind)) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
       move([{ did, from: id, to: { id: free, claimedId } }]);
     },

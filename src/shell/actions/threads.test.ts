@@ -26,7 +26,7 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
       readAll: (read: ReadonlyMap<string, number>, groupId?: string) =>
         void receipts.push(...[...read].map((receipt) => [...receipt, groupId])),
     },
-    otherTabs: { postRead: () => {} },
+    otherTabs: { postRead: vi.fn() },
     offlineCatchUp: { countMessage: () => {} },
     incoming: { arrived: (did: string) => void alerts.push(did), seen: () => {} },
     conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
@@ -88,6 +88,17 @@ test.each([
   const { store, threads } = start({ conversations: { [BEA]: messages } });
   threads.openThread(BEA, options);
   expect(store.get()).toMatchObject({ inThread: true, unreadDividerId, focusMsgId });
+});
+
+test('what is read here is read in every tab, also two texts of one moment', () => {
+  const isUnread = true;
+  const texts = [
+    message(T + 1, 'a', { senderDid: BEA, claimedId: T, isUnread }),
+    message(T, 'b', { senderDid: CAL, isUnread }),
+  ];
+  const { threads, otherTabs } = start({ conversations: { [GROUP]: texts } });
+  threads.openThread(GROUP);
+  expect(otherTabs.postRead).toHaveBeenCalledWith(GROUP, T + 1);
 });
 
 test('the senders learn how far was read, and nothing while nobody can see it', async () => {
