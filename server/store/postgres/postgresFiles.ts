@@ -1,5 +1,6 @@
 /** Files in pieces: none is ever in memory as a whole, and one that was never finished is nobody's. */
 import { randomBytes } from 'node:crypto';
+import { setImmediate as nextRound } from 'node:timers/promises';
 import type { Clock } from '../../clock';
 import { createLanes } from '../../lanes';
 import type { Files } from '../files';
@@ -12,6 +13,8 @@ export const PIECE_BYTES = 1024 * 1024;
 const READ_BYTES = 256 * 1024;
 /** Each takes one of the few connections to the database, on which all mail travels, too. */
 const MOST_READ_AT_ONCE = 2;
+/** Of the event loop, before the next part is read: each accepts one new connection, and a part takes long to unpack. */
+const FREE_ROUNDS = 10;
 /** No request lasts so long. */
 const UNFINISHED_MS = 3_600_000;
 
@@ -54,10 +57,15 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
         ),
       );
     } finally {
-      const next = waiting.take();
-      if (next) next();
-      else reading--;
+      void goOn();
     }
+  }
+
+  async function goOn() {
+    for (let i = 0; i < FREE_ROUNDS; i++) await nextRound();
+    const next = waiting.take();
+    if (next) next();
+    else reading--;
   }
 
   async function* read(id: string, size: number, reader = '') {
