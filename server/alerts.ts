@@ -45,6 +45,13 @@ type Standing = {
   mayRing: boolean;
   hasPhone: boolean;
 };
+/** Of somebody who has no phone and does not hide, for a stranger. */
+const NOTHING_SAID: Standing = {
+  isFriend: false,
+  mayHearOfAbsence: (isRequest = false) => isRequest,
+  mayRing: false,
+  hasPhone: false,
+};
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
 const RING_EVERY_MS = 6_000;
@@ -61,8 +68,11 @@ const WAKE_BYTES = 200;
 const MOST_UNDER_WAY = 10;
 /** Of all people: more would fill the memory. */
 const MOST_UNWOKEN = 5_000;
-/** Letters whose readers are looked up together, and those of them who are woken. */
-const MOST_AT_ONCE = 1_000;
+/**
+ * Letters whose readers are looked up together, and those of them who are woken. As many as come between two commits: of a letter that
+ * is written before, it has to be noted afterwards that it wakes nobody.
+ */
+const MOST_AT_ONCE = 3_000;
 const MOST_WRITTEN_AT_ONCE = 50;
 /** Letters of strangers that wake one person in a time: the phone has rung enough for the others, too. */
 const MOST_STRANGERS = 50;
@@ -162,8 +172,11 @@ export function createAlerts(deps: Deps) {
       await query('DELETE FROM ringing WHERE recipient = ?', recipient);
   }
 
-  /** What the recipients' lists say of the senders. Whoever has said nothing yet has no friends, and hides from nobody. */
-  async function standingsOf(pairs: readonly string[]) {
+  /**
+   * What the recipients' lists say of the senders. Whoever has said nothing yet has no friends, and hides from nobody. A flood is mostly
+   * for people with `NOTHING_SAID`: a row for each of them would take almost half of the time.
+   */
+  async function standingsOf(pairs: readonly string[]): Promise<(pair: string) => Standing> {
     const rows = await query<{
       pair: string;
       mode: PresenceMode | null;
@@ -171,16 +184,18 @@ export function createAlerts(deps: Deps) {
       is_friend: unknown;
       has_phone: unknown;
     }>(
-      `SELECT pair, mode, names_friends,
-         EXISTS (SELECT 1 FROM friends WHERE friends.did = recipient AND friend = sender) AS is_friend,
-         EXISTS (SELECT 1 FROM subscriptions WHERE subscriptions.did = recipient) AS has_phone
-       FROM (
-         SELECT value AS pair, substr(value, 1, ${DID_LENGTH}) AS sender, substr(value, ${DID_LENGTH + 2}) AS recipient
-         FROM json_each(?)
-       ) AS asked LEFT JOIN presence ON presence.did = recipient`,
+      `SELECT * FROM (
+         SELECT pair, mode, names_friends,
+           EXISTS (SELECT 1 FROM friends WHERE friends.did = recipient AND friend = sender) AS is_friend,
+           EXISTS (SELECT 1 FROM subscriptions WHERE subscriptions.did = recipient) AS has_phone
+         FROM (
+           SELECT value AS pair, substr(value, 1, ${DID_LENGTH}) AS sender, substr(value, ${DID_LENGTH + 2}) AS recipient
+           FROM json_each(?)
+         ) AS asked LEFT JOIN presence ON presence.did = recipient
+       ) AS standings WHERE is_friend OR has_phone OR mode <> 'mutual'`,
       JSON.stringify(pairs),
     );
-    return new Map(
+    const standings = new Map(
       rows.map(({ pair, mode, names_friends, is_friend, has_phone }) => {
         const isFriend = Boolean(is_friend);
         const standing = {
@@ -193,6 +208,7 @@ export function createAlerts(deps: Deps) {
         return [pair, standing];
       }),
     );
+    return (pair) => standings.get(pair) ?? NOTHING_SAID;
   }
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
@@ -231,7 +247,7 @@ export function createAlerts(deps: Deps) {
   const look = inBatches<Absence>(MOST_AT_ONCE, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
-      const standing = standings?.get(absence.pair);
+      const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && shallTell(absence, standing);
       // As in the open app.
@@ -308,8 +324,8 @@ export function createAlerts(deps: Deps) {
 
   return {
     async mayHearOfAbsence(sender: Did, recipient: Did): Promise<boolean> {
-      const [standing] = (await standingsOf([`${sender} ${recipient}`])).values();
-      return standing!.mayHearOfAbsence();
+      const pair = `${sender} ${recipient}`;
+      return (await standingsOf([pair]))(pair).mayHearOfAbsence();
     },
 
     /** Follows a call by the signals of the caller. */
