@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { App } from '../../foundation/app';
+import type { Did } from '../../foundation/records';
+import { appendMessages, countUnread, markRead, markUnread, messagesOf } from '../../messaging/conversations';
 import { emptyComposer } from '../../messaging/state';
-import { BEA, CAL, messagingStore, person } from '../../messaging/testing/fixtures';
+import { BEA, CAL, message, messagingStore, person, T } from '../../messaging/testing/fixtures';
 import { followOpenThread } from './followOpenThread';
 
 function open(text: string) {
@@ -15,8 +17,13 @@ function open(text: string) {
     drafts: { [BEA]: 'tea?' },
   });
   const exitThreadView = vi.fn(() => store.set('inThread', false));
-  followOpenThread({ store, services: { threads: { exitThreadView } } } as unknown as App);
-  return { store, exitThreadView };
+  const clearUnread = vi.fn((did: Did) => store.set('conversations', (all) => markRead(all, did)));
+  const unread = { maybeSendReceiptForThread: vi.fn() };
+  followOpenThread({
+    store,
+    services: { threads: { exitThreadView }, conversationActions: { clearUnread }, unread },
+  } as unknown as App);
+  return { store, exitThreadView, ...unread };
 }
 
 test.each([
@@ -35,4 +42,15 @@ test('a chat that is deleted in another tab is left, and nothing else', () => {
   expect(exitThreadView).not.toHaveBeenCalled();
   store.set('contacts', []);
   expect([exitThreadView.mock.calls.length, store.get().composer.text]).toEqual([1, '']);
+});
+
+test('what another tab had stored of the open chat is read, and what the user marks there stays new', () => {
+  const { store, maybeSendReceiptForThread } = open('');
+  store.set('storedStateLoaded', true);
+  store.set('conversations', { [BEA]: [message(T)] });
+  store.set('conversations', (all) => appendMessages(all, BEA, message(T + 1, 'tea?', { isUnread: true })));
+  const unread = () => countUnread(messagesOf(store.get().conversations, BEA));
+  expect([unread(), maybeSendReceiptForThread.mock.calls]).toEqual([0, [[BEA]]]);
+  store.set('conversations', (all) => markUnread(all, BEA));
+  expect([unread(), maybeSendReceiptForThread.mock.calls.length]).toEqual([1, 1]);
 });

@@ -1,8 +1,22 @@
-/** What another tab does to the conversation that is open here: it sends the draft, or deletes the chat. */
-import type { App } from '../../foundation/app';
+/** What another tab does to the conversation that is open here: it sends the draft, deletes the chat, or has stored a new message. */
+import type { App, AppState } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
 import { findContact } from '../../messaging/contactList';
+import { countUnread, messagesOf } from '../../messaging/conversations';
+import { isBeingRead } from '../../messaging/isBeingRead';
 import { emptyComposer } from '../../messaging/state';
 import { draftFor } from '../../messaging/stored/historyStore';
+
+/** Whether the open conversation got something new to read. What the user marks as such has been there before. */
+function hasMoreToRead(before: AppState, now: AppState): boolean {
+  const { activeContactDid: did, conversations, storedStateLoaded } = now;
+  if (conversations === before.conversations || !storedStateLoaded || !sameDid(before.activeContactDid, did))
+    return false;
+  const [old, messages] = [messagesOf(before.conversations, did), messagesOf(conversations, did)];
+  if (countUnread(messages) <= countUnread(old)) return false;
+  const known = new Set(old.map(({ id }) => id));
+  return messages.some(({ id, isUnread }) => isUnread && !known.has(id));
+}
 
 export function followOpenThread({ store, services }: App): () => void {
   let last = store.get();
@@ -14,6 +28,10 @@ export function followOpenThread({ store, services }: App): () => void {
       const [old, text] = [before.drafts, drafts].map((all) => draftFor(all, composer.did));
       // Unless somebody is writing here.
       if (text !== old && composer.text === old) store.set('composer', (now) => ({ ...now, text: text! }));
+    }
+    if (hasMoreToRead(before, last) && isBeingRead(last, activeContactDid)) {
+      services.conversationActions.clearUnread(activeContactDid);
+      services.unread.maybeSendReceiptForThread(activeContactDid);
     }
     const isThere = (all: typeof contacts) => findContact(all, activeContactDid) !== undefined;
     if (!inThread || contacts === before.contacts || !isThere(before.contacts) || isThere(contacts)) return;
