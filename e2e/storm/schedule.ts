@@ -82,53 +82,57 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
   const openThread: Step = async (person, page, room) =>
     (await appIn(page)).evaluate(({ services }, did) => services.threads.openThread(did), room.didFor(person));
 
-  const deleteNewest: Step = async (person, page, room) => {
+  /** What stands last in a tab, unless it is a notice. */
+  async function newestOf(person: Device, page: Page, room: Room, by?: 'user' | 'others') {
     const did = room.didFor(person);
-    const newest = await person.newest(page, did, 'others');
+    const newest = await person.newest(page, did, by);
     const entry = written.find(({ key }) => key === newest?.key);
-    if (!newest || !entry) return;
+    return newest && entry && { did, id: newest.id, entry };
+  }
+
+  const deleteNewest: Step = async (person, page, room) => {
+    const newest = await newestOf(person, page, room, 'others');
+    if (!newest) return;
+    const { did, id, entry } = newest;
     log(`  (${entry.key})`);
     // Its page may die at that moment.
     entry.isDeleted = true;
     await (await appIn(page)).evaluate(
       ({ services }, [did, id]) => services.messageActions.batchDeleteMessages(did, [id]),
-      [did, newest.id] as const,
+      [did, id] as const,
     );
     entry.deletedBy.push(person.name);
   };
 
   /** Whoever wrote it. */
   async function reactToNewest(person: Device, page: Page, room: Room, emoji: string) {
-    const did = room.didFor(person);
-    const newest = await person.newest(page, did);
-    const entry = written.find(({ key }) => key === newest?.key);
-    if (!newest || !entry) return;
+    const newest = await newestOf(person, page, room);
+    if (!newest) return;
+    const { did, id, entry } = newest;
     log(`  (${entry.key})`);
     await (await appIn(page)).evaluate(
       ({ services }, [did, id, emoji]) => services.messageActions.sendReaction(did, id, emoji),
-      [did, newest.id, emoji] as const,
+      [did, id, emoji] as const,
     );
   }
 
   /** What the writer has last said. */
   const editNewest: Step = async (person, page, room) => {
-    const did = room.didFor(person);
-    const newest = await person.newest(page, did, 'user');
-    const entry = written.find(({ key }) => key === newest?.key);
-    if (!newest || !entry || entry.isPhoto) return;
+    const newest = await newestOf(person, page, room, 'user');
+    if (!newest || newest.entry.isPhoto) return;
+    const { did, id, entry } = newest;
     const text = `${entry.key}~${++edits}`;
     log(`  (${text})`);
     await (await appIn(page)).evaluate(
       ({ services }, [did, id, text]) => services.messageActions.sendEdit(did, id, text),
-      [did, newest.id, text] as const,
+      [did, id, text] as const,
     );
   };
 
   const unsendNewest: Step = async (person, page, room) => {
-    const did = room.didFor(person);
-    const newest = await person.newest(page, did, 'user');
-    const entry = written.find(({ key }) => key === newest?.key);
-    if (!newest || !entry) return;
+    const newest = await newestOf(person, page, room, 'user');
+    if (!newest) return;
+    const { did, id, entry } = newest;
     log(`  (${entry.key})`);
     entry.isUnsent = true;
     await (await appIn(page)).evaluate(
@@ -136,7 +140,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
         const message = store.get().conversations[did]?.find((row) => row.id === id);
         if (message) await services.messageActions.sendRecall(did, message);
       },
-      [did, newest.id] as const,
+      [did, id] as const,
     );
   };
 
