@@ -34,6 +34,10 @@ export function messageContent(message: { readonly text: string }): Readonly<Mes
   return content;
 }
 
+/** Whether it speaks of a file that is still on its way. */
+export const isFilePending = (message: { readonly text: string }): boolean =>
+  messageContent(message).pendingMedia !== undefined;
+
 /** What somebody wrote in their own words: none for attachments, cards and control messages. */
 export function plainTextOf(message: { readonly text: string }): string | undefined {
   const { body, control, media, pendingMedia, card } = messageContent(message);

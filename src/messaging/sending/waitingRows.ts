@@ -1,7 +1,7 @@
 /** The rows of texts that wait in the outbox. */
-import type { ChatMessage, Conversations, Did, Identity, MessageId } from '../../foundation/records';
+import type { Conversations, Did, Identity, MessageId } from '../../foundation/records';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
-import { messageContent } from '../../protocol/messageContent';
+import { isFilePending } from '../../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { appendMessages, messagesOf } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
@@ -33,8 +33,6 @@ export const moveOf = ({ id, conversationId: did, text, formerId = 0 }: Waiting)
   to: { id, claimedId: undefined, text, expireAt: envelopeExpiry(text) },
 });
 
-const isPending = (message: Pick<ChatMessage, 'text'>): boolean => messageContent(message).pendingMedia !== undefined;
-
 /**
  * A page can end when a text already waits in the outbox, and its row is not stored yet. The text goes out all the same, so its
  * row comes back.
@@ -49,7 +47,7 @@ export function withWaiting(conversations: Conversations, waiting: readonly Wait
       (message) => message.isSelf && (message.id === id || ids.includes(sharedIdOf(message))),
     );
     // Its upload had ended, and the row still speaks of a file that waits.
-    if (there && !isNotice && isPending(there) && !isPending({ text }))
+    if (there && !isNotice && isFilePending(there) && !isFilePending({ text }))
       result = moveRows(result, [{ did, from: there.id, to: { id: there.id, text, expireAt: envelopeExpiry(text) } }]);
     if (there || (isNotice && !isNews(parsePeerControl(text)))) continue;
     const row = isNotice ? systemRow(me.did, id, text, true) : ownRow(me, id, text);

@@ -1,7 +1,7 @@
 /** How conversations are stored, and how the copies of several tabs are joined. */
 import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
-import { messageContent } from '../../protocol/messageContent';
+import { isFilePending } from '../../protocol/messageContent';
 import { CausalClock } from '../CausalClock';
 import { advanceStatus, findMessage, isSameMessage, sharedIdOf, withReaction } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
@@ -34,8 +34,7 @@ function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage):
 
 /** A file that one tab has sent is not on its way any more. Its time to disappear began then. */
 function textOf(joined: ChatMessage, copies: readonly ChatMessage[]): Pick<ChatMessage, 'text' | 'expireAt'> {
-  const isPending = (message: ChatMessage) => messageContent(message).pendingMedia !== undefined;
-  const { text, expireAt } = (isPending(joined) && copies.find((copy) => !isPending(copy))) || joined;
+  const { text, expireAt } = (isFilePending(joined) && copies.find((copy) => !isFilePending(copy))) || joined;
   return { text, expireAt };
 }
 

@@ -2,7 +2,7 @@
 import { isAgentDid } from '../../foundation/did';
 import type { ChatMessage, Contact } from '../../foundation/records';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
-import { messageContent, plainTextOf } from '../../protocol/messageContent';
+import { isFilePending, messageContent, plainTextOf } from '../../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 
 const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSystem && !recalled;
@@ -14,9 +14,7 @@ export const isAnswerToGroup = ({ senderDid, recalled }: ChatMessage, thread?: C
 /** What nobody has yet can be unsent however long it has waited. */
 export const canRecall = (message: ChatMessage, now: number, thread?: Contact): boolean =>
   (isOwn(message) || isAnswerToGroup(message, thread)) &&
-  (message.status === 'sending' ||
-    messageContent(message).pendingMedia !== undefined ||
-    withinRecallWindow(message.id, now));
+  (message.status === 'sending' || isFilePending(message) || withinRecallWindow(message.id, now));
 
 /** Attachments and cards cannot be edited, nor texts that are longer than an edit may be. */
 export function canEdit(message: ChatMessage, now: number): boolean {
