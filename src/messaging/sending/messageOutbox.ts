@@ -8,14 +8,14 @@ import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
-import type { Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
+import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import type { Gap } from '../../protocol/controls/messageControls';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
-import { applyControl, type SignalTarget } from '../controlKinds';
-import { failLostSends, setOutgoingStatus } from '../conversations';
+import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
+import { failLostSends, messagesOf, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { MOST_AHEAD_MS } from '../messageClock';
@@ -287,6 +287,15 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return delivery;
   }
 
+  /** Another tab may have stored a text right before it was closed, and this one has yet to read it: what is waiting, or spoken of. */
+  function isNewHere(entry: MessageOutboxEntry): boolean {
+    const state = store.get();
+    const [control, did, me] = [signalOf(entry), entry.conversationId, state.myIdentity?.did ?? ''];
+    if (control && 'msgId' in control) return !findTarget(control, { senderDid: me, threadDid: did }, state);
+    const isRow = ({ isSelf, id }: ChatMessage) => isSelf && id === entry.id;
+    return entry.notify !== false && !messagesOf(state.conversations, did).some(isRow);
+  }
+
   /** The page in which it was written may have ended before it stored what that changes on this side. */
   async function takeEffectHere(entry: MessageOutboxEntry) {
     const { myIdentity: me } = store.get();
@@ -356,12 +365,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!isReady()) return result;
     const handed = await queue.exclusively(async () => {
       await clock.whenKnown();
-      const stale = (await queue.getAll()).filter(numbering.isStale);
-      if (stale.length) {
-        // Their rows move along, also those that another tab stored right before it was closed.
-        await services.stateSaver.reread(stale.map(({ conversationId }) => conversationId));
-        await numberAnew();
-      }
+      const waiting = await queue.getAll();
+      const stale = waiting.filter(numbering.isStale);
+      // Rows of the former move along, also those that another tab has just stored.
+      const toRead = [...stale, ...waiting.filter(isNewHere)];
+      if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
+      if (stale.length) await numberAnew();
       return handOverWaiting();
     });
     await wakeWhenDue();
@@ -421,11 +430,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     },
 
     /** For a message that is edited. True when it never left and now carries the new text; else the peer has to be told. */
-    rewrite: (id: MessageId, body: string): Promise<boolean> =>
+    rewrite: (id: MessageId, body: string, editedAt: number): Promise<boolean> =>
       queue.update((entries) => {
         const entry = entries[id];
         if (!entry || entry.handedOver) return false;
         entry.text = encodeRichMessage({ ...decodeEnvelope(entry.text), body });
+        entry.editedAt = editedAt;
         delete entry.encryptedEnvelope;
         return true;
       }),

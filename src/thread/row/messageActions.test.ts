@@ -153,6 +153,14 @@ test.each(['recall', 'edit'] as const)(
   },
 );
 
+test('what is said later holds, also by a clock that was set back', async () => {
+  const { sendEdit, world, row } = harness([own()]);
+  await sendEdit(BEA, T, 'at six');
+  world.time -= 500;
+  await sendEdit(BEA, T, 'at seven');
+  expect(messageContent(row()).body).toBe('at seven');
+});
+
 test('a reaction is set, changed and taken back, in groups for everybody', async () => {
   const { sendReaction, control, row } = harness([own()]);
   for (const emoji of ['👍', '❤️', '❤️']) await sendReaction(BEA, T, emoji);
