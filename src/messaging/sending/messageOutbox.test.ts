@@ -464,15 +464,16 @@ test('without keys a text to a person fails at once; a group’s text waits, and
 });
 
 test('an unsent message that waits never leaves, even when it is just being encrypted', async () => {
-  const { outbox, world, text } = outboxHarness();
+  const { outbox, world, text, store } = outboxHarness();
+  const unsend = (id: number) => outbox.unsend(id, encodeRecallControl(id), () => {});
   world.isOnline = false;
   await outbox.deliver(text(T));
-  expect(await outbox.takeBack(T)).toBe(true);
-  expect(await outbox.takeBack(T)).toBe(false);
+  expect(await unsend(T)).toBe(true);
+  expect(await unsend(T)).toBe(false);
 
   world.isOnline = true;
   const taken: boolean[] = [];
-  world.encrypt = async () => void taken.push(await outbox.takeBack(T + 1));
+  world.encrypt = async () => void taken.push(await unsend(T + 1));
   await outbox.deliver(text(T + 1));
   expect([taken, world.relayed]).toEqual([[true], []]);
 
@@ -480,9 +481,12 @@ test('an unsent message that waits never leaves, even when it is just being encr
   world.encrypt = async () => {};
   world.accepts = () => false;
   await outbox.deliver(text(T + 2));
-  expect([await outbox.takeBack(T + 2, true), await outbox.getPendingCount()]).toEqual([false, 1]);
-  expect(await outbox.takeBack(T + 2)).toBe(false);
-  expect(await outbox.getPendingCount()).toBe(0);
+  expect([await unsend(T + 2), await outbox.getPendingCount()]).toEqual([false, 1]);
+  const former = store.get().conversations[BEA]![2]!;
+  const word = { id: T + 2.5, text: encodeRecallControl(T + 2), notify: false, former } as const;
+  world.accepts = () => true;
+  await outbox.deliver({ ...text(T + 2), ...word });
+  expect([world.relayed.slice(1), await outbox.getPendingCount()]).toEqual([[word.text], 0]);
 });
 
 test('an edited message that waits leaves with its new text and its id', async () => {

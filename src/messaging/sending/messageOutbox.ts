@@ -63,7 +63,7 @@ type Deps = QueueDeps & {
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
-    stateSaver: Pick<StateSaver, 'save' | 'reread' | 'moveMessages' | 'onSaved'>;
+    stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'reread' | 'moveMessages' | 'onSaved'>;
     toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
@@ -74,7 +74,11 @@ type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'd
 export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
   const { now } = queueDeps;
   const numbering = createRenumbering({ store, services, now, nextMessageId });
-  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, numbering.besideOthers);
+  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, (job: NewJob<MessageOutboxEntry>, entries) => {
+    // In one step with what unsends it: it would be there for good if the page ended in between.
+    if (job.former && signalOf(job)?.kind === 'recall') delete entries[job.former.id];
+    return numbering.besideOthers(job, entries);
+  });
   const resending = createResending({ store, services, now, update: queue.update });
   const lateChanges = createLateChanges({ store, services, now, update: queue.update });
   /** On their way from this tab right now. */
@@ -414,19 +418,40 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     deliverScheduled: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
-    /**
-     * For a message that is unsent. True when it never left, so that nobody needs to hear of it. One that somebody may have is not
-     * sent again, unless `onlyUnseen` are taken back.
-     */
-    async takeBack(id: MessageId, onlyUnseen = false): Promise<boolean> {
+    /** For a message that is deleted. One that somebody may have is not sent again. */
+    async takeBack(id: MessageId): Promise<void> {
       // In the order in which it would go: so it is found in one of them.
-      if (await services.mediaOutbox.takeBack(id)) return true;
-      return queue.update((entries) => {
-        const entry = entries[id];
-        const isUnseen = entry !== undefined && !entry.handedOver;
-        if (isUnseen || !onlyUnseen) delete entries[id];
-        return isUnseen;
-      });
+      if (!(await services.mediaOutbox.takeBack(id))) await queue.dequeue(id);
+    },
+
+    /**
+     * For a message that is unsent. True when it never left, so that nobody needs to hear of it: `show` has changed its row by then. Until
+     * that is stored the word for the others waits in its place. If the page ends, it takes effect here, and they do not know of what.
+     */
+    async unsend(id: MessageId, word: string, show: () => void): Promise<boolean> {
+      if (await services.mediaOutbox.takeBack(id)) {
+        show();
+        return true;
+      }
+      const wordId = id + Math.random();
+      inFlight.add(wordId);
+      try {
+        const isUnseen = await queue.update((entries) => {
+          const entry = entries[id];
+          if (!entry || entry.handedOver) return false;
+          const { conversationId, isGroup, createdAt } = entry;
+          delete entries[id];
+          entries[wordId] = { id: wordId, conversationId, isGroup, createdAt, attempts: 0, text: word, notify: false };
+          return true;
+        });
+        if (!isUnseen) return false;
+        show();
+        const saved = services.stateSaver.saveOrFail();
+        await saved.then(() => queue.dequeue(wordId)).catch(() => undefined);
+        return true;
+      } finally {
+        inFlight.delete(wordId);
+      }
     },
 
     /** For a message that is edited. True when it never left and now carries the new text; else the peer has to be told. */

@@ -49,6 +49,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     features: { outbound: {} as Rooms['outbound'] },
     stateSaver: {
       save: async () => {},
+      saveOrFail: async () => {},
       reread: async () => {},
       onSaved: () => {},
       moveMessages: (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves)),

@@ -190,13 +190,14 @@ export function createMessageActions(deps: Deps) {
 
       // The others no longer forget it then, so it goes on unless nobody has it yet.
       const isLate = !withinRecallWindow(message.id, now());
-      const neverLeft = await services.messageOutbox.takeBack(message.id, isLate).catch(notStored);
-      if (isLate && !neverLeft) return toast('toast.recallTooOld');
+      const word = encodeRecallControl(sharedId);
       // Here an answer bears the assistant's name, and the user's own everywhere else.
-      applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
-      const isDone =
-        neverLeft ||
-        (await services.sendControl(thread.did, encodeRecallControl(sharedId), message)).outcome === 'sent';
+      const show = () =>
+        applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
+      const neverLeft = await services.messageOutbox.unsend(message.id, word, show).catch(notStored);
+      if (isLate && !neverLeft) return toast('toast.recallTooOld');
+      if (!neverLeft) show();
+      const isDone = neverLeft || (await services.sendControl(thread.did, word, message)).outcome === 'sent';
       toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
     },
 
