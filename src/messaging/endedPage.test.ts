@@ -23,13 +23,16 @@ afterEach(() => void vi.useRealTimers());
 
 const settle = () => vi.advanceTimersByTimeAsync(20);
 
-/** The disk as a page sees it that ends before its next write but `writes`. */
+/** The disk as a page sees it that ends before its next write but `writes`. While it is full, none counts. */
 function untilEnd(disk: Kv) {
-  const page = { writes: Number.POSITIVE_INFINITY };
+  const page = { writes: Number.POSITIVE_INFINITY, isFull: false };
   const guard =
     <A extends unknown[], R>(run: (...given: A) => Promise<R>) =>
-    (...given: A): Promise<R> =>
-      page.writes-- > 0 ? run(...given) : new Promise<R>(() => {});
+    async (...given: A): Promise<R> => {
+      if (page.isFull) throw new DOMException('full', 'QuotaExceededError');
+      if (page.writes-- <= 0) return new Promise<R>(() => {});
+      return run(...given);
+    };
   const kv: Kv = { ...disk, updateMany: guard(disk.updateMany), put: guard(disk.put) };
   return { page, kv };
 }
@@ -84,6 +87,7 @@ const changes: Record<string, (tab: Tab, row: ChatMessage) => Promise<void>> = {
   unsent: ({ actions }, row) => actions.sendRecall(BEA, row),
   'reacted to': ({ actions }, row) => actions.sendReaction(BEA, row.id, '👍'),
 };
+const moments = [false, true].flatMap((isFull) => Array.from({ length: 8 }, (_, writes) => [writes, isFull] as const));
 const cases = Object.keys(ways).flatMap((way) =>
   Object.keys(changes).flatMap((change) =>
     ['another tab', 'the next start'].map((next) => [way, change, next] as const),
@@ -93,7 +97,8 @@ const cases = Object.keys(ways).flatMap((way) =>
 test.each(cases)(
   'a text that %s and is %s has the same words for all, whenever the page ends: %s goes on',
   async (way, change, next) => {
-    for (let writes = 0; writes < 8; writes++) {
+    for (const [writes, isFull] of moments) {
+      const when = `after ${writes} writes${isFull ? ', for which there was no room at first' : ''}`;
       vi.setSystemTime(T);
       const disk = createMemoryKv();
       const beside = await openTab(disk);
@@ -105,10 +110,15 @@ test.each(cases)(
       await tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
       await tab.save();
 
-      tab.page.writes = writes;
+      Object.assign(tab.page, { writes, isFull });
       void changes[change]!(tab, tab.store.get().conversations[BEA]![0]!);
       await settle();
       void tab.save();
+      if (isFull) {
+        tab.page.isFull = false;
+        // By then it is tried again.
+        await vi.advanceTimersByTimeAsync(6_000);
+      }
       await settle();
       tab.page.writes = 0;
       tab.world.isOnline = false;
@@ -125,12 +135,10 @@ test.each(cases)(
       );
       const { store } = await openTab(disk);
       const mine = store.get().conversations[BEA]!;
-      expect(said(mine), `after ${writes} writes`).toEqual(
-        said(readerOf([...relayed.values()].map((one) => one.text as string))),
-      );
+      expect(said(mine), when).toEqual(said(readerOf([...relayed.values()].map((one) => one.text as string))));
       expect(
         mine.every(({ recalled, status }) => recalled || status === 'sent'),
-        `after ${writes} writes`,
+        when,
       ).toBe(true);
     }
   },

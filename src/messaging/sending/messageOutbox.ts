@@ -63,7 +63,7 @@ type Deps = QueueDeps & {
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
-    stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'reread' | 'moveMessages' | 'onSaved'>;
+    stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'moveMessages' | 'onSaved'>;
     toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
@@ -182,8 +182,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     report(entry, 'sent');
     const isLate = lateChanges.isLate(entry, accepted === true ? now() : accepted);
     if (accepted !== true) numbering.fileAnew(entry, accepted, isFiled);
-    // First the row: one that is stored as "sending" without a record here was never sent.
-    await services.stateSaver.save();
+    // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
+    await services.stateSaver.saveOrFail().catch(services.stateSaver.save);
     const isOver = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
@@ -237,7 +237,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     try {
       if (isChannelDid(job.conversationId)) return await keepHere(job, keep);
       // Whatever leaves stands in the user's own history, even if the page ends at this moment.
-      const keeping = keep(job).finally(() => storing.delete(job.id));
+      const isSignal = job.notify === false;
+      const kept = isSignal ? services.stateSaver.storeFirst(() => keep(job)) : keep(job);
+      const keeping = kept.finally(() => storing.delete(job.id));
       storing.set(job.id, keeping);
       const [entry] = await Promise.all([keeping, services.stateSaver.save()]);
       isKept = true;
@@ -271,7 +273,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
     } catch (error) {
       // The disk is full, also for what this changes here: both are stored once there is room.
-      if (!isKept && job.notify === false) services.stateSaver.onSaved(() => void deliver(job, keep));
+      if (!isKept && job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
       // What changes a conversation has to arrive, or both sides would differ from then on. And whoever chose a file or a later time
       // is not there any more to try again.
       if ((job.isGroup && isKept) || job.notify === false || keep !== queue.enqueue)

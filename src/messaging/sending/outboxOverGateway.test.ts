@@ -37,7 +37,14 @@ test('60 texts written without a connection, the last unsent, leave once each af
       gateway: client as GatewayClient,
     };
     const save = async () => {};
-    const stateSaver = { save, saveOrFail: save, reread: save, moveMessages: () => {}, onSaved: () => {} };
+    const stateSaver = {
+      save,
+      saveOrFail: save,
+      storeFirst: <T>(write: () => Promise<T>) => write(),
+      reread: save,
+      moveMessages: () => {},
+      onSaved: () => {},
+    };
     const services = {
       session,
       features: { outbound: {} },

@@ -50,6 +50,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     stateSaver: {
       save: async () => {},
       saveOrFail: async () => {},
+      storeFirst: <T>(write: () => Promise<T>) => write(),
       reread: async () => {},
       onSaved: () => {},
       moveMessages: (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves)),
