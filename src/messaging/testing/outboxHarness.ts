@@ -49,6 +49,8 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     features: { outbound: {} as Rooms['outbound'] },
     stateSaver: {
       save: async () => {},
+      saveOrFail: async () => {},
+      storeFirst: <T>(write: () => Promise<T>) => write(),
       reread: async () => {},
       onSaved: () => {},
       moveMessages: (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves)),
