@@ -106,7 +106,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     const { session, messageOutbox } = services;
     if (!session) throw new Error('Not connected');
     const envelope = await session.crypto.resetSession(peerDid, reason);
-    const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false });
+    // What they wrote is of no use without it: a full mailbox must not drop it first, as it does with other signals.
+    const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false, service: true });
     if (!isSent) throw new Error('The new session was not announced');
     services.otherDevice.noteRenewed(peerDid);
     // Theirs is still the same, and this one begins with nobody told.
