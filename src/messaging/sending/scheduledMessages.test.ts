@@ -113,6 +113,8 @@ test('a text that cannot be handed over for a moment leaves with the next look, 
   isStuck = true;
   await scheduledMessages.checkAndDispatch();
   const [, edited, unsent, deleted] = ann.thread(bob.did);
+  // Many at once are numbered a little ahead of time.
+  await eventually(() => expect(Date.now()).toBeGreaterThan(deleted!.id));
   const { sendEdit, sendRecall, batchDeleteMessages } = createMessageActions({ ...ann, now: Date.now });
   await sendEdit(bob.did, edited!.id, 'at seven');
   await sendRecall(bob.did, unsent!);
