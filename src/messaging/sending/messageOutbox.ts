@@ -79,6 +79,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (job.former && signalOf(job)?.kind === 'recall') delete entries[job.former.id];
     return numbering.besideOthers(job, entries);
   });
+  const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const resending = createResending({ store, services, now, update: queue.update });
   const lateChanges = createLateChanges({ store, services, now, update: queue.update });
   /** On their way from this tab right now. */
@@ -423,7 +424,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     /** For a message that is deleted. One that somebody may have is not sent again. */
     async takeBack(id: MessageId): Promise<void> {
       // In the order in which it would go: so it is found in one of them.
-      if (!(await services.mediaOutbox.takeBack(id))) await queue.dequeue(id);
+      if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
+      await queue.dequeue(id);
     },
 
     /**

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { GroupRecord } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
+import { createMessageActions } from '../../thread/row/messageActions';
 import { GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import { createTestDisk, type TestUser } from '../testing/testUser';
@@ -97,7 +98,7 @@ test('what may not be sent stays, with the reason, until its writer says so agai
   expect(ann.thread(GROUP)).toHaveLength(1);
 });
 
-test('a text that cannot be handed over for a moment leaves with the next look', async () => {
+test('a text that cannot be handed over for a moment leaves with the next look, as its writer wants it by then', async () => {
   const disk = createTestDisk();
   const { updateMany } = disk.app;
   let isStuck = false;
@@ -106,12 +107,23 @@ test('a text that cannot be handed over for a moment leaves with the next look',
     return updateMany(selection, change);
   };
   const [ann, bob] = await twoFriends(disk);
-  const { scheduledMessages } = ann.services;
-  await scheduledMessages.schedule(bob.did, 'happy birthday', Date.now() - 1);
+  const { scheduledMessages, messageOutbox } = ann.services;
+  for (const text of ['happy birthday', 'at six', 'unsent', 'deleted'])
+    await scheduledMessages.schedule(bob.did, text, Date.now() - 1);
   isStuck = true;
   await scheduledMessages.checkAndDispatch();
+  const [, edited, unsent, deleted] = ann.thread(bob.did);
+  // Many at once are numbered a little ahead of time.
+  await eventually(() => expect(Date.now()).toBeGreaterThan(deleted!.id));
+  const { sendEdit, sendRecall, batchDeleteMessages } = createMessageActions({ ...ann, now: Date.now });
+  await sendEdit(bob.did, edited!.id, 'at seven');
+  await sendRecall(bob.did, unsent!);
+  batchDeleteMessages(bob.did, [deleted!.id]);
   isStuck = false;
   await scheduledMessages.checkAndDispatch();
-  await eventually(() => expect(bodies(bob, ann)).toEqual(['happy birthday']));
-  expect(bodies(ann, bob)).toEqual(['happy birthday']);
+  await messageOutbox.flush();
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['happy birthday', 'at seven']));
+  await ann.services.messageSender.send(bob.did, { body: 'the last one' });
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['happy birthday', 'at seven', 'the last one']));
+  expect(bodies(ann, bob)).toEqual(['happy birthday', 'at seven', '', 'the last one']);
 });

@@ -8,6 +8,7 @@ import { sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import { messageContent } from '../../protocol/messageContent';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { inTurn } from '../inTurn';
@@ -58,12 +59,16 @@ export function createScheduledMessages({
     // What fell due while the app was closed: the group may have muted its writer meanwhile.
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
-    const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
+    const messages = messagesOf(conversations, did);
+    const taken = new Set(messages.map((message) => message.id));
+    // It could not be handed over at first, and its writer may have changed or unsent it since.
+    const row = messages.find((message) => isLeaving && message.isSelf && message.id === id);
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];
       // Whoever it was for is no longer there.
-      if (!thread) delete jobs[id];
-      if (!thread || !job) return null;
+      const isOver = !thread || row?.recalled;
+      if (isOver) delete jobs[id];
+      if (isOver || !job) return null;
       if (refusal) {
         job.refusal = refusal.text;
         delete job.isLeaving;
@@ -77,7 +82,10 @@ export function createScheduledMessages({
     });
     if (!leaving) return 'refused';
     await show();
-    const outcome = await services.messageSender.send(did, { body: leaving.text, id: leaving.id });
+    const outcome = await services.messageSender.send(did, {
+      body: row ? messageContent(row).body : leaving.text,
+      id: leaving.id,
+    });
     // The assistant's threads have no outbox. What waits went there from here, unless it could not be stored.
     if (outcome === 'sent') await queue.dequeue(leaving.id);
     return outcome;
