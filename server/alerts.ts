@@ -221,7 +221,6 @@ export function createAlerts(deps: Deps) {
     const waiting = createLanes<T>();
     let isRunning = false;
     async function run() {
-      if (isRunning) return;
       isRunning = true;
       // All that comes in this moment goes together.
       await undefined;
@@ -239,7 +238,7 @@ export function createAlerts(deps: Deps) {
     }
     return (absence: T) => {
       waiting.add(absence.wake.sender, absence);
-      void run();
+      if (!isRunning) void run();
     };
   }
 
@@ -362,7 +361,7 @@ export function createAlerts(deps: Deps) {
         }
       };
       const pair = `${wake.sender} ${recipient}`;
-      const thread = `${pair} ${wake.group ?? ''}`;
+      const thread = wake.group ? `${pair} ${wake.group}` : pair;
       const before = underWay.get(thread) ?? 0;
       if (before >= MOST_UNDER_WAY && !wake.call) {
         woken();

@@ -4,6 +4,7 @@
  */
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
+import { DID_LENGTH } from './credentials';
 import { createQuota } from './rates';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
@@ -35,25 +36,23 @@ export function createAllowances({ store, addUp, sources, chores, settings, now,
   /** Of those whose sums change elsewhere, too. */
   const noted = new Set<Did>();
 
-  const note = (ask: Query, did: Did, bytes: number) =>
+  /** One statement for all: each of its own would cost as much as to write a letter. */
+  const noteAll = (ask: Query, changes: readonly (readonly [did: Did, bytes: number])[]) =>
     ask(
-      `INSERT INTO text_usage VALUES (?, ?)
+      `INSERT INTO text_usage
+       SELECT substr(value, 1, ${DID_LENGTH}), CAST(substr(value, ${DID_LENGTH + 1}) AS BIGINT) FROM json_each(?) WHERE true
        ON CONFLICT (did) DO UPDATE SET bytes = text_usage.bytes + excluded.bytes`,
-      did,
-      bytes,
+      JSON.stringify(changes.map(([did, bytes]) => did + bytes)),
     );
 
   async function save() {
-    const usages = [...changed];
+    const changes: [Did, number][] = [];
+    for (const [did, usage] of changed) {
+      if (usage.unsaved) changes.push([did, usage.unsaved]);
+      usage.unsaved = 0;
+    }
     changed.clear();
-    await Promise.all(
-      usages.map(async ([did, usage]) => {
-        const { unsaved } = usage;
-        usage.unsaved = 0;
-        if (!unsaved) return;
-        await note(query, did, unsaved);
-      }),
-    );
+    if (changes.length) await noteAll(query, changes);
   }
 
   async function lookAnew() {
@@ -97,7 +96,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, now,
       return false;
     },
     /** Writes what changes together with the thing itself, by the `query` that writes the thing. `use` then has to hear of it, too. */
-    note,
+    note: (ask: Query, did: Did, bytes: number) => noteAll(ask, [[did, bytes]]),
     /** Fewer than none when something of theirs is gone. `isNoted`: that is written already, and else by the next `save`. */
     use(did: Did, bytes: number, isNoted = false) {
       const usage = usageOf(did);

@@ -1,3 +1,4 @@
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { groupIdOf } from '../src/protocol/groups/groupId';
 import { commit, founding } from './testing/groupCommits';
@@ -286,6 +287,36 @@ test('a flood to a page that takes nothing keeps no friend from waking its reade
       ),
     );
   await expect.poll(senders).toContain(ann.did);
+});
+
+test('what a push service answers keeps the gateway neither waiting nor listening', async () => {
+  const { gateway, service, ann, bob } = await start();
+  const answers = ['101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: any', '201 Created'];
+  const lines: Socket[] = [];
+  const host = createServer((line) => {
+    const answer = answers[lines.length];
+    lines.push(line);
+    line.on('error', () => {});
+    line.once('data', () => line.write(`HTTP/1.1 ${answer}\r\n\r\n`, goOn));
+    /** Without end. */
+    function goOn() {
+      if (lines.length > 1 && !line.destroyed) line.write(Buffer.alloc(1_000_000), goOn);
+    }
+  });
+  await new Promise<void>((resolve) => host.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void host.close());
+  const endpoint = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
+  await subscribe(bob, { ...service.subscription('bob'), endpoint });
+  await bob.close();
+  ann.relay(testEnvelope(ann.did, bob.did));
+  await expect.poll(() => lines[0]?.destroyed).toBe(true);
+  await expect
+    .poll(async () => {
+      await gateway.advance(4_000);
+      return lines[1]?.destroyed;
+    })
+    .toBe(true);
+  expect(lines[1]!.bytesWritten).toBeLessThan(100_000_000);
 });
 
 test('the gateway posts to no address of its own surroundings', async () => {

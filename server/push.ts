@@ -12,6 +12,7 @@ import type { Disk } from './disk';
 import { isPrivateAddress } from './networks';
 import { createPublicLookup } from './publicLookup';
 import { createPushQueue } from './pushQueue';
+import { createRounds } from './rounds';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
 import { one, type Store } from './store/store';
@@ -26,6 +27,9 @@ const MOST_PUSH_DAYS = 28;
 const MOST_PER_PERSON = 10;
 /** Browsers need 87 characters for the longer one. */
 const MOST_OF_A_KEY = 100;
+/** Of an answer only its status counts. Whoever says more, or goes on announcing one, would have the gateway listen to nobody else. */
+const MOST_ANSWERED = 16 * 1024;
+const MOST_ANNOUNCED = 10;
 /** What a subscription takes on the disk besides its address. */
 const ROW_BYTES = 500;
 
@@ -61,6 +65,8 @@ export async function createPush(deps: Deps) {
   const publicLookup = createPublicLookup();
   const queue = createPushQueue({ now: clock.elapsed, report });
   chores.every(1_000, queue.retry);
+  /** Each takes a millisecond or two to encrypt, and hundreds may go at once. */
+  const nextRound = createRounds();
   let waiting: { did: Did; body: PushBody; topic: string; isFriend: boolean; done: () => void }[] = [];
   let looked = Promise.resolve();
 
@@ -96,11 +102,16 @@ export async function createPush(deps: Deps) {
         signal: AbortSignal.timeout(patienceMs),
         lookup: allowLoopback ? undefined : publicLookup,
       });
+      let announced = 0;
+      request.on('information', () => ++announced > MOST_ANNOUNCED && request.destroy());
       request.on('response', (response) => {
-        response.resume();
+        if (Number(response.headers['content-length']) <= MOST_ANSWERED) response.resume();
+        else response.on('data', () => request.destroy());
         resolve(response.statusCode ?? 0);
       });
       request.on('error', reject);
+      // Whoever wants to speak another protocol instead ends it without an error.
+      request.on('close', () => reject(new Error('the push service gave no answer')));
       request.end(details.body);
     });
     if (status === 404 || status === 410) await removeEndpoint(endpoint, did);
@@ -133,7 +144,7 @@ export async function createPush(deps: Deps) {
           host: new URL(subscription.endpoint).host,
           about: `${subscription.endpoint} ${topic}`,
           rank: body.c ? 'call' : isFriend ? 'friend' : 'other',
-          run: (patienceMs) => post(subscription, body, topic, patienceMs),
+          run: (patienceMs) => nextRound(did).then(() => post(subscription, body, topic, patienceMs)),
           end,
         });
     }

@@ -315,6 +315,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
           continue;
         }
         if (!waiting.readers.size) held.delete(n);
+        // Their sender takes back what comes too late: of an edit that comes once more it must be known that it had been there in time.
+        if (waiting.letter.isService) repeats.keep(repeatId(waiting.letter, recipient));
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
       remove(recipient, written);

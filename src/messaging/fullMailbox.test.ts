@@ -11,7 +11,7 @@ vi.setConfig({ testTimeout: 120_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 
 const ROOM = 30;
-const { open } = testPeople({ mailboxCount: ROOM });
+const { gateway, open } = testPeople({ mailboxCount: ROOM });
 
 const bodies = (user: TestUser, other: TestUser, status?: string) =>
   user
@@ -55,4 +55,33 @@ test('whose mailbox is full keeps no other friend from hearing of a new name', a
 
   await ann.services.peerSignals.broadcastProfile();
   await eventually(() => expect(cal.store.get().contacts[0]?.name).toBe('Ann'));
+});
+
+test('what a friend lacks on a new phone comes, though its writer was away and their mailbox has filled up since', async () => {
+  const [ann, old, cal] = [await open('Ann'), await open('Bob'), await open('Cal')];
+  ann.store.set('contacts', [person(old.did, 'Bob'), person(cal.did, 'Cal')]);
+  old.store.set('contacts', [person(ann.did, 'Ann')]);
+  cal.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), old.connect(), cal.connect()]);
+  await ann.services.messageSender.send(old.did, { body: 'seen' });
+  await eventually(() => expect(bodies(ann, old, 'delivered')).toEqual(['seen']));
+  const seedHex = await old.services.session!.crypto.exportPrivateKey();
+  old.close();
+  await ann.services.messageSender.send(old.did, { body: 'unseen' });
+  await eventually(() => expect(bodies(ann, old, 'sent')).toEqual(['unseen']));
+  await ann.services.stateSaver.saveOrFail();
+  ann.close();
+
+  const bob = await open('Bob', { seedHex });
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  await bob.connect();
+  await eventually(() => {
+    const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
+    expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
+  });
+  for (let i = 0; i <= ROOM; i++) await cal.services.messageSender.send(ann.did, { body: `text ${i}` });
+
+  const back = await open('Ann', { disk: ann.disk });
+  await back.connect();
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['unseen']));
 });

@@ -165,7 +165,7 @@ export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&
   (a.text === b.text ||
-    [a, b].some((message) => message.isEdited || message.recalled) ||
+    [a, b].some(({ isEdited, editedAt, recalled }) => isEdited || editedAt || recalled) ||
     isSameFile(a, b) ||
     (a.expireAt !== undefined && decodeEnvelope(a.text).body === decodeEnvelope(b.text).body));
 

@@ -2,9 +2,10 @@
 import { expect, test, vi } from 'vitest';
 import { messageContent } from '../protocol/messageContent';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { createMessageActions } from '../thread/row/messageActions';
 import { person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
-import type { TestUser } from './testing/testUser';
+import { createTestDisk, type TestUser } from './testing/testUser';
 
 // Real cryptography on a busy machine takes its time.
 vi.setConfig({ testTimeout: 120_000 });
@@ -106,3 +107,50 @@ test.each([
     expect(bob.store.get().contacts).toMatchObject([{ name: 'Ann', expireAfterSec: 86_400 }]);
   },
 );
+
+test('what a friend unsends, edits and reacts to while somebody moves to a new phone holds in the chats that come along', async () => {
+  const { ann, old, seedHex } = await befriend();
+  const again = await openWith(ann, 'Bob', { disk: old.disk });
+  await again.connect();
+  for (const body of ['unwise', 'speling']) await ann.services.messageSender.send(old.did, { body });
+  await again.services.messageSender.send(ann.did, { body: 'answer' });
+  const rows = (user: TestUser, other: TestUser) =>
+    user
+      .thread(other.did)
+      .flatMap(({ isSystem, text, recalled, reactions }) =>
+        isSystem ? [] : [[recalled ? null : decodeEnvelope(text).body, ...(reactions ?? []).map(({ emoji }) => emoji)]],
+      );
+  await eventually(() => expect([rows(ann, old).length, texts(ann, old, 'delivered').length]).toEqual([4, 3]));
+  again.close();
+
+  const [, unwise, speling, answer] = ann.thread(old.did).filter(({ isSystem }) => !isSystem);
+  const actions = createMessageActions({ ...ann, now: Date.now });
+  await actions.sendRecall(old.did, unwise!);
+  await actions.sendEdit(old.did, speling!.id, 'spelling');
+  await actions.sendReaction(old.did, answer!.id, '👍');
+
+  const bob = await openWith(ann, 'Bob', { seedHex, disk: { ...createTestDisk(), app: old.disk.app } });
+  await bob.connect();
+  await eventually(() => expect(rows(bob, ann)).toEqual([['seen'], [null], ['spelling'], ['answer', '👍']]));
+});
+
+test('what a friend lacks on a new phone comes though its writer has one as well by then', async () => {
+  const { ann: former, old, seedHex } = await befriend();
+  const written = ['one', 'two', 'three'];
+  for (const body of written) await former.services.messageSender.send(old.did, { body });
+  await eventually(() => expect(texts(former, old, 'sent')).toEqual(written));
+  await former.services.stateSaver.saveOrFail();
+  const annsKey = await former.services.session!.crypto.exportPrivateKey();
+  former.close();
+
+  const bob = await openWith(former, 'Bob', { seedHex });
+  await bob.connect();
+  await eventually(() => {
+    const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
+    expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
+  });
+  const ann = await openWith(old, 'Ann', { seedHex: annsKey, disk: { ...createTestDisk(), app: former.disk.app } });
+  await ann.connect();
+  await eventually(() => expect(texts(bob, ann)).toEqual(written));
+  await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', ...written]));
+});

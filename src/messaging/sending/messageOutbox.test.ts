@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { stubPage } from '../../device/testing/stubPage';
-import type { ChatMessage, MessageId } from '../../foundation/records';
+import type { ChatMessage, MessageId, MessageStatus } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import {
@@ -261,21 +261,57 @@ test('the row of a text that is numbered anew stands once, though a tab stored i
   expect(store.get().conversations[BEA]?.map(({ id, status }) => [id, status])).toEqual([[T, 'sent']]);
 });
 
-test('a text that was edited while it waited stands there as it left, though its page ended before it stored that', async () => {
-  const kv = createMemoryKv();
-  const closed = await openTab(kv);
-  closed.world.isOnline = false;
-  const textOf = (body: string) => encodeRichMessage({ body, id: T });
-  closed.store.set('conversations', { [BEA]: [message(T, textOf('at six'), { isSelf: true, status: 'sending' })] });
-  await closed.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text: textOf('at six') });
-  await closed.outbox.rewrite(T, 'at seven');
+const textOf = (body: string) => encodeRichMessage({ body, id: T });
 
-  const other = await openTab(kv);
-  await other.outbox.flush();
-  expect(other.world.relayed).toEqual([textOf('at seven')]);
-  const { store } = await openTab(kv);
-  expect(store.get().conversations[BEA]).toMatchObject([{ id: T, status: 'sent', text: textOf('at seven') }]);
-});
+/** A tab with one text of the user's, which is stored. */
+async function writeText(kv: Kv, status: MessageStatus) {
+  const tab = await openTab(kv);
+  tab.world.isOnline = false;
+  tab.store.set('conversations', { [BEA]: [message(T, textOf('at six'), { isSelf: true, status })] });
+  await tab.services.stateSaver.save();
+  return tab;
+}
+
+test.each([
+  ['before the text was written', T + 9],
+  ['after it was edited', T + 9],
+  // As tabs of former versions left it.
+  ['before the text was written', undefined],
+])(
+  'a text that was edited while it waited stands there once, as it left, though its page ended before it stored that: a tab opened %s',
+  async (opened, editedAt) => {
+    const kv = createMemoryKv();
+    const before = await openTab(kv);
+    const closed = await writeText(kv, 'sending');
+    await closed.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text: textOf('at six') });
+    await closed.outbox.rewrite(T, 'at seven', editedAt as number);
+
+    const other = opened.startsWith('before') ? before : await openTab(kv);
+    await other.outbox.flush();
+    expect(other.world.relayed).toEqual([textOf('at seven')]);
+    const { store } = await openTab(kv);
+    expect(store.get().conversations[BEA]).toMatchObject([{ id: T, status: 'sent', text: textOf('at seven') }]);
+  },
+);
+
+test.each([
+  ['edited', encodeEditControl(T, 'at seven', T + 9), { text: textOf('at seven'), isEdited: true }],
+  ['unsent', encodeRecallControl(T), { recalled: true }],
+  ['answered by a reaction', encodeReactionControl(T, '👍', ME), { reactions: [{ emoji: '👍', dids: [ME] }] }],
+])(
+  'a text that was %s right before its page ended is so in the tab that tells the others, too, though it had yet to hear of that text',
+  async (_what, text, expected) => {
+    const kv = createMemoryKv();
+    const other = await openTab(kv);
+    const closed = await writeText(kv, 'sent');
+    await closed.outbox.enqueue({ id: T + 9.5, conversationId: BEA, isGroup: false, text, notify: false });
+
+    await other.outbox.flush();
+    expect(other.world.relayed).toEqual([text]);
+    const { store } = await openTab(kv);
+    expect(store.get().conversations[BEA]).toMatchObject([{ id: T, ...expected }]);
+  },
+);
 
 test('what speaks of a text that is numbered anew goes on speaking of it', async () => {
   const { outbox, world } = outboxHarness();
@@ -428,15 +464,16 @@ test('without keys a text to a person fails at once; a group’s text waits, and
 });
 
 test('an unsent message that waits never leaves, even when it is just being encrypted', async () => {
-  const { outbox, world, text } = outboxHarness();
+  const { outbox, world, text, store } = outboxHarness();
+  const unsend = (id: number) => outbox.unsend(id, encodeRecallControl(id), () => {});
   world.isOnline = false;
   await outbox.deliver(text(T));
-  expect(await outbox.takeBack(T)).toBe(true);
-  expect(await outbox.takeBack(T)).toBe(false);
+  expect(await unsend(T)).toBe(true);
+  expect(await unsend(T)).toBe(false);
 
   world.isOnline = true;
   const taken: boolean[] = [];
-  world.encrypt = async () => void taken.push(await outbox.takeBack(T + 1));
+  world.encrypt = async () => void taken.push(await unsend(T + 1));
   await outbox.deliver(text(T + 1));
   expect([taken, world.relayed]).toEqual([[true], []]);
 
@@ -444,9 +481,12 @@ test('an unsent message that waits never leaves, even when it is just being encr
   world.encrypt = async () => {};
   world.accepts = () => false;
   await outbox.deliver(text(T + 2));
-  expect([await outbox.takeBack(T + 2, true), await outbox.getPendingCount()]).toEqual([false, 1]);
-  expect(await outbox.takeBack(T + 2)).toBe(false);
-  expect(await outbox.getPendingCount()).toBe(0);
+  expect([await unsend(T + 2), await outbox.getPendingCount()]).toEqual([false, 1]);
+  const former = store.get().conversations[BEA]![2]!;
+  const word = { id: T + 2.5, text: encodeRecallControl(T + 2), notify: false, former } as const;
+  world.accepts = () => true;
+  await outbox.deliver({ ...text(T + 2), ...word });
+  expect([world.relayed.slice(1), await outbox.getPendingCount()]).toEqual([[word.text], 0]);
 });
 
 test('an edited message that waits leaves with its new text and its id', async () => {
@@ -454,17 +494,17 @@ test('an edited message that waits leaves with its new text and its id', async (
   world.isOnline = false;
   const envelope = encodeRichMessage({ body: 'helo', id: T, expireAt: T + 9 });
   // At first while its row is being stored.
-  vi.spyOn(services.stateSaver, 'save').mockImplementationOnce(async () => void (await outbox.rewrite(T, 'hallo')));
+  vi.spyOn(services.stateSaver, 'save').mockImplementationOnce(async () => void (await outbox.rewrite(T, 'hallo', T)));
   await outbox.deliver({ ...text(T), text: envelope });
-  expect(await outbox.rewrite(T, 'hello')).toBe(true);
+  expect(await outbox.rewrite(T, 'hello', T)).toBe(true);
   world.isOnline = true;
   // Edited again while it is being encrypted.
   world.encrypt = async (_did, sealing) => {
-    if (decodeEnvelope(sealing).body === 'hello') await outbox.rewrite(T, 'hello!');
+    if (decodeEnvelope(sealing).body === 'hello') await outbox.rewrite(T, 'hello!', T);
   };
   await outbox.flush();
   expect(world.relayed.map(decodeEnvelope)).toMatchObject([{ body: 'hello!', id: T, expireAt: T + 9 }]);
-  expect(await outbox.rewrite(T, 'too late')).toBe(false);
+  expect(await outbox.rewrite(T, 'too late', T)).toBe(false);
 });
 
 test('control traffic wakes nobody and is not listed; a deleted conversation takes its texts along', async () => {

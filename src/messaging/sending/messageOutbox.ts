@@ -8,14 +8,14 @@ import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
-import type { Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
+import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/gatewayRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import type { Gap } from '../../protocol/controls/messageControls';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
-import { applyControl, type SignalTarget } from '../controlKinds';
-import { failLostSends, setOutgoingStatus } from '../conversations';
+import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
+import { failLostSends, messagesOf, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { MOST_AHEAD_MS } from '../messageClock';
@@ -63,7 +63,7 @@ type Deps = QueueDeps & {
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
-    stateSaver: Pick<StateSaver, 'save' | 'reread' | 'moveMessages' | 'onSaved'>;
+    stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'moveMessages' | 'onSaved'>;
     toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
@@ -74,7 +74,16 @@ type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'd
 export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
   const { now } = queueDeps;
   const numbering = createRenumbering({ store, services, now, nextMessageId });
-  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, numbering.besideOthers);
+  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, (job: NewJob<MessageOutboxEntry>, entries) => {
+    if (!job.former || signalOf(job)?.kind !== 'recall') return numbering.besideOthers(job, entries);
+    // In one step with what unsends it: it would be there for good if the page ended in between.
+    const { [job.former.id]: unsent } = entries;
+    delete entries[job.former.id];
+    // What nobody has is never unsent too late.
+    const isUnseen = unsent !== undefined && !unsent.handedOver;
+    return numbering.besideOthers(isUnseen ? { ...job, former: undefined } : job, entries);
+  });
+  const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const resending = createResending({ store, services, now, update: queue.update });
   const lateChanges = createLateChanges({ store, services, now, update: queue.update });
   /** On their way from this tab right now. */
@@ -178,16 +187,16 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     report(entry, 'sent');
     const isLate = lateChanges.isLate(entry, accepted === true ? now() : accepted);
     if (accepted !== true) numbering.fileAnew(entry, accepted, isFiled);
-    // First the row: one that is stored as "sending" without a record here was never sent.
-    await services.stateSaver.save();
+    // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
+    await services.stateSaver.saveOrFail().catch(services.stateSaver.save);
     const isOver = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
-      delete entries[entry.id];
-      if (stored && isLate) lateChanges.passOn(stored, entries);
+      if (stored && isLate) lateChanges.refuse(stored, entries);
+      else delete entries[entry.id];
       return stored ?? true;
     });
-    if (isLate && typeof isOver === 'object') lateChanges.undo(isOver);
+    if (isLate && typeof isOver === 'object') await lateChanges.undo(isOver);
     if (isOver && !entry.isGroup) void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
     return isOver !== false;
   }
@@ -233,7 +242,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     try {
       if (isChannelDid(job.conversationId)) return await keepHere(job, keep);
       // Whatever leaves stands in the user's own history, even if the page ends at this moment.
-      const keeping = keep(job).finally(() => storing.delete(job.id));
+      const isSignal = job.notify === false;
+      const kept = isSignal ? services.stateSaver.storeFirst(() => keep(job)) : keep(job);
+      const keeping = kept.finally(() => storing.delete(job.id));
       storing.set(job.id, keeping);
       const [entry] = await Promise.all([keeping, services.stateSaver.save()]);
       isKept = true;
@@ -267,7 +278,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
     } catch (error) {
       // The disk is full, also for what this changes here: both are stored once there is room.
-      if (!isKept && job.notify === false) services.stateSaver.onSaved(() => void deliver(job, keep));
+      if (!isKept && job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
       // What changes a conversation has to arrive, or both sides would differ from then on. And whoever chose a file or a later time
       // is not there any more to try again.
       if ((job.isGroup && isKept) || job.notify === false || keep !== queue.enqueue)
@@ -285,6 +296,15 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const delivery = await attemptFirst(job, keep).finally(() => inFlight.delete(job.id));
     if (delivery.outcome === 'parked') void wakeWhenDue();
     return delivery;
+  }
+
+  /** Another tab may have stored a text right before it was closed, and this one has yet to read it: what is waiting, or spoken of. */
+  function isNewHere(entry: MessageOutboxEntry): boolean {
+    const state = store.get();
+    const [control, did, me] = [signalOf(entry), entry.conversationId, state.myIdentity?.did ?? ''];
+    if (control && 'msgId' in control) return !findTarget(control, { senderDid: me, threadDid: did }, state);
+    const isRow = ({ isSelf, id }: ChatMessage) => isSelf && id === entry.id;
+    return entry.notify !== false && !messagesOf(state.conversations, did).some(isRow);
   }
 
   /** The page in which it was written may have ended before it stored what that changes on this side. */
@@ -317,7 +337,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
         continue;
       }
-      if (!entry.handedOver && (await lateChanges.drop(entry))) continue;
+      if ((entry.isTooLate || !entry.handedOver) && (await lateChanges.drop(entry))) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error): HandedOver => {
         console.warn('[MessageOutbox] attempt failed', error);
@@ -356,12 +376,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!isReady()) return result;
     const handed = await queue.exclusively(async () => {
       await clock.whenKnown();
-      const stale = (await queue.getAll()).filter(numbering.isStale);
-      if (stale.length) {
-        // Their rows move along, also those that another tab stored right before it was closed.
-        await services.stateSaver.reread(stale.map(({ conversationId }) => conversationId));
-        await numberAnew();
-      }
+      const waiting = await queue.getAll();
+      const stale = waiting.filter(numbering.isStale);
+      // Rows of the former move along, also those that another tab has just stored.
+      const toRead = [...stale, ...waiting.filter(isNewHere)];
+      if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
+      if (stale.length) await numberAnew();
       return handOverWaiting();
     });
     await wakeWhenDue();
@@ -405,27 +425,50 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     deliverScheduled: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
-    /**
-     * For a message that is unsent. True when it never left, so that nobody needs to hear of it. One that somebody may have is not
-     * sent again, unless `onlyUnseen` are taken back.
-     */
-    async takeBack(id: MessageId, onlyUnseen = false): Promise<boolean> {
+    /** For a message that is deleted. One that somebody may have is not sent again. */
+    async takeBack(id: MessageId): Promise<void> {
       // In the order in which it would go: so it is found in one of them.
-      if (await services.mediaOutbox.takeBack(id)) return true;
-      return queue.update((entries) => {
-        const entry = entries[id];
-        const isUnseen = entry !== undefined && !entry.handedOver;
-        if (isUnseen || !onlyUnseen) delete entries[id];
-        return isUnseen;
-      });
+      if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
+      await queue.dequeue(id);
+    },
+
+    /**
+     * For a message that is unsent. True when it never left, so that nobody needs to hear of it: `show` has changed its row by then. Until
+     * that is stored the word for the others waits in its place. If the page ends, it takes effect here, and they do not know of what.
+     */
+    async unsend(id: MessageId, word: string, show: () => void): Promise<boolean> {
+      if (await services.mediaOutbox.takeBack(id)) {
+        show();
+        return true;
+      }
+      const wordId = id + Math.random();
+      inFlight.add(wordId);
+      try {
+        const isUnseen = await queue.update((entries) => {
+          const entry = entries[id];
+          if (!entry || entry.handedOver) return false;
+          const { conversationId, isGroup, createdAt } = entry;
+          delete entries[id];
+          entries[wordId] = { id: wordId, conversationId, isGroup, createdAt, attempts: 0, text: word, notify: false };
+          return true;
+        });
+        if (!isUnseen) return false;
+        show();
+        const saved = services.stateSaver.saveOrFail();
+        await saved.then(() => queue.dequeue(wordId)).catch(() => undefined);
+        return true;
+      } finally {
+        inFlight.delete(wordId);
+      }
     },
 
     /** For a message that is edited. True when it never left and now carries the new text; else the peer has to be told. */
-    rewrite: (id: MessageId, body: string): Promise<boolean> =>
+    rewrite: (id: MessageId, body: string, editedAt: number): Promise<boolean> =>
       queue.update((entries) => {
         const entry = entries[id];
         if (!entry || entry.handedOver) return false;
         entry.text = encodeRichMessage({ ...decodeEnvelope(entry.text), body });
+        entry.editedAt = editedAt;
         delete entry.encryptedEnvelope;
         return true;
       }),

@@ -36,7 +36,15 @@ test('60 texts written without a connection, the last unsent, leave once each af
       crypto: { encrypt: async (did: Did, text: string) => alice.write(did, text) },
       gateway: client as GatewayClient,
     };
-    const stateSaver = { save: async () => {}, reread: async () => {}, moveMessages: () => {}, onSaved: () => {} };
+    const save = async () => {};
+    const stateSaver = {
+      save,
+      saveOrFail: save,
+      storeFirst: <T>(write: () => Promise<T>) => write(),
+      reread: save,
+      moveMessages: () => {},
+      onSaved: () => {},
+    };
     const services = {
       session,
       features: { outbound: {} },
@@ -62,7 +70,7 @@ test('60 texts written without a connection, the last unsent, leave once each af
   const offline = openAlice();
   const job = (id: number) => ({ id, conversationId: bob.did, isGroup: false, text: `text ${id}` });
   for (const id of ids) expect((await offline.messageOutbox.deliver(job(id))).outcome).toBe('parked');
-  expect(await offline.messageOutbox.takeBack(start + 59)).toBe(true);
+  await offline.messageOutbox.takeBack(start + 59);
   offline.client.die();
 
   line.mend();

@@ -13,7 +13,7 @@ import { freeMessageId, sharedIdOf } from '../messageReducers';
 import type { Move } from '../moveRows';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs, NewJob, QueueJob } from './persistentQueue';
-import { moveOf, writtenAt } from './waitingRows';
+import { moveOf, saidBy, writtenAt } from './waitingRows';
 
 export type MessageOutboxEntry = QueueJob & {
   isGroup: boolean;
@@ -35,6 +35,10 @@ export type MessageOutboxEntry = QueueJob & {
   notify?: false;
   /** What it unsends or edits, as it was before. */
   former?: ChatMessage;
+  /** Its readers refuse that, and it has yet to be undone here. */
+  isTooLate?: true;
+  /** Its writer has put it in other words, which nobody else needs to know. */
+  editedAt?: number;
 };
 
 type NewEntry = NewJob<MessageOutboxEntry>;
@@ -160,14 +164,12 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
      * Its row says what leaves, also where the page ended that had just edited it. Unless it says something else by now: that is on its
      * way, too.
      */
-    showLeaving(
-      { text: before }: MessageOutboxEntry,
-      { conversationId: did, id, text, notify }: MessageOutboxEntry,
-    ): void {
+    showLeaving({ text: before }: MessageOutboxEntry, entry: MessageOutboxEntry): void {
+      const { conversationId: did, id, text, notify } = entry;
       const row = messagesOf(store.get().conversations, did).find((message) => message.isSelf && message.id === id);
       if (notify === false || !row || row.recalled || row.text === text) return;
       if (row.text !== before && row.isEdited) return;
-      move([{ did, from: id, to: { id, text, expireAt: envelopeExpiry(text) } }]);
+      move([{ did, from: id, to: { id, ...saidBy(entry) } }]);
     },
 
     /** Once that is stored. */

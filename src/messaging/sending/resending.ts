@@ -4,9 +4,15 @@
  */
 import type { Store } from '../../foundation/app';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
-import type { ChatMessage, Did, GroupId } from '../../foundation/records';
-import { encodeExpireControl, encodeReactionControl } from '../../protocol/controlMessage';
+import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import {
+  encodeEditControl,
+  encodeExpireControl,
+  encodeReactionControl,
+  encodeRecallControl,
+} from '../../protocol/controlMessage';
 import { type Gap, isInGap } from '../../protocol/controls/messageControls';
+import { decodeEnvelope, withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { beginTexts, hasLeft, mayLeaveAgain } from '../formerTexts';
@@ -99,6 +105,29 @@ export function createResending({ store, services, now, update }: Deps) {
     entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, sessions, text, notify: false };
   }
 
+  /**
+   * What the user did to messages that they have: nobody reports that, and it may have gone to their former phone. Where it is known, it
+   * changes nothing. An unsending or edit is taken for a while only.
+   */
+  function tellChanges(entries: Entries, did: Did, lost: readonly ChatMessage[]) {
+    const { conversations, myIdentity } = store.get();
+    let createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt));
+    const tell = (id: MessageId, text: string) => {
+      createdAt++;
+      const { sessions } = entries[id] ?? {};
+      entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, sessions, text, notify: false };
+    };
+    const theirs = messagesOf(conversations, did).filter((row) => !row.isSystem && !lost.includes(row));
+    for (const row of theirs.slice(-MOST_AT_ONCE)) {
+      const { id, isSelf, recalled, isEdited, editedAt, reactions, senderDid } = row;
+      const emoji = reactions?.find(({ dids }) => includesDid(dids, myIdentity?.did ?? ''))?.emoji;
+      if (emoji) tell(id + 0.5, encodeReactionControl(sharedIdOf(row), emoji, senderDid));
+      if (isSelf && recalled && withinRecallWindow(id, now())) tell(id + 0.25, encodeRecallControl(sharedIdOf(row)));
+      if (isSelf && isEdited && !recalled && withinEditWindow(id, now()))
+        tell(id + 0.25, encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, editedAt));
+    }
+  }
+
   const sentAgainAt = new Map<string, number>();
   const leavingKey = (row: ChatMessage, to = '') => `${sharedIdOf(row)} ${to}`;
   const noteLeaving = (row: ChatMessage, to?: Did) => void sentAgainAt.set(leavingKey(row, to), now());
@@ -140,6 +169,7 @@ export function createResending({ store, services, now, update }: Deps) {
         const rows = rowsOf(did).filter((row) => isUnreported(row) || isJustSent(did, row, entries));
         forget(entries, did);
         putInFront(entries, did, rows);
+        tellChanges(entries, did, rows);
         tellTimer(entries, did);
         return rows;
       });

@@ -3,10 +3,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { GroupRecord } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
+import { createMessageActions } from '../../thread/row/messageActions';
 import { GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import { createTestDisk, type TestUser } from '../testing/testUser';
 import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
+import { takeOverScheduled } from './scheduledMessages';
 
 vi.setConfig({ testTimeout: 120_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
@@ -97,7 +99,7 @@ test('what may not be sent stays, with the reason, until its writer says so agai
   expect(ann.thread(GROUP)).toHaveLength(1);
 });
 
-test('a text that cannot be handed over for a moment leaves with the next look', async () => {
+test('a text that cannot be handed over for a moment leaves with the next look, as its writer wants it by then', async () => {
   const disk = createTestDisk();
   const { updateMany } = disk.app;
   let isStuck = false;
@@ -106,12 +108,44 @@ test('a text that cannot be handed over for a moment leaves with the next look',
     return updateMany(selection, change);
   };
   const [ann, bob] = await twoFriends(disk);
-  const { scheduledMessages } = ann.services;
-  await scheduledMessages.schedule(bob.did, 'happy birthday', Date.now() - 1);
+  const { scheduledMessages, messageOutbox } = ann.services;
+  for (const text of ['happy birthday', 'at six', 'unsent', 'deleted'])
+    await scheduledMessages.schedule(bob.did, text, Date.now() - 1);
   isStuck = true;
   await scheduledMessages.checkAndDispatch();
+  const [, edited, unsent, deleted] = ann.thread(bob.did);
+  // Many at once are numbered a little ahead of time.
+  await eventually(() => expect(Date.now()).toBeGreaterThan(deleted!.id));
+  const { sendEdit, sendRecall, batchDeleteMessages } = createMessageActions({ ...ann, now: Date.now });
+  await sendEdit(bob.did, edited!.id, 'at seven');
+  await sendRecall(bob.did, unsent!);
+  batchDeleteMessages(bob.did, [deleted!.id]);
   isStuck = false;
   await scheduledMessages.checkAndDispatch();
-  await eventually(() => expect(bodies(bob, ann)).toEqual(['happy birthday']));
-  expect(bodies(ann, bob)).toEqual(['happy birthday']);
+  await messageOutbox.flush();
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['happy birthday', 'at seven']));
+  await ann.services.messageSender.send(bob.did, { body: 'the last one' });
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['happy birthday', 'at seven', 'the last one']));
+  expect(bodies(ann, bob)).toEqual(['happy birthday', 'at seven', '', 'the last one']);
+});
+
+test('a text for later goes along to a new phone, and waits on the former one for its user’s word', async () => {
+  const [old, bob] = await twoFriends();
+  await old.services.scheduledMessages.schedule(bob.did, 'good morning', Date.now() + 1_000);
+  const moved = structuredClone(old.store.get().scheduledMessages);
+  await old.services.scheduledMessages.holdBack('This account has moved');
+  const seedHex = await old.services.session!.crypto.exportPrivateKey();
+  old.close();
+
+  const disk = createTestDisk();
+  await takeOverScheduled([null, { id: 'x' }, ...moved], { kv: disk.app, now: Date.now });
+  const ann = await start('Ann', { disk, seedHex });
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  await eventually(async () => {
+    await ann.services.scheduledMessages.checkAndDispatch();
+    expect(bodies(bob, ann)).toEqual(['good morning']);
+  });
+  const again = await start('Ann', { disk: old.disk });
+  await again.services.scheduledMessages.checkAndDispatch();
+  expect(listed(again)).toEqual([['good morning', 'This account has moved']]);
 });

@@ -4,10 +4,13 @@
  * text still arrives once.
  */
 import type { Store } from '../../foundation/app';
-import { sameDid } from '../../foundation/did';
+import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
+import { readFields, readList, readText, readWhole } from '../../foundation/readers';
 import type { Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import { messageContent } from '../../protocol/messageContent';
+import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { inTurn } from '../inTurn';
@@ -15,10 +18,34 @@ import { freeMessageId } from '../messageReducers';
 import { mayPost } from './mayPost';
 import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
 import type { MessageSender, SendOutcome } from './messageSender';
-import { createPersistentQueue, type QueueDeps, type QueueJob } from './persistentQueue';
+import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 
 /** `isLeaving`: its id is that of its message from now on. */
 type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true };
+
+/** More than anybody has. */
+const MOST_MOVED = 1_000;
+
+function readMoved(value: unknown): NewJob<Job> | undefined {
+  const fields = readFields(value);
+  const [id, scheduledForMs] = [readWhole(fields?.id), readWhole(fields?.scheduledForMs)];
+  const [conversationId, text] = [normalizeDid(readText(fields?.conversationId) ?? ''), readText(fields?.text)];
+  if (id === undefined || scheduledForMs === undefined || !conversationId || !text) return undefined;
+  return {
+    id,
+    conversationId,
+    text: text.slice(0, MAX_TEXT_LENGTH),
+    scheduledForMs,
+    refusal: readText(fields?.refusal),
+  };
+}
+
+/** What waits on another device, which sends nothing any more. Never fails: it has to let the account in. */
+export async function takeOverScheduled(moved: unknown, deps: QueueDeps): Promise<void> {
+  const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, deps);
+  for (const job of readList(moved, MOST_MOVED, readMoved) ?? [])
+    await queue.enqueue(job).catch((error) => console.warn('[ScheduledMessages] not taken over', error));
+}
 
 type Deps = QueueDeps & {
   store: Store;
@@ -58,12 +85,16 @@ export function createScheduledMessages({
     // What fell due while the app was closed: the group may have muted its writer meanwhile.
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
-    const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
+    const messages = messagesOf(conversations, did);
+    const taken = new Set(messages.map((message) => message.id));
+    // It could not be handed over at first, and its writer may have changed or unsent it since.
+    const row = messages.find((message) => isLeaving && message.isSelf && message.id === id);
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];
       // Whoever it was for is no longer there.
-      if (!thread) delete jobs[id];
-      if (!thread || !job) return null;
+      const isOver = !thread || row?.recalled;
+      if (isOver) delete jobs[id];
+      if (isOver || !job) return null;
       if (refusal) {
         job.refusal = refusal.text;
         delete job.isLeaving;
@@ -77,7 +108,10 @@ export function createScheduledMessages({
     });
     if (!leaving) return 'refused';
     await show();
-    const outcome = await services.messageSender.send(did, { body: leaving.text, id: leaving.id });
+    const outcome = await services.messageSender.send(did, {
+      body: row ? messageContent(row).body : leaving.text,
+      id: leaving.id,
+    });
     // The assistant's threads have no outbox. What waits went there from here, unless it could not be stored.
     if (outcome === 'sent') await queue.dequeue(leaving.id);
     return outcome;
@@ -124,6 +158,14 @@ export function createScheduledMessages({
         delete job.refusal;
       });
       return (await sendDue(true))?.get(id) ?? 'refused';
+    },
+
+    /** Another device sends them. Should this one be used again, they wait for the user's word. */
+    async holdBack(why: string): Promise<void> {
+      await queue.update((jobs) => {
+        for (const job of Object.values(jobs)) if (!job.isLeaving) job.refusal ??= why;
+      });
+      await show();
     },
 
     /** When a conversation is deleted or its person blocked. */

@@ -1,5 +1,5 @@
 /** The rows of texts that wait in the outbox. */
-import type { Conversations, Did, Identity, MessageId } from '../../foundation/records';
+import type { ChatMessage, Conversations, Did, Identity, MessageId } from '../../foundation/records';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { isFilePending } from '../../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
@@ -16,6 +16,7 @@ type Waiting = {
   text: string;
   notify?: false;
   formerId?: MessageId;
+  editedAt?: number;
   isGivenUp?: true;
 };
 
@@ -26,12 +27,29 @@ export function writtenAt<W extends Waiting>(waiting: W, id: MessageId): W {
   return { ...waiting, id, text, formerId: waiting.id };
 }
 
+/** What the row of a text says. */
+export const saidBy = ({ text, editedAt }: Pick<Waiting, 'text' | 'editedAt'>): Partial<ChatMessage> => ({
+  text,
+  expireAt: envelopeExpiry(text),
+  ...(editedAt && { editedAt }),
+});
+
 /** To where a text stands that was numbered anew. */
-export const moveOf = ({ id, conversationId: did, text, formerId = 0 }: Waiting): Move => ({
+export const moveOf = ({ id, conversationId: did, formerId = 0, ...waiting }: Waiting): Move => ({
   did,
   from: formerId,
-  to: { id, claimedId: undefined, text, expireAt: envelopeExpiry(text) },
+  to: { id, claimedId: undefined, ...saidBy(waiting) },
 });
+
+/**
+ * Whether a page ended before it stored in the row what had become of its text: the upload was over, or the text was edited. What was
+ * said since then is on its way, too.
+ */
+const isBehind = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
+  !row.recalled &&
+  !isFilePending({ text }) &&
+  (row.editedAt ?? 0) <= editedAt &&
+  decodeEnvelope(row.text).body !== decodeEnvelope(text).body;
 
 /**
  * A page can end when a text already waits in the outbox, and its row is not stored yet. The text goes out all the same, so its
@@ -39,18 +57,18 @@ export const moveOf = ({ id, conversationId: did, text, formerId = 0 }: Waiting)
  */
 export function withWaiting(conversations: Conversations, waiting: readonly Waiting[], me: Identity): Conversations {
   let result = moveRows(conversations, waiting.map(moveOf));
-  for (const { id, conversationId: did, text, notify, isGivenUp } of waiting) {
+  for (const entry of waiting) {
+    const { id, conversationId: did, text, notify, isGivenUp } = entry;
     const isNotice = notify === false;
     // What leaves once more may have been filed elsewhere since: the id in its text stays the same.
     const ids = [id, isNotice ? id : decodeEnvelope(text).id];
     const there = messagesOf(result, did).find(
       (message) => message.isSelf && (message.id === id || ids.includes(sharedIdOf(message))),
     );
-    // Its upload had ended, and the row still speaks of a file that waits.
-    if (there && !isNotice && isFilePending(there) && !isFilePending({ text }))
-      result = moveRows(result, [{ did, from: there.id, to: { id: there.id, text, expireAt: envelopeExpiry(text) } }]);
+    if (there && !isNotice && isBehind(there, entry))
+      result = moveRows(result, [{ did, from: there.id, to: { id: there.id, ...saidBy(entry) } }]);
     if (there || (isNotice && !isNews(parsePeerControl(text)))) continue;
-    const row = isNotice ? systemRow(me.did, id, text, true) : ownRow(me, id, text);
+    const row = isNotice ? systemRow(me.did, id, text, true) : { ...ownRow(me, id, text), ...saidBy(entry) };
     result = appendMessages(result, did, isGivenUp ? { ...row, status: 'failed' } : row);
   }
   return result;

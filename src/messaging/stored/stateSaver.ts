@@ -43,6 +43,7 @@ type Deps = {
     | 'saveConversations'
     | 'saveContacts'
     | 'saveDrafts'
+    | 'flush'
     | 'onThreadsWritten'
     | 'loadVerified'
     | 'deleteForGood'
@@ -58,6 +59,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
   let staleContacts = false;
   let staleDrafts = false;
   let waiting: (() => void)[] = [];
+  /** What tells others of something that the state shows, and had no room yet. */
+  const first = new Set<() => Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastPassAt = Number.NEGATIVE_INFINITY;
   /** Why the last pass could not store everything. */
@@ -115,8 +118,12 @@ export function createStateSaver({ store, historyStore }: Deps) {
     if (!store.get().storedStateLoaded) return;
     const stored = waiting;
     waiting = [];
+    // Where there is no room for it, something else may be deleted all the same.
+    for (const write of first) await write().catch(() => undefined);
     try {
       await Promise.all([saveConversations(), saveContacts(), saveDrafts()]);
+      // The gateway gives up what is reported, and the device may lose its power right then.
+      if (stored.length) await historyStore.flush();
       problem = undefined;
       for (const then of stored) then();
     } catch (error) {
@@ -191,6 +198,29 @@ export function createStateSaver({ store, historyStore }: Deps) {
       move(moves);
     },
 
+    /**
+     * Stores what tells others of a change that the state shows. Where that fails, it is tried again ahead of each save: if the page ends
+     * when there is room once more, the change must not stand here alone.
+     */
+    storeFirst<T>(write: () => Promise<T>): Promise<T> {
+      let writing: Promise<T> | undefined;
+      const once = () => {
+        writing ??= write().then(
+          (written) => {
+            first.delete(once);
+            return written;
+          },
+          (error) => {
+            writing = undefined;
+            throw error;
+          },
+        );
+        return writing;
+      };
+      first.add(once);
+      return once();
+    },
+
     /** Runs `then` once everything that the state holds now is stored: only then may a delivery be reported as saved. */
     onSaved(then: () => void): void {
       waiting.push(then);
@@ -219,6 +249,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
         onWindowEvent('halvex:verified:saved', () => tell({ verified: true })),
         store.subscribe(() => {
           const now = store.get();
+          // The account has left: nothing of it may come to the next.
+          if (!now.storedStateLoaded) first.clear();
           const isChanged = KEPT.some((name) => now[name] !== saved[name]);
           if (now.storedStateLoaded && (isChanged || waiting.length)) schedule();
         }),

@@ -38,8 +38,11 @@ test('what its writer said last holds, though another tab had stored a message b
   const edited = (text: string, editedAt: number) => applyMessageEdit(first, T, text, editedAt, BEA, editedAt);
   const [second, third] = [edited('second', T + 2), edited('third', T + 3)];
   const unsent = applyRecall(first, T, BEA);
+  const unseen = [message(T, 'second', { editedAt: T + 2 })];
   const cases: [string, ChatMessages | undefined, ChatMessages, ChatMessages, ChatMessages][] = [
     ['edited as soon as it came', undefined, first, second, second],
+    ['edited before it left', undefined, first, unseen, unseen],
+    ['edited before it left, as the other one knows', undefined, unseen, first, unseen],
     ['edited twice', first, second, third, third],
     ['edited twice, as the other one knows', first, third, second, third],
     ['unsent as soon as it came', undefined, first, unsent, unsent],

@@ -49,7 +49,9 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     features: { outbound: {} as Rooms['outbound'] },
     stateSaver: {
       save: async () => {},
-      reread: async () => {},
+      saveOrFail: async () => {},
+      storeFirst: <T>(write: () => Promise<T>) => write(),
+      reread: async (_threads?: readonly Did[]) => {},
       onSaved: () => {},
       moveMessages: (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves)),
     },

@@ -42,7 +42,11 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
   const control = vi.fn(async (_did: string, _text: string) => world.delivery);
   const send = vi.fn(async (_did: string, _draft: Draft) => world.sent);
   const toast = vi.fn();
-  const takeBack = vi.fn(async () => world.isParked);
+  const takeBack = vi.fn(async () => {});
+  const unsend = vi.fn(async (_id: number, _word: string, show: () => void) => {
+    if (world.isParked) show();
+    return world.isParked;
+  });
   const rewrite = vi.fn(async () => world.isParked);
   const openThread = vi.fn((did: string) => {
     store.set('activeContactDid', did);
@@ -55,7 +59,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
     services: {
       session: { gateway: { isReady: () => world.isReady } },
       messageSender: { send } as never,
-      messageOutbox: { takeBack, rewrite } as never,
+      messageOutbox: { takeBack, unsend, rewrite } as never,
       sendControl: control,
       stateSaver: {
         save: async () => {},
@@ -69,7 +73,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
     },
   });
   const row = (did = BEA) => store.get().conversations[did]![0]!;
-  return { ...actions, store, world, control, send, toast, takeBack, rewrite, openThread, row };
+  return { ...actions, store, world, control, send, toast, takeBack, unsend, rewrite, openThread, row };
 }
 
 type Change = 'recall' | 'edit';
@@ -134,13 +138,13 @@ test.each(changes)(
 test.each(['recall', 'edit'] as const)(
   'a page that ends in the middle leaves no %s on this side alone',
   async (change) => {
-    const { sendRecall, sendEdit, takeBack, rewrite, control, store, row } = harness([own()]);
+    const { sendRecall, sendEdit, unsend, rewrite, control, store, row } = harness([own()]);
     const before = row();
     let answer = (_neverLeft: boolean) => {};
     const looking = new Promise<boolean>((resolve) => {
       answer = resolve;
     });
-    for (const asked of [takeBack, rewrite]) asked.mockReturnValue(looking);
+    for (const asked of [unsend, rewrite]) asked.mockReturnValue(looking);
     const done = change === 'recall' ? sendRecall(BEA, before) : sendEdit(BEA, T, 'hello');
     // Whatever changes is stored soon, and by then the word for the others has to be.
     const isTold: boolean[] = [];
@@ -152,6 +156,14 @@ test.each(['recall', 'edit'] as const)(
     expect(new Set(isTold)).toEqual(new Set([true]));
   },
 );
+
+test('what is said later holds, also by a clock that was set back', async () => {
+  const { sendEdit, world, row } = harness([own()]);
+  await sendEdit(BEA, T, 'at six');
+  world.time -= 500;
+  await sendEdit(BEA, T, 'at seven');
+  expect(messageContent(row()).body).toBe('at seven');
+});
 
 test('a reaction is set, changed and taken back, in groups for everybody', async () => {
   const { sendReaction, control, row } = harness([own()]);

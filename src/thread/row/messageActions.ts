@@ -70,14 +70,12 @@ export function createMessageActions(deps: Deps) {
   const applyOwn = (threadDid: Did, actorDid: Did, control: PeerControl) =>
     applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
 
-  /** Of a message that nobody has seen with its former text. */
+  /** Of a message that nobody has seen with its former text. The time stays, by which tabs know the later words. */
   const forgetEdits = (did: Did, msgId: MessageId) =>
     store.set('conversations', (all) =>
       updateMessages(all, did, (messages) =>
         messages.map((message) =>
-          message.id === msgId
-            ? { ...message, isEdited: undefined, editedAt: undefined, editHistory: undefined }
-            : message,
+          message.id === msgId ? { ...message, isEdited: undefined, editHistory: undefined } : message,
         ),
       ),
     );
@@ -192,13 +190,14 @@ export function createMessageActions(deps: Deps) {
 
       // The others no longer forget it then, so it goes on unless nobody has it yet.
       const isLate = !withinRecallWindow(message.id, now());
-      const neverLeft = await services.messageOutbox.takeBack(message.id, isLate).catch(notStored);
-      if (isLate && !neverLeft) return toast('toast.recallTooOld');
+      const word = encodeRecallControl(sharedId);
       // Here an answer bears the assistant's name, and the user's own everywhere else.
-      applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
-      const isDone =
-        neverLeft ||
-        (await services.sendControl(thread.did, encodeRecallControl(sharedId), message)).outcome === 'sent';
+      const show = () =>
+        applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
+      const neverLeft = await services.messageOutbox.unsend(message.id, word, show).catch(notStored);
+      if (isLate && !neverLeft) return toast('toast.recallTooOld');
+      if (!neverLeft) show();
+      const isDone = neverLeft || (await services.sendControl(thread.did, word, message)).outcome === 'sent';
       toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
     },
 
@@ -214,8 +213,9 @@ export function createMessageActions(deps: Deps) {
       if (!withinEditWindow(message.id, now())) return toast('toast.editTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
-      const editedAt = now();
-      const neverLeft = await services.messageOutbox.rewrite(message.id, newText).catch(notStored);
+      // By a clock that was set back it would be the earlier word.
+      const editedAt = Math.max(now(), (message.editedAt ?? 0) + 1);
+      const neverLeft = await services.messageOutbox.rewrite(message.id, newText, editedAt).catch(notStored);
       // In one step with what tells the others: if the page ended in between, it would hold on this side alone.
       applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
       if (neverLeft) forgetEdits(did, message.id);

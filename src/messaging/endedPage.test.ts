@@ -1,0 +1,164 @@
+/** A page ends while its user changes a text. Another tab, or the next start, has to go on from what was stored by then. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Kv } from '../device/kv';
+import { createMemoryKv } from '../device/testing/memoryKv';
+import type { ChatMessage } from '../foundation/records';
+import type { Accepted } from '../gateway/gatewayRequest';
+import { keepQuiet } from '../gateway/testing/quiet';
+import { parsePeerControl } from '../protocol/controlMessage';
+import { clampMessageId, decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
+import { createMessageActions } from '../thread/row/messageActions';
+import type { Arrival } from './arrival';
+import { applyControl, kindOf } from './controlKinds';
+import { createMessageClock } from './messageClock';
+import { placeMessages } from './placeMessages';
+import { createSendControl } from './sending/sendControl';
+import { createContactStore } from './stored/contactStore';
+import { createHistoryStore } from './stored/historyStore';
+import { createStateSaver } from './stored/stateSaver';
+import { BEA, ME, message, messagingStore, ownSignals, person, T } from './testing/fixtures';
+import { outboxHarness } from './testing/outboxHarness';
+
+keepQuiet();
+beforeEach(() => void vi.useFakeTimers({ now: T }));
+afterEach(() => void vi.useRealTimers());
+
+const settle = () => vi.advanceTimersByTimeAsync(20);
+
+/** The disk as a page sees it that ends before its next write but `writes`. While it is full, none counts. */
+function untilEnd(disk: Kv) {
+  const page = { writes: Number.POSITIVE_INFINITY, isFull: false };
+  const guard =
+    <A extends unknown[], R>(run: (...given: A) => Promise<R>) =>
+    async (...given: A): Promise<R> => {
+      if (page.isFull) throw new DOMException('full', 'QuotaExceededError');
+      if (page.writes-- <= 0) return new Promise<R>(() => {});
+      return run(...given);
+    };
+  const kv: Kv = { ...disk, updateMany: guard(disk.updateMany), put: guard(disk.put) };
+  return { page, kv };
+}
+
+async function openTab(disk: Kv) {
+  const { page, kv } = untilEnd(disk);
+  const tab = outboxHarness(kv);
+  const { store, services, outbox, world } = tab;
+  const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
+  await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
+  store.set('contacts', [person(BEA, 'Bea')]);
+  store.set('conversations', await historyStore.loadConversations());
+  store.set('storedStateLoaded', true);
+  Object.assign(services.stateSaver, createStateSaver({ store, historyStore }));
+  const nextMessageId = createMessageClock(Date.now);
+  const all = { ...services, messageOutbox: outbox };
+  const sendControl = createSendControl({ store, services: all as never, nextMessageId, now: Date.now });
+  const actions = createMessageActions({ store, services: { ...all, sendControl } as never, now: Date.now });
+  return { ...tab, world, page, actions, save: services.stateSaver.save };
+}
+
+/** Knows what comes once more, as readers do. */
+function createGateway() {
+  const taken = new Map<string, { at: number; text: string }>();
+  return {
+    take({ world }: Tab, isAnswering = true): Accepted | Promise<Accepted> {
+      const { id, text } = world.envelopes.at(-1) as { id?: string; text?: string };
+      const key = `${id} ${text}`;
+      const letter = taken.get(key) ?? { at: Date.now(), text: text! };
+      taken.set(key, letter);
+      return isAnswering ? letter.at : new Promise(() => {});
+    },
+
+    /** What their friend holds, who has read all of it. */
+    read(): readonly ChatMessage[] {
+      const store = messagingStore({ myIdentity: { did: BEA, nickname: 'Bea', createdAt: 0 } });
+      for (const { at, text } of taken.values()) {
+        const control = parsePeerControl(text);
+        const { id: claimedId } = decodeEnvelope(text);
+        const row = message(clampMessageId(claimedId, at), text, { claimedId, senderDid: ME });
+        if (!control) store.set('conversations', (all) => placeMessages(all, ME, [row]));
+        if (!control || !('msgId' in control)) continue;
+        const { from } = kindOf(control);
+        const arrival = { senderDid: ME, threadDid: ME, relayedAt: at } as Arrival;
+        if (typeof from === 'function' && !from(control, arrival, store.get())) continue;
+        const source = { threadDid: ME, actorDid: ME, isSelf: false, rowId: at };
+        applyControl(control, source, { store, services: ownSignals(store) });
+      }
+      return store.get().conversations[ME] ?? [];
+    },
+  };
+}
+
+const said = (thread: readonly ChatMessage[]) =>
+  thread
+    .filter(({ recalled }) => !recalled)
+    .map(({ text, reactions = [] }) => [decodeEnvelope(text).body, ...reactions.map(({ emoji }) => emoji)].join(' '));
+
+const ways = {
+  waits: { isOnline: false, answers: true },
+  'has left without an answer': { isOnline: true, answers: false },
+  'was sent': { isOnline: true, answers: true },
+};
+type Tab = Awaited<ReturnType<typeof openTab>>;
+const changes: Record<string, (tab: Tab, row: ChatMessage) => Promise<void>> = {
+  edited: ({ actions }, row) => actions.sendEdit(BEA, row.id, 'at seven'),
+  unsent: ({ actions }, row) => actions.sendRecall(BEA, row),
+  'reacted to': ({ actions }, row) => actions.sendReaction(BEA, row.id, '👍'),
+};
+const moments = [false, true].flatMap((isFull) =>
+  [0, 8].flatMap((hours) => Array.from({ length: 8 }, (_, writes) => ({ writes, isFull, hours }))),
+);
+const cases = Object.keys(ways).flatMap((way) =>
+  Object.keys(changes).flatMap((change) =>
+    ['a tab that knows it', 'a tab that does not', 'the next start'].map((next) => [way, change, next] as const),
+  ),
+);
+
+test.each(cases)(
+  'a text that %s and is %s has the same words for all, whenever the page ends: %s goes on',
+  async (way, change, next) => {
+    for (const { writes, isFull, hours } of moments) {
+      const when = `after ${writes} writes${isFull ? ', for which there was no room at first' : ''}; ${hours} hours later`;
+      vi.setSystemTime(T);
+      const disk = createMemoryKv();
+      const beside = await openTab(disk);
+      const tab = await openTab(disk);
+      const { isOnline, answers } = ways[way as keyof typeof ways];
+      const gateway = createGateway();
+      Object.assign(tab.world, { isOnline, accepts: () => gateway.take(tab, answers) });
+      const text = encodeRichMessage({ id: T, body: 'at six' });
+      tab.store.set('conversations', { [BEA]: [message(T, text, { isSelf: true, status: 'sending' })] });
+      void tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+      await settle();
+      await tab.save();
+      if (next === 'a tab that knows it') await beside.services.stateSaver.reread([BEA]);
+
+      Object.assign(tab.page, { writes, isFull });
+      void changes[change]!(tab, tab.store.get().conversations[BEA]![0]!);
+      await settle();
+      void tab.save();
+      if (isFull) {
+        tab.page.isFull = false;
+        // By then it is tried again.
+        await vi.advanceTimersByTimeAsync(6_000);
+      }
+      await settle();
+      tab.page.writes = 0;
+      tab.world.isOnline = false;
+
+      vi.setSystemTime(Date.now() + hours * 3_600_000);
+      const other = next === 'the next start' ? await openTab(disk) : beside;
+      other.world.accepts = () => gateway.take(other);
+      for (let i = 0; i < 3; i++) {
+        await vi.advanceTimersByTimeAsync(5_000);
+        await other.outbox.flush();
+      }
+      await other.save();
+      const { store } = await openTab(disk);
+      const mine = store.get().conversations[BEA]!;
+      expect(said(mine), when).toEqual(said(gateway.read()));
+      // Whether anybody has what was unsent too late, nobody can tell.
+      const isKnown = ({ recalled, status }: ChatMessage) => recalled || status === 'sent' || hours > 0;
+      expect(mine.every(isKnown), when).toBe(true);
+    }
+  },
+);
