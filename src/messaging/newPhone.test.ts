@@ -133,3 +133,24 @@ test('what a friend unsends, edits and reacts to while somebody moves to a new p
   await bob.connect();
   await eventually(() => expect(rows(bob, ann)).toEqual([['seen'], [null], ['spelling'], ['answer', '👍']]));
 });
+
+test('what a friend lacks on a new phone comes though its writer has one as well by then', async () => {
+  const { ann: former, old, seedHex } = await befriend();
+  const written = ['one', 'two', 'three'];
+  for (const body of written) await former.services.messageSender.send(old.did, { body });
+  await eventually(() => expect(texts(former, old, 'sent')).toEqual(written));
+  await former.services.stateSaver.saveOrFail();
+  const annsKey = await former.services.session!.crypto.exportPrivateKey();
+  former.close();
+
+  const bob = await openWith(former, 'Bob', { seedHex });
+  await bob.connect();
+  await eventually(() => {
+    const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
+    expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
+  });
+  const ann = await openWith(old, 'Ann', { seedHex: annsKey, disk: { ...createTestDisk(), app: former.disk.app } });
+  await ann.connect();
+  await eventually(() => expect(texts(bob, ann)).toEqual(written));
+  await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', ...written]));
+});

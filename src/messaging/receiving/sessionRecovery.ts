@@ -26,7 +26,7 @@ import { forgetHeard } from './toldProfile';
 export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
 /** The reason for a session when nothing is wrong: the account is in use on another device than before. */
-const OTHER_DEVICE = 'DEVICE_TRANSFER';
+export const OTHER_DEVICE = 'DEVICE_TRANSFER';
 /** From the first that comes again to the last. */
 const ALL_TEXTS_MS = 3_000;
 /** The gateway takes so many letters at a time. */
