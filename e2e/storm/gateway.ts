@@ -10,24 +10,34 @@ export async function openGateway() {
   let dataDir = mkdtempSync(join(tmpdir(), 'halvex-storm-'));
   let gateway = await startGateway({ host: '::1', dataDir });
   let aheadMs = 0;
+  let killing: Promise<void> | undefined;
+
+  async function replace() {
+    const left = mkdtempSync(join(tmpdir(), 'halvex-storm-'));
+    gateway.cut();
+    cpSync(dataDir, left, { recursive: true });
+    // Nobody may reach it any more: the next one would know nothing of what it took.
+    await gateway.stop();
+    rmSync(dataDir, { recursive: true, force: true });
+    dataDir = left;
+    gateway = await startGateway({ host: '::1', dataDir });
+    gateway.advance(aheadMs);
+  }
+
   return {
     port: () => gateway.port,
     async kill() {
-      const left = mkdtempSync(join(tmpdir(), 'halvex-storm-'));
-      gateway.cut();
-      cpSync(dataDir, left, { recursive: true });
-      const old = [gateway, dataDir] as const;
-      gateway = await startGateway({ host: '::1', dataDir: left });
-      gateway.advance(aheadMs);
-      dataDir = left;
-      await old[0].stop();
-      rmSync(old[1], { recursive: true, force: true });
+      killing ??= replace().finally(() => {
+        killing = undefined;
+      });
+      await killing;
     },
     advance(ms: number) {
       aheadMs += ms;
       gateway.advance(ms);
     },
     async stop() {
+      await killing;
       await gateway.stop();
       rmSync(dataDir, { recursive: true, force: true });
     },
