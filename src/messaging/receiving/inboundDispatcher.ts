@@ -4,13 +4,12 @@
  */
 
 import type { DecryptResult } from '../../crypto/actions';
-import { type LocalName, readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
-import { numberInRange, parseFields, readFields, readList, readText } from '../../foundation/readers';
+import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { parsePeerControl } from '../../protocol/controlMessage';
@@ -26,6 +25,7 @@ import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
+import { isFormerReset, noteFormerReset } from './formerResets';
 import type { InboundControls } from './inboundControls';
 import type { InboundMessages } from './inboundMessages';
 import type { OtherDevice } from './otherDevice';
@@ -37,11 +37,6 @@ import { isDuplicateCryptoError, isUnreadableError, OTHER_DEVICE, type SessionRe
 /** Of what people write to one another in groups: its keys, and what a gateway had dropped. The last one comes from older versions. */
 const GROUP_MAIL: readonly unknown[] = [...KEY_TAGS, 'group_missed', 'group_sk_response'];
 const GROUP_PAYLOADS: readonly unknown[] = [...LETTER_TAGS, 'group_sk_response', 'group_unsupported'];
-
-/** Sessions that friends have begun with a former device of the account, as far as they are known here. */
-const FORMER_RESETS_KEY = 'halvex_other_device_v1:resets' satisfies LocalName;
-const MOST_RESETS = 100;
-
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
 function isForGroup(text: string): boolean {
@@ -143,11 +138,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
    * here now. Another device may yet have to read it, so it can come again.
    */
   async function takeFormerReset({ delivery, senderDid }: Arrival) {
-    const taken = readList(readLocalJson(FORMER_RESETS_KEY), MOST_RESETS, (id) => readText(id)) ?? [];
     const id = deliveryIdOf(delivery);
-    if (taken.includes(id)) return;
+    if (isFormerReset(id)) return;
     await secondTries.patiently(() => services.sessionRecovery.peerRenewedSession(senderDid, OTHER_DEVICE));
-    writeLocalJson(FORMER_RESETS_KEY, [...taken, id].slice(-MOST_RESETS));
+    noteFormerReset(id);
   }
 
   /**
