@@ -35,7 +35,10 @@ export function createBundles({ store: { query, committed }, disk, sources, now 
     const added = bytes - old;
     // Whoever is here already goes on being reached.
     const isNew = added > old;
-    if (added > LITTLE_BYTES && !(disk.hasRoomFor(isNew ? 'mail' : 'live') && sources.hasRoom(did, added, !isNew)))
+    if (
+      added > Math.min(old, LITTLE_BYTES) &&
+      !(disk.hasRoomFor(isNew ? 'mail' : 'live') && sources.hasRoom(did, added, !isNew))
+    )
       return reject('the gateway has no room left');
     await query(
       `INSERT INTO bundles (did, bundle, stored_at) VALUES (?, ?, ?)
