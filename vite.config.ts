@@ -73,7 +73,7 @@ const isForSession = (id: string, graph: Graph): boolean =>
 
 /**
  * In few files, since each one costs every device a request and a place in its store: what people meet first has its own, in this
- * order, then whatever several screens need, and at last each room.
+ * order, then whatever several screens need. The rest comes once somebody is connected, and all at once.
  */
 const files = [
   { name: 'index', tags: ['$initial' as const] },
@@ -81,9 +81,11 @@ const files = [
   { name: 'home', test: /home\/Home\.tsx$/ },
   { name: (id: string, graph: Graph) => (isForSession(id, graph) ? 'session' : null), debugName: 'session' },
   { name: 'thread', test: /ThreadView\.tsx$/ },
-  { name: 'phrase', test: /seedDerivation\.ts$/ },
+  { name: 'phrase', test: /\/src\/vault\// },
   { name: 'shared', minShareCount: 2 },
-  { name: (id: string) => /\/src\/([^/]+)\//.exec(id)?.[1] ?? null, debugName: 'rooms' },
+  { name: 'ui', test: /\/src\/ui\// },
+  { name: 'entrance', test: /\/src\/(accounts|foundation|install|notifications)\// },
+  { name: 'rooms', test: /\/src\// },
 ].map((group, place, { length }) => ({ ...group, priority: length - place }));
 
 /** The page, its workers and the static files. */

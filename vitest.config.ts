@@ -100,7 +100,12 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: launchOptions() }),
+            provider: playwright({ launchOptions: launchOptions(), contextOptions: { reducedMotion: 'reduce' } }),
+            // For `letMove`.
+            commands: {
+              emulateMotion: ({ page }, reducedMotion: 'no-preference' | 'reduce') =>
+                page.emulateMedia({ reducedMotion }),
+            },
             instances: [{ browser: 'chromium' }],
           },
         },

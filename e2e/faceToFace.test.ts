@@ -12,7 +12,7 @@ import {
   scanTransferCode,
   showTransferCode,
 } from './sideBySide';
-import { leaveThread, openThread, write } from './steps';
+import { leaveThread, message, openThread, write } from './steps';
 import { type Person, startTestApp } from './testApp';
 
 /** Each test has a gateway of its own, and they run side by side. */
@@ -44,6 +44,9 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
     await services.groupActions.handleCreateGroup('Trip', [store.get().contacts[0]!.did]);
   });
   await leaveThread(ada.page);
+  await (await appIn(ada.page)).evaluate(({ store, services }) =>
+    services.scheduledMessages.schedule(store.get().contacts[0]!.did, 'see you there', Date.now() + 3_600_000),
+  );
   await fillWithHistory(ada.page, 400, SECRET_WORD);
   const [old, stranger] = [await accountOn(ada), await accountOn(cal)];
 
@@ -75,6 +78,11 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
   await openThread(ben.page, ada.name);
   await write(ben.page, 'is this your new phone?');
   await eventually(async () => expect((await accountOn(cal)).messages).toBeGreaterThan(old.messages));
+  await (await appIn(cal.page)).evaluate(async ({ store, services }) => {
+    await services.scheduledMessages.checkAndDispatch();
+    await services.scheduledMessages.sendNow(store.get().scheduledMessages[0]!.id);
+  });
+  await message(ben.page, 'see you there').waitFor();
 
   const { frames, settings } = app.gateway;
   const files = readdirSync(settings.dataDir, { recursive: true, withFileTypes: true }).filter((one) => one.isFile());

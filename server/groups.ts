@@ -13,7 +13,7 @@ import { makerOf } from './credentials';
 import type { Disk } from './disk';
 import type { Rounds } from './rounds';
 import type { Siblings } from './siblings';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, type Sockets } from './sockets';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, MOST_SENT_NOW, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
@@ -223,10 +223,18 @@ export function createGroups(deps: Deps) {
           last.at,
         )
       : [];
+    let sent = 0;
     for (const row of rows) {
       const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) }));
-      for (const did of readers)
-        if (lastFor(log, did) >= row.seq) for (const connection of sockets().of(did)) connection.sendText(text);
+      for (const did of readers) {
+        if (lastFor(log, did) < row.seq) continue;
+        const connections = sockets().of(did);
+        for (const connection of connections) connection.sendText(text);
+        sent += connections.size * text.length;
+        if (sent < MOST_SENT_NOW) continue;
+        sent = 0;
+        await nextRound(groupId);
+      }
     }
     keep(passed, groupId, { seq, at: Math.max(now(), ...rows.map(({ taken_at }) => taken_at)) });
   }

@@ -46,6 +46,8 @@ export type Connection = {
   /** So many bytes lie in memory until the client asks for them, which is when they are let go. Whoever holds the most is cut off. */
   hold(bytes: number): void;
   letGo(): void;
+  /** All that lies in memory until the client says that it has it. Counts in the same way. */
+  weigh(bytes: number): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
   /** Of one that was cut off for its silence: how long that lasted. */
@@ -95,6 +97,11 @@ export const BYTES_AS_A_FRAME = 65_536;
 const BYTES_AS_LONG = 8_192;
 /** So many who ask for all that one of them may are still little for one address. */
 const USUAL_CROWD = 10;
+/**
+ * Bytes to many people in one round of the event loop. One letter or change of a group may go to thousands of connections, and they may
+ * all fetch their mail at the same moment: the others come later, and everybody else between.
+ */
+export const MOST_SENT_NOW = 4 * 1024 * 1024;
 /** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
 const MOST_UNSENT = 16 * 1024 * 1024;
 const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
@@ -206,6 +213,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     /** Frames that the database works on. One part for all: thousands of them would be looked through for each one that has to go. */
     const inWork = deps.intake.open(address, cut);
     const held = deps.intake.open(address, cut);
+    const unsaved = deps.intake.open(address, cut);
     const state: SocketState = {
       openedAt: now(),
       missedPongs: 0,
@@ -311,6 +319,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
           if (socket.readyState === socket.OPEN) held.add(bytes);
         },
         letGo: held.end,
+        weigh(bytes) {
+          unsaved.end();
+          if (socket.readyState === socket.OPEN) unsaved.add(bytes);
+        },
         backlog: () => socket.bufferedAmount,
         silentMs: () => (state.missedPongs > MOST_MISSED_PONGS ? now() - state.heardAt : undefined),
         cut,
@@ -418,6 +430,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     const leave = guard(() => {
       unfinished.end();
       held.end();
+      unsaved.end();
       const { connection } = state;
       if (!connection) return strangers.add(address, -1);
       const rest = online.get(connection.did);

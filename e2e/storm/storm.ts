@@ -25,6 +25,8 @@ function chance(seed: number) {
 
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
+const CROSSING_MS = 2_000;
+
 /** What went wrong, in words; nothing when all agree. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
   const began = Date.now();
@@ -54,7 +56,10 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     for (const person of people) await person.noteKept();
     for (const [key, readAt] of firstAt.read) {
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
-      if (earlyMs > 0) problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
+      // A photo can leave after a later text, and cross the word that this one was read, which covers both.
+      const isPhoto = run.written.some((entry) => entry.isPhoto && key.startsWith(`${entry.key} `));
+      if (earlyMs > (isPhoto ? CROSSING_MS : 0))
+        problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
     // How far the schedule came depends on the time, so this one draws its own numbers.
     if (!problems.length)

@@ -8,7 +8,9 @@ import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
-import type { Connection, Sockets } from '../sockets';
+import { createRounds } from '../rounds';
+import { type Connection, MOST_SENT_NOW, type Sockets } from '../sockets';
+import type { Sources } from '../sources';
 import { type Delivered, deliveryId, type Letter, type Mailbox, type Wake } from './mailbox';
 
 type Flow = {
@@ -21,6 +23,8 @@ type Flow = {
   live: boolean;
   /** A page is on its way from the database. */
   reading: boolean;
+  /** It is its turn later, since others were sent much in this round. */
+  waits: boolean;
   /** What it brings does not count: all has to be read from the beginning. */
   isUnsure: boolean;
   /** Up to this number there is something to read. */
@@ -37,6 +41,8 @@ type Flow = {
   names: boolean | undefined;
   /** Named before they were sent again on this connection. */
   named: Set<string>;
+  /** How many of both there were at the last look. */
+  weighed: number;
   /** When the client last showed that it runs. */
   heardAt: number;
   /** When a ping was last answered. The browser does so for a page that is frozen or just closing, too. */
@@ -61,6 +67,10 @@ const RETURN_MS = 15_000;
 const MOST_NAMED = 5_000;
 /** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
 const MOST_OPEN = 20_000;
+/** No id of ours is longer. */
+const MOST_OF_AN_ID = 100;
+/** What each of them takes in memory. */
+const ID_BYTES = 200;
 /** Of one person. */
 const MOST_WATCHED = 1_000;
 /** From one sender: the others would say the same to their phone. */
@@ -71,14 +81,27 @@ type Deps = {
   alerts: Pick<Alerts, 'absent' | 'hasReadAll'>;
   chores: Chores;
   clock: Pick<Clock, 'elapsed' | 'earliest'>;
+  sources: Pick<Sources, 'surroundingsOf'>;
   sockets(): Sockets;
+  report(event: string, error: unknown): void;
 };
 
-export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps) {
+export function createDelivery({ mailbox, alerts, chores, clock, sources, sockets, report }: Deps) {
   const { elapsed } = clock;
   const flows = new Map<Connection, Flow>();
   const unproven = new Set<Flow>();
   const watches = new Map<Did, Watches>();
+
+  const nextRound = createRounds();
+  /** Bytes sent in this round. */
+  let sentNow = 0;
+  function countSent(bytes: number) {
+    if (!sentNow)
+      setImmediate(() => {
+        sentNow = 0;
+      });
+    sentNow += bytes;
+  }
 
   function forget({ letters, same }: Watches, n: number) {
     const watch = letters.get(n);
@@ -100,7 +123,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
   function settleNamed(flow: Flow, ids: readonly unknown[]) {
     const deliveries: Delivered[] = [];
     for (const id of ids) {
-      if (typeof id !== 'string') continue;
+      if (typeof id !== 'string' || id.length > MOST_OF_AN_ID) continue;
       const n = flow.open.get(id);
       if (n !== undefined) deliveries.push([id, n]);
       else if (!flow.live && flow.named.size < MOST_NAMED) flow.named.add(id);
@@ -146,7 +169,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
       flow.answeredAt = elapsed();
       if (!flow.names || !flow.live) flow.heardAt = elapsed();
       settleProven(flow);
-      if (!flow.live) sendPage(flow);
+      if (!flow.live) sendPageInTime(flow);
       else if (flow.sent > sent) proveSoon(flow);
     });
   }
@@ -181,6 +204,19 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
     });
   }
 
+  function sendPageInTime(flow: Flow) {
+    const { connection } = flow;
+    if (sentNow < MOST_SENT_NOW) return sendPage(flow);
+    if (flow.waits) return;
+    flow.waits = true;
+    nextRound(sources.surroundingsOf(connection.did))
+      .then(() => {
+        flow.waits = false;
+        if (flows.has(connection) && !flow.live) sendPageInTime(flow);
+      })
+      .catch((error) => report('mail could not be sent', error));
+  }
+
   function takePage(flow: Flow, page: Letter[], last?: number) {
     const { connection } = flow;
     flow.live = last !== undefined;
@@ -191,11 +227,12 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
       }
       send(flow, letter);
       flow.ahead += letter.envelope.length;
+      countSent(letter.envelope.length);
       if (letter.wake) watch(connection.did, letter.n, letter.wake);
     }
     if (!flow.live) {
       const mayGoOn = flow.ahead < flow.window && connection.backlog() <= MOST_BACKLOG;
-      return mayGoOn ? connection.next(() => sendPage(flow)) : askForProof(flow);
+      return mayGoOn ? connection.next(() => sendPageInTime(flow)) : askForProof(flow);
     }
     flow.sent = Math.max(flow.sent, last!);
     flow.named.clear();
@@ -277,6 +314,15 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
     return woken.length ? Promise.all(woken) : undefined;
   });
 
+  chores.every(1_000, () => {
+    for (const flow of flows.values()) {
+      const ids = flow.open.size + flow.named.size;
+      if (ids === flow.weighed) continue;
+      flow.weighed = ids;
+      flow.connection.weigh(ids * ID_BYTES);
+    }
+  });
+
   return {
     begin(connection: Connection) {
       const flow: Flow = {
@@ -285,6 +331,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
         proven: 0,
         live: false,
         reading: false,
+        waits: false,
         isUnsure: false,
         due: 0,
         whenRead: [],
@@ -294,11 +341,12 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
         open: new Map(),
         names: undefined,
         named: new Set(),
+        weighed: 0,
         heardAt: elapsed(),
         answeredAt: 0,
       };
       flows.set(connection, flow);
-      sendPage(flow);
+      sendPageInTime(flow);
     },
     end(connection: Connection) {
       flows.delete(connection);
@@ -318,6 +366,12 @@ export function createDelivery({ mailbox, alerts, chores, clock, sockets }: Deps
           if (n > flow.sent) readOn(flow);
           continue;
         }
+        if (sentNow >= MOST_SENT_NOW) {
+          flow.live = false;
+          sendPageInTime(flow);
+          continue;
+        }
+        countSent(letter.envelope.length);
         if (connection.backlog() > MOST_BACKLOG) flow.live = false;
         else send(flow, letter, n);
         proveSoon(flow);

@@ -10,12 +10,15 @@ import { createQuorIdService } from '../messaging/contacts/quorIdService';
 import { createOverlays, OverlayRoot } from '../ui';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
 import { holdUp } from '../ui/testing/heldCode';
+import { letMove } from '../ui/testing/letMove';
 import type { GateResult, RestoreInput } from '../vault/gateActions';
 import { deriveDid } from '../vault/seedDerivation';
 import type { VaultHints } from '../vault/vaultRecord';
 import { AppLockScreen } from './AppLockScreen';
 import { BootSplash } from './BootSplash';
 import { VaultGate } from './VaultGate';
+
+await letMove();
 
 const PHRASE = 'test test test test test test test test test test test junk';
 const ANN: VaultHints = { quorId: 'ann', nickname: 'Ann B', evmAddress: `0x${'a'.repeat(40)}` };

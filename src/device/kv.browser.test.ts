@@ -75,3 +75,19 @@ test('what a full disk refuses is stored once the ballast has made room, and eve
   expect([await kv.get('halvex_groups_v1'), await kv.get('halvex_ballast_v1')]).toEqual([2, null]);
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
 });
+
+test('a flush has the disk write down what came before, keeps nothing itself, and passes where the disk takes nothing more', async () => {
+  const transaction = vi.spyOn(IDBDatabase.prototype, 'transaction');
+  onTestFinished(() => transaction.mockRestore());
+  await kv.put('halvex_groups_v1', 1);
+  await kv.flush();
+  expect(transaction.mock.calls.at(-1)).toEqual(['kv', 'readwrite', { durability: 'strict' }]);
+  expect(await kv.getKeys('' as never)).toEqual(['halvex_groups_v1']);
+
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  await kv.flush();
+  put.mockRestore();
+  expect(await kv.get('halvex_groups_v1')).toBe(1);
+});

@@ -33,6 +33,8 @@ export type Kv<K extends string = KvRecordKey> = {
   update<T>(key: K, change: (stored: unknown) => T): Promise<T>;
   /** The same for several records at once: `change` gets those that exist and returns the ones to write, null to delete. */
   updateMany(selection: KvSelection<K>, change: (stored: KvRecords<K>) => KvChanges<K>): Promise<void>;
+  /** Resolves once everything that was written before survives a power cut, too. Never fails. */
+  flush(): Promise<void>;
 };
 
 const isPrefix = <K extends string>(selection: KvSelection<K>): selection is { prefix: K } => 'prefix' in selection;
@@ -71,8 +73,9 @@ export function createKv<K extends string = KvRecordKey>(
     mode: IDBTransactionMode,
     selection: KvSelection<K>,
     work: (records: KvRecords<K>, store: IDBObjectStore) => void,
+    options: IDBTransactionOptions = { durability },
   ): Promise<void> {
-    const begin = async () => (await open()).transaction('kv', mode, { durability });
+    const begin = async () => (await open()).transaction('kv', mode, options);
     // The connection may be closed while this call waits for it; the next one is new.
     const transaction = await begin().catch((error) => {
       if (error?.name !== 'InvalidStateError') throw error;
@@ -156,6 +159,15 @@ export function createKv<K extends string = KvRecordKey>(
       transact('readwrite', selection, (records, store) => {
         for (const [key, value] of change(records)) write(store, key, value);
       }),
+    async flush() {
+      // Browsers keep one log: a change that has to be on the disk brings along all that stands before it.
+      const touch = (_: unknown, store: IDBObjectStore) => {
+        store.put(0, '');
+        store.delete('');
+      };
+      // A full disk takes nothing more, and has what it took.
+      await transactOnce('readwrite', [], touch, { durability: 'strict' }).catch(() => undefined);
+    },
   };
 }
 

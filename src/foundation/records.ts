@@ -231,6 +231,8 @@ export type MovingAccount = {
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
+  /** Texts for later, where the former device sends none any more. */
+  scheduled?: unknown;
 };
 
 /** A history as it was read, from a backup or from another device. */

@@ -107,3 +107,20 @@ test('nothing is lost that strangers wrote in several new groups meanwhile, thou
   goOnline(ann);
   await eventually(() => expect(labs.map((lab) => texts(ann, lab))).toEqual(labs.map(() => written)));
 });
+
+test('what waits for somebody can be read on their new phone, and on the one after that', async () => {
+  const [ann, first] = await people.friends('Ann', 'Bob');
+  const trip = await found(ann, 'Trip', [first]);
+  await write(ann, trip, 'text 0');
+  await eventually(() => expect(texts(first, trip)).toEqual(['text 0']));
+  const seedHex = await first.services.session!.crypto.exportPrivateKey();
+  const { contacts } = first.store.get();
+  let bob = first;
+  for (const text of ['text 1', 'text 2', 'text 3']) {
+    bob.close();
+    await write(ann, trip, text);
+    bob = await people.start('Bob', { seedHex, contacts });
+    await bob.connect();
+    await eventually(() => expect(texts(bob, trip)).toContain(text));
+  }
+});

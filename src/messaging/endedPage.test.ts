@@ -3,11 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Kv } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import type { ChatMessage } from '../foundation/records';
+import type { Accepted } from '../gateway/gatewayRequest';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { parsePeerControl } from '../protocol/controlMessage';
-import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
+import { clampMessageId, decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
-import { applyControl, findTarget } from './controlKinds';
+import type { Arrival } from './arrival';
+import { applyControl, kindOf } from './controlKinds';
 import { createMessageClock } from './messageClock';
 import { placeMessages } from './placeMessages';
 import { createSendControl } from './sending/sendControl';
@@ -54,21 +56,36 @@ async function openTab(disk: Kv) {
   return { ...tab, world, page, actions, save: services.stateSaver.save };
 }
 
-/** What somebody holds who got all that. */
-function readerOf(relayed: readonly string[]): readonly ChatMessage[] {
-  const store = messagingStore({ myIdentity: { did: BEA, nickname: 'Bea', createdAt: 0 } });
-  const from = { senderDid: ME, threadDid: ME };
-  for (const text of relayed) {
-    const control = parsePeerControl(text);
-    const source = { threadDid: ME, actorDid: ME, isSelf: false, rowId: Date.now() };
-    if (!control)
-      store.set('conversations', (all) =>
-        placeMessages(all, ME, [message(decodeEnvelope(text).id!, text, { senderDid: ME })]),
-      );
-    else if ('msgId' in control && findTarget(control, from, store.get()))
-      applyControl(control, source, { store, services: ownSignals(store) });
-  }
-  return store.get().conversations[ME] ?? [];
+/** Knows what comes once more, as readers do. */
+function createGateway() {
+  const taken = new Map<string, { at: number; text: string }>();
+  return {
+    take({ world }: Tab, isAnswering = true): Accepted | Promise<Accepted> {
+      const { id, text } = world.envelopes.at(-1) as { id?: string; text?: string };
+      const key = `${id} ${text}`;
+      const letter = taken.get(key) ?? { at: Date.now(), text: text! };
+      taken.set(key, letter);
+      return isAnswering ? letter.at : new Promise(() => {});
+    },
+
+    /** What their friend holds, who has read all of it. */
+    read(): readonly ChatMessage[] {
+      const store = messagingStore({ myIdentity: { did: BEA, nickname: 'Bea', createdAt: 0 } });
+      for (const { at, text } of taken.values()) {
+        const control = parsePeerControl(text);
+        const { id: claimedId } = decodeEnvelope(text);
+        const row = message(clampMessageId(claimedId, at), text, { claimedId, senderDid: ME });
+        if (!control) store.set('conversations', (all) => placeMessages(all, ME, [row]));
+        if (!control || !('msgId' in control)) continue;
+        const { from } = kindOf(control);
+        const arrival = { senderDid: ME, threadDid: ME, relayedAt: at } as Arrival;
+        if (typeof from === 'function' && !from(control, arrival, store.get())) continue;
+        const source = { threadDid: ME, actorDid: ME, isSelf: false, rowId: at };
+        applyControl(control, source, { store, services: ownSignals(store) });
+      }
+      return store.get().conversations[ME] ?? [];
+    },
+  };
 }
 
 const said = (thread: readonly ChatMessage[]) =>
@@ -77,9 +94,9 @@ const said = (thread: readonly ChatMessage[]) =>
     .map(({ text, reactions = [] }) => [decodeEnvelope(text).body, ...reactions.map(({ emoji }) => emoji)].join(' '));
 
 const ways = {
-  waits: { isOnline: false, accepts: true },
-  'has left without an answer': { isOnline: true, accepts: false },
-  'was sent': { isOnline: true, accepts: true },
+  waits: { isOnline: false, answers: true },
+  'has left without an answer': { isOnline: true, answers: false },
+  'was sent': { isOnline: true, answers: true },
 };
 type Tab = Awaited<ReturnType<typeof openTab>>;
 const changes: Record<string, (tab: Tab, row: ChatMessage) => Promise<void>> = {
@@ -87,28 +104,33 @@ const changes: Record<string, (tab: Tab, row: ChatMessage) => Promise<void>> = {
   unsent: ({ actions }, row) => actions.sendRecall(BEA, row),
   'reacted to': ({ actions }, row) => actions.sendReaction(BEA, row.id, '👍'),
 };
-const moments = [false, true].flatMap((isFull) => Array.from({ length: 8 }, (_, writes) => [writes, isFull] as const));
+const moments = [false, true].flatMap((isFull) =>
+  [0, 8].flatMap((hours) => Array.from({ length: 8 }, (_, writes) => ({ writes, isFull, hours }))),
+);
 const cases = Object.keys(ways).flatMap((way) =>
   Object.keys(changes).flatMap((change) =>
-    ['another tab', 'the next start'].map((next) => [way, change, next] as const),
+    ['a tab that knows it', 'a tab that does not', 'the next start'].map((next) => [way, change, next] as const),
   ),
 );
 
 test.each(cases)(
   'a text that %s and is %s has the same words for all, whenever the page ends: %s goes on',
   async (way, change, next) => {
-    for (const [writes, isFull] of moments) {
-      const when = `after ${writes} writes${isFull ? ', for which there was no room at first' : ''}`;
+    for (const { writes, isFull, hours } of moments) {
+      const when = `after ${writes} writes${isFull ? ', for which there was no room at first' : ''}; ${hours} hours later`;
       vi.setSystemTime(T);
       const disk = createMemoryKv();
       const beside = await openTab(disk);
       const tab = await openTab(disk);
-      const { isOnline, accepts } = ways[way as keyof typeof ways];
-      Object.assign(tab.world, { isOnline, accepts: () => accepts });
+      const { isOnline, answers } = ways[way as keyof typeof ways];
+      const gateway = createGateway();
+      Object.assign(tab.world, { isOnline, accepts: () => gateway.take(tab, answers) });
       const text = encodeRichMessage({ id: T, body: 'at six' });
       tab.store.set('conversations', { [BEA]: [message(T, text, { isSelf: true, status: 'sending' })] });
-      await tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+      void tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+      await settle();
       await tab.save();
+      if (next === 'a tab that knows it') await beside.services.stateSaver.reread([BEA]);
 
       Object.assign(tab.page, { writes, isFull });
       void changes[change]!(tab, tab.store.get().conversations[BEA]![0]!);
@@ -123,23 +145,20 @@ test.each(cases)(
       tab.page.writes = 0;
       tab.world.isOnline = false;
 
-      const other = next === 'another tab' ? beside : await openTab(disk);
+      vi.setSystemTime(Date.now() + hours * 3_600_000);
+      const other = next === 'the next start' ? await openTab(disk) : beside;
+      other.world.accepts = () => gateway.take(other);
       for (let i = 0; i < 3; i++) {
         await vi.advanceTimersByTimeAsync(5_000);
         await other.outbox.flush();
       }
       await other.save();
-      // Readers drop repeats.
-      const relayed = new Map(
-        [...tab.world.envelopes, ...other.world.envelopes].map((one) => [`${one.id} ${one.text}`, one]),
-      );
       const { store } = await openTab(disk);
       const mine = store.get().conversations[BEA]!;
-      expect(said(mine), when).toEqual(said(readerOf([...relayed.values()].map((one) => one.text as string))));
-      expect(
-        mine.every(({ recalled, status }) => recalled || status === 'sent'),
-        when,
-      ).toBe(true);
+      expect(said(mine), when).toEqual(said(gateway.read()));
+      // Whether anybody has what was unsent too late, nobody can tell.
+      const isKnown = ({ recalled, status }: ChatMessage) => recalled || status === 'sent' || hours > 0;
+      expect(mine.every(isKnown), when).toBe(true);
     }
   },
 );

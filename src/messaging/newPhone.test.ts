@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { messageContent } from '../protocol/messageContent';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
+import { forgetFormerResets } from './receiving/formerResets';
 import { person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
@@ -132,4 +133,35 @@ test('what a friend unsends, edits and reacts to while somebody moves to a new p
   const bob = await openWith(ann, 'Bob', { seedHex, disk: { ...createTestDisk(), app: old.disk.app } });
   await bob.connect();
   await eventually(() => expect(rows(bob, ann)).toEqual([['seen'], [null], ['spelling'], ['answer', '👍']]));
+});
+
+test.each([
+  ['with their chats', true],
+  ['and gets their chats later, from a backup', false],
+])('what a friend lacks on a new phone comes though its writer has one as well by then, %s', async (_how, hasChats) => {
+  const { ann: former, old, seedHex } = await befriend();
+  const written = ['one', 'two', 'three'];
+  for (const body of written) await former.services.messageSender.send(old.did, { body });
+  await eventually(() => expect(texts(former, old, 'sent')).toEqual(written));
+  await former.services.stateSaver.saveOrFail();
+  const annsKey = await former.services.session!.crypto.exportPrivateKey();
+  former.close();
+
+  const bob = await openWith(former, 'Bob', { seedHex });
+  await bob.connect();
+  await eventually(() => {
+    const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
+    expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
+  });
+  const disk = hasChats ? { ...createTestDisk(), app: former.disk.app } : createTestDisk();
+  const ann = await openWith(old, 'Ann', { seedHex: annsKey, disk });
+  await ann.connect();
+  if (!hasChats) {
+    await eventually(() => expect(localStorage.getItem('halvex_other_device_v1:resets')).not.toBe(null));
+    ann.store.set('conversations', former.store.get().conversations);
+    forgetFormerResets();
+    ann.services.session!.gateway.forceReconnect();
+  }
+  await eventually(() => expect(texts(bob, ann)).toEqual(written));
+  await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', ...written]));
 });

@@ -15,6 +15,9 @@ import {
   Toast,
   useCloseLayer,
 } from '.';
+import { letMove } from './testing/letMove';
+
+await letMove();
 
 let root: Root;
 let overlays: Overlays;

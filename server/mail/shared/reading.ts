@@ -1,6 +1,6 @@
 /** Fetches mail for people who are here, for all of them together. */
 import type { Did } from '../../../src/foundation/records';
-import type { Sockets } from '../../sockets';
+import { MOST_SENT_NOW, type Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Letter, Mailbox } from '../mailbox';
 import { createLoop, listOf } from './statements';
@@ -81,10 +81,15 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, report }
       // Written out, since there are many.
       one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wake ? JSON.parse(wake) : undefined });
     }
-    all.forEach(({ take }, i) => {
+    let sent = 0;
+    for (const [i, { take }] of all.entries()) {
       const { page, rows: count, bytes, last } = found[i]!;
       take(page, count < PAGE && bytes < PAGE_BYTES ? last : undefined);
-    });
+      sent += bytes;
+      if (sent < MOST_SENT_NOW) continue;
+      sent = 0;
+      await new Promise(setImmediate);
+    }
   }
 
   return {

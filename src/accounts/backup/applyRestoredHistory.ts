@@ -16,6 +16,7 @@ import { findContact, findGroup } from '../../messaging/contactList';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { placeMessages } from '../../messaging/placeMessages';
+import { forgetFormerResets } from '../../messaging/receiving/formerResets';
 import { countMessages } from '../../messaging/stored/backupStore';
 import type { Drafts } from '../../messaging/stored/historyStore';
 import { sizeOfChats } from '../../vault/installAccount';
@@ -259,6 +260,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
   }
   if (app.store.get().storedStateLoaded) {
     beginGroups(app, history.groups);
+    if (messages) forgetFormerResets();
     if (messages || contacts) void renewSessions(app, others);
     // The mark of a deleted chat comes with the account's copy, which this device may have yet to fetch.
   } else await app.services.groupLogs.arrive(history.groups.filter(({ id }) => id && findContact(others, id)));

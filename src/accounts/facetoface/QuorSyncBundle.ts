@@ -68,7 +68,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
     conversations,
     verifiedPeers,
     exportedAt: Date.now(),
-    account,
+    account: { ...account, scheduled: app.store.get().scheduledMessages },
   };
   const bytes = new Uint8Array(await (await historyFile(payload)).arrayBuffer());
   const chunks = cutIntoChunks(bytes);

@@ -118,6 +118,7 @@ function createQuorSyncTransfer(app: App) {
       cancelLabel: translate('quorSync.stayNot'),
     });
     if (isStaying) departure.reset();
+    else await services.scheduledMessages.holdBack(translate('quorSync.leftTitle'));
     return isStaying;
   }
 
@@ -204,6 +205,7 @@ function createQuorSyncTransfer(app: App) {
       await connect(current, { pairingInfo, certificate, isInitiator: true }, ({ type }) => {
         if (type !== 'TRANSFER_FINISH' || !store.get().quorSync.isSending) return;
         current.isComplete = true;
+        void services.scheduledMessages.holdBack(translate('quorSync.leftTitle'));
         current.secret = undefined;
         current.session?.close();
         Haptics.medium();

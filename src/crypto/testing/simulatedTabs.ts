@@ -184,6 +184,7 @@ export function createBrowser(
       delete: stored(kv.delete),
       update: stored(kv.update) as CryptoKv['update'],
       updateMany: stored(kv.updateMany),
+      flush: kv.flush,
     };
 
     const locks = {

@@ -31,6 +31,7 @@ export function createMemoryKv<K extends string = KvRecordKey>(initial: Partial<
       const chosen = typeof selection === 'string' ? [selection] : selection;
       return updateMany(chosen, (stored) => [...stored.keys()].map((key) => [key, null]));
     },
+    flush: async () => {},
     async update(key, change) {
       let next!: ReturnType<typeof change>;
       await updateMany([key], (stored) => {

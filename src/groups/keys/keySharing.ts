@@ -201,7 +201,9 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
       if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
-      } else for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
+      }
+      // Or they have another new phone, and texts wait there that need it.
+      for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
       finishSoon(group.id);
     },

@@ -642,6 +642,21 @@ describe('an unreadable message', () => {
   });
 });
 
+test('whoever begins a new session, perhaps on another phone, hears again that their messages were read', async () => {
+  const { services, receive, delivery, settle, sent, saveToDisk } = open();
+  await receive(delivery(BEA, 'hi'));
+  await settle();
+  saveToDisk();
+  services.receipts.read(BEA, T);
+  await settle();
+  expect(sent.splice(0)).toContainEqual([BEA, encodeReceiptControl(T)]);
+
+  await receive(delivery(BEA, { type: 'SESSION_RESET', text: 'DEVICE_TRANSFER' }));
+  saveToDisk();
+  await settle();
+  expect(sent).toEqual([[BEA, encodeReceiptControl(T)]]);
+});
+
 test('a new session of the peer counts as known once what they lack waits to be sent again, and is mentioned once', async () => {
   const { store, services, receive, delivery, settle, confirmed, saveToDisk } = open();
   let hasRoom = false;

@@ -25,13 +25,14 @@ import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
+import { isFormerReset, noteFormerReset } from './formerResets';
 import type { InboundControls } from './inboundControls';
 import type { InboundMessages } from './inboundMessages';
 import type { OtherDevice } from './otherDevice';
 import type { OwnKeys } from './ownKeys';
 import type { Receipts } from './receipts';
 import { createSecondTries, type SecondTriesDeps } from './secondTries';
-import { isDuplicateCryptoError, isUnreadableError, type SessionRecovery } from './sessionRecovery';
+import { isDuplicateCryptoError, isUnreadableError, OTHER_DEVICE, type SessionRecovery } from './sessionRecovery';
 
 /** Of what people write to one another in groups: its keys, and what a gateway had dropped. The last one comes from older versions. */
 const GROUP_MAIL: readonly unknown[] = [...KEY_TAGS, 'group_missed', 'group_sk_response'];
@@ -133,6 +134,17 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   /**
+   * Somebody with a new phone has said so to the device from which this account came: what they lack stands in its chats, which are
+   * here now. Another device may yet have to read it, so it can come again.
+   */
+  async function takeFormerReset({ delivery, senderDid }: Arrival) {
+    const id = deliveryIdOf(delivery);
+    if (isFormerReset(id)) return;
+    await secondTries.patiently(() => services.sessionRecovery.peerRenewedSession(senderDid, OTHER_DEVICE));
+    noteFormerReset(id);
+  }
+
+  /**
    * Only what the crypto worker says of the message itself tells anything about the session. Another device may be able to read
    * what this one cannot: for that one it stays at the gateway.
    */
@@ -147,6 +159,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const isText = notify !== false && !call_id;
     const comesAgain = () => services.sessionRecovery.recordFailure(senderDid, error, relayedAt, isText);
     const isLost = isUnwanted(senderDid) || (!fromMe && (await comesAgain()));
+    if (isLost && delivery.envelope.type === 'SESSION_RESET' && !isUnwanted(senderDid)) await takeFormerReset(arrival);
     if (isLost && !services.otherDevice.isKnown()) return settle.add(arrival);
     ledger.forget(delivery);
     if (isLost) hasArrived();
@@ -228,6 +241,11 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       relayedAt,
       fromMe: sameDid(senderDid, store.get().myIdentity?.did),
     };
+    const comeAgain = (error: unknown) => {
+      warn('a delivery has to come again', error);
+      ledger.forget(delivery);
+      secondTries.bringAgain(arrival);
+    };
     try {
       const take = senderDid && Object.hasOwn(takeByType, envelope.type) ? takeByType[envelope.type] : undefined;
       if ((await take?.(arrival)) === false) ledger.forget(delivery);
@@ -236,10 +254,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
         void services.otherDevice.whenInHand().then(() => settle.add(arrival));
       else settle.add(arrival);
     } catch (error) {
-      if (error instanceof Unreadable) return void settleUnreadable(arrival, error.cause);
-      warn('a delivery has to come again', error);
-      ledger.forget(delivery);
-      secondTries.bringAgain(arrival);
+      if (error instanceof Unreadable) return void settleUnreadable(arrival, error.cause).catch(comeAgain);
+      comeAgain(error);
     }
   };
 }

@@ -9,7 +9,9 @@ import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/con
 import type { Uncovered } from '../../protocol/controls/messageControls';
 import { takesSignals } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
+import { messagesOf } from '../conversations';
 import { forgetUnseen, missingFrom, noteArrived, noteStored, noteUnseen, unseenFrom } from '../formerTexts';
+import { sharedIdOf } from '../messageReducers';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
@@ -205,6 +207,14 @@ export function createReceipts({ store, services, now }: Deps) {
         stored.raise('arrived', did, id);
         sendIn(pause(REPORT_PAUSE_MS));
       });
+    },
+
+    /** They have begun a new session, perhaps on another device: what was said of their messages may have gone to the former one. */
+    sayAgain(peerDid: Did): void {
+      const theirs = messagesOf(store.get().conversations, peerDid).filter(
+        ({ isSelf, isSystem }) => !isSelf && !isSystem,
+      );
+      if (theirs.length) this.arrived(peerDid, Math.max(...theirs.map(sharedIdOf)));
     },
 
     /** A delivery of this person could not be taken. It is tried again, and what came after it waits. */

@@ -40,6 +40,7 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
       historyStore: { clearAutoReset: async () => {} },
       messageOutbox: { forgetEnvelopes: async () => {}, sendAgain: async () => {} },
       otherDevice: { noteRenewed() {} },
+      receipts: { sayAgain() {} },
     },
   } as never);
   return {

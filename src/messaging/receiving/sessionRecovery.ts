@@ -20,12 +20,13 @@ import type { HistoryStore } from '../stored/historyStore';
 import { unmarkVerified } from '../stored/verifiedMarks';
 import { systemRow } from '../systemRow';
 import type { OtherDevice } from './otherDevice';
+import type { Receipts } from './receipts';
 import { forgetHeard } from './toldProfile';
 
 export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_ATTEMPTS = 3;
 /** The reason for a session when nothing is wrong: the account is in use on another device than before. */
-const OTHER_DEVICE = 'DEVICE_TRANSFER';
+export const OTHER_DEVICE = 'DEVICE_TRANSFER';
 /** From the first that comes again to the last. */
 const ALL_TEXTS_MS = 3_000;
 /** The gateway takes so many letters at a time. */
@@ -41,6 +42,7 @@ type Deps = {
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
     messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'sendAgain'>;
     otherDevice: Pick<OtherDevice, 'isKnown' | 'whenOurs' | 'writesHere' | 'noteRenewed' | 'hasRenewedSince'>;
+    receipts: Pick<Receipts, 'sayAgain'>;
   };
   now(): number;
   nextMessageId(): MessageId;
@@ -265,6 +267,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       forgetHeard(peerDid);
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
       await messageOutbox.sendAgain(peerDid);
+      services.receipts.sayAgain(peerDid);
       await appendSessionNotice(peerDid, 'peer', { isExpected: reason === OTHER_DEVICE });
     },
   };

@@ -9,12 +9,13 @@ import { parsePeerControl } from '../../protocol/controlMessage';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 import { messagesOf, updateMessages } from '../conversations';
 import { findOwn, sharedIdOf } from '../messageReducers';
+import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs } from './persistentQueue';
 import type { MessageOutboxEntry } from './renumbering';
 
 type Deps = {
   store: Store;
-  services: { toast(text: string): void };
+  services: { stateSaver: Pick<StateSaver, 'reread' | 'saveOrFail'>; toast(text: string): void };
   now(): number;
   update<T>(change: (entries: Jobs<MessageOutboxEntry>) => T): Promise<T>;
 };
@@ -41,13 +42,15 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     return !isOpen(id, Math.max(takenAt, id));
   }
 
-  /** Whatever was changed on top of it goes back to the same words. */
-  function passOn({ former }: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
+  /** Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. */
+  function refuse(entry: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
+    const { former } = entry;
+    entry.isTooLate = true;
     for (const later of Object.values(entries))
       if (former && later.former && sharedIdOf(later.former) === sharedIdOf(former)) later.former = former;
   }
 
-  function undo({ conversationId, text, former }: MessageOutboxEntry): void {
+  function showUndone({ conversationId, text, former }: MessageOutboxEntry): void {
     const control = parsePeerControl(text);
     if (!former) return;
     const isStill = ({ recalled, editedAt }: ChatMessage) =>
@@ -66,19 +69,30 @@ export function createLateChanges({ store, services, now, update }: Deps) {
       services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
   }
 
+  /** Its entry goes last: if the page ends before that, the next one does it again. */
+  async function undo(entry: MessageOutboxEntry): Promise<void> {
+    // Another tab may have stored the change right before it was closed.
+    await services.stateSaver.reread([entry.conversationId]);
+    showUndone(entry);
+    const isStored = await services.stateSaver.saveOrFail().then(
+      () => true,
+      () => false,
+    );
+    if (isStored) await update((entries) => void delete entries[entry.id]);
+  }
+
   /** True when it was taken out of the outbox: nobody has it, and nobody would take it any more. */
   async function drop(entry: MessageOutboxEntry): Promise<boolean> {
-    if (!isLate(entry, now())) return false;
+    if (!entry.isTooLate && !isLate(entry, now())) return false;
     const dropped = await update((entries) => {
       const stored = entries[entry.id];
-      if (!stored || stored.handedOver) return undefined;
-      delete entries[entry.id];
-      passOn(stored, entries);
+      if (!stored || (stored.handedOver && !stored.isTooLate)) return undefined;
+      refuse(stored, entries);
       return stored;
     });
-    if (dropped) undo(dropped);
+    if (dropped) await undo(dropped);
     return dropped !== undefined;
   }
 
-  return { isLate, passOn, undo, drop };
+  return { isLate, refuse, undo, drop };
 }

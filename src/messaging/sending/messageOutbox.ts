@@ -75,9 +75,13 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const { now } = queueDeps;
   const numbering = createRenumbering({ store, services, now, nextMessageId });
   const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, (job: NewJob<MessageOutboxEntry>, entries) => {
+    if (!job.former || signalOf(job)?.kind !== 'recall') return numbering.besideOthers(job, entries);
     // In one step with what unsends it: it would be there for good if the page ended in between.
-    if (job.former && signalOf(job)?.kind === 'recall') delete entries[job.former.id];
-    return numbering.besideOthers(job, entries);
+    const { [job.former.id]: unsent } = entries;
+    delete entries[job.former.id];
+    // What nobody has is never unsent too late.
+    const isUnseen = unsent !== undefined && !unsent.handedOver;
+    return numbering.besideOthers(isUnseen ? { ...job, former: undefined } : job, entries);
   });
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const resending = createResending({ store, services, now, update: queue.update });
@@ -188,11 +192,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const isOver = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
-      delete entries[entry.id];
-      if (stored && isLate) lateChanges.passOn(stored, entries);
+      if (stored && isLate) lateChanges.refuse(stored, entries);
+      else delete entries[entry.id];
       return stored ?? true;
     });
-    if (isLate && typeof isOver === 'object') lateChanges.undo(isOver);
+    if (isLate && typeof isOver === 'object') await lateChanges.undo(isOver);
     if (isOver && !entry.isGroup) void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
     return isOver !== false;
   }
@@ -333,7 +337,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
         continue;
       }
-      if (!entry.handedOver && (await lateChanges.drop(entry))) continue;
+      if ((entry.isTooLate || !entry.handedOver) && (await lateChanges.drop(entry))) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error): HandedOver => {
         console.warn('[MessageOutbox] attempt failed', error);

@@ -35,6 +35,8 @@ export type MessageOutboxEntry = QueueJob & {
   notify?: false;
   /** What it unsends or edits, as it was before. */
   former?: ChatMessage;
+  /** Its readers refuse that, and it has yet to be undone here. */
+  isTooLate?: true;
   /** Its writer has put it in other words, which nobody else needs to know. */
   editedAt?: number;
 };

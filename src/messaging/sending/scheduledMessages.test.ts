@@ -8,6 +8,7 @@ import { GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import { createTestDisk, type TestUser } from '../testing/testUser';
 import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
+import { takeOverScheduled } from './scheduledMessages';
 
 vi.setConfig({ testTimeout: 120_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
@@ -126,4 +127,25 @@ test('a text that cannot be handed over for a moment leaves with the next look, 
   await ann.services.messageSender.send(bob.did, { body: 'the last one' });
   await eventually(() => expect(bodies(bob, ann)).toEqual(['happy birthday', 'at seven', 'the last one']));
   expect(bodies(ann, bob)).toEqual(['happy birthday', 'at seven', '', 'the last one']);
+});
+
+test('a text for later goes along to a new phone, and waits on the former one for its user’s word', async () => {
+  const [old, bob] = await twoFriends();
+  await old.services.scheduledMessages.schedule(bob.did, 'good morning', Date.now() + 1_000);
+  const moved = structuredClone(old.store.get().scheduledMessages);
+  await old.services.scheduledMessages.holdBack('This account has moved');
+  const seedHex = await old.services.session!.crypto.exportPrivateKey();
+  old.close();
+
+  const disk = createTestDisk();
+  await takeOverScheduled([null, { id: 'x' }, ...moved], { kv: disk.app, now: Date.now });
+  const ann = await start('Ann', { disk, seedHex });
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  await eventually(async () => {
+    await ann.services.scheduledMessages.checkAndDispatch();
+    expect(bodies(bob, ann)).toEqual(['good morning']);
+  });
+  const again = await start('Ann', { disk: old.disk });
+  await again.services.scheduledMessages.checkAndDispatch();
+  expect(listed(again)).toEqual([['good morning', 'This account has moved']]);
 });

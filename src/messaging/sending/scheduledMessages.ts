@@ -4,11 +4,13 @@
  * text still arrives once.
  */
 import type { Store } from '../../foundation/app';
-import { sameDid } from '../../foundation/did';
+import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
+import { readFields, readList, readText, readWhole } from '../../foundation/readers';
 import type { Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { messageContent } from '../../protocol/messageContent';
+import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { inTurn } from '../inTurn';
@@ -16,10 +18,34 @@ import { freeMessageId } from '../messageReducers';
 import { mayPost } from './mayPost';
 import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
 import type { MessageSender, SendOutcome } from './messageSender';
-import { createPersistentQueue, type QueueDeps, type QueueJob } from './persistentQueue';
+import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 
 /** `isLeaving`: its id is that of its message from now on. */
 type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true };
+
+/** More than anybody has. */
+const MOST_MOVED = 1_000;
+
+function readMoved(value: unknown): NewJob<Job> | undefined {
+  const fields = readFields(value);
+  const [id, scheduledForMs] = [readWhole(fields?.id), readWhole(fields?.scheduledForMs)];
+  const [conversationId, text] = [normalizeDid(readText(fields?.conversationId) ?? ''), readText(fields?.text)];
+  if (id === undefined || scheduledForMs === undefined || !conversationId || !text) return undefined;
+  return {
+    id,
+    conversationId,
+    text: text.slice(0, MAX_TEXT_LENGTH),
+    scheduledForMs,
+    refusal: readText(fields?.refusal),
+  };
+}
+
+/** What waits on another device, which sends nothing any more. Never fails: it has to let the account in. */
+export async function takeOverScheduled(moved: unknown, deps: QueueDeps): Promise<void> {
+  const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, deps);
+  for (const job of readList(moved, MOST_MOVED, readMoved) ?? [])
+    await queue.enqueue(job).catch((error) => console.warn('[ScheduledMessages] not taken over', error));
+}
 
 type Deps = QueueDeps & {
   store: Store;
@@ -132,6 +158,14 @@ export function createScheduledMessages({
         delete job.refusal;
       });
       return (await sendDue(true))?.get(id) ?? 'refused';
+    },
+
+    /** Another device sends them. Should this one be used again, they wait for the user's word. */
+    async holdBack(why: string): Promise<void> {
+      await queue.update((jobs) => {
+        for (const job of Object.values(jobs)) if (!job.isLeaving) job.refusal ??= why;
+      });
+      await show();
     },
 
     /** When a conversation is deleted or its person blocked. */

@@ -129,7 +129,7 @@ function readGroup(value: unknown): Partial<GroupRecord> | undefined {
 }
 
 function readAccount(value: unknown): MovingAccount {
-  const { mnemonic, quorId, avatarEmoji, avatarRef, blocked, requests, self } = readFields(value) ?? {};
+  const { mnemonic, quorId, avatarEmoji, avatarRef, blocked, requests, self, scheduled } = readFields(value) ?? {};
   return {
     mnemonic: readTrimmed(mnemonic, 400),
     quorId: normalizeQuorId(readText(quorId, 100) ?? '') || undefined,
@@ -138,6 +138,7 @@ function readAccount(value: unknown): MovingAccount {
     blocked,
     requests,
     self,
+    scheduled,
   };
 }
 

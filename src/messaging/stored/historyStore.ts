@@ -252,6 +252,9 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         return joined;
       }),
 
+    /** Also after a power cut. */
+    flush: kv.flush,
+
     /** With the next save. */
     deleteForGood: deleted.add,
     findDeleted: deleted.findDeleted,

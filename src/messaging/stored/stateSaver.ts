@@ -43,6 +43,7 @@ type Deps = {
     | 'saveConversations'
     | 'saveContacts'
     | 'saveDrafts'
+    | 'flush'
     | 'onThreadsWritten'
     | 'loadVerified'
     | 'deleteForGood'
@@ -121,6 +122,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     for (const write of first) await write().catch(() => undefined);
     try {
       await Promise.all([saveConversations(), saveContacts(), saveDrafts()]);
+      // The gateway gives up what is reported, and the device may lose its power right then.
+      if (stored.length) await historyStore.flush();
       problem = undefined;
       for (const then of stored) then();
     } catch (error) {

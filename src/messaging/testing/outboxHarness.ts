@@ -51,7 +51,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
       save: async () => {},
       saveOrFail: async () => {},
       storeFirst: <T>(write: () => Promise<T>) => write(),
-      reread: async () => {},
+      reread: async (_threads?: readonly Did[]) => {},
       onSaved: () => {},
       moveMessages: (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves)),
     },

@@ -1,4 +1,5 @@
 /** What the page lends the account's services: its stores, its directory, its questions, and the say over what runs. */
+import { kv } from '../../device/kv';
 import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
@@ -19,6 +20,11 @@ export function createAccountHost({ store, services }: App): AccountHost {
     },
     stopSession: () => services.sessionRunner.stop(),
     async restoreHistory(history) {
+      const { scheduled } = history.account;
+      if (scheduled) {
+        const { takeOverScheduled } = await import('../../messaging/sending/scheduledMessages');
+        await takeOverScheduled(scheduled, { kv, now: sharedNow });
+      }
       const { applyRestoredHistory } = await import('../../accounts/backup/applyRestoredHistory');
       return applyRestoredHistory({ store, services }, history);
     },

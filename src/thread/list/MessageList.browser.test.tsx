@@ -6,7 +6,10 @@ import type { ChatMessage } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { appendMessages } from '../../messaging/conversations';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
+import { letMove } from '../../ui/testing/letMove';
 import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
+
+await letMove();
 
 const MINUTE = 60_000;
 const NOON = new Date(2026, 0, 5, 12).getTime();

@@ -9,6 +9,11 @@ const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations =
 export async function accessibilityFaults(): Promise<string[]> {
   // Half-way through a motion every colour is a mixture.
   await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
-  const { violations } = await axe.run(document.body, { runOnly: RULES });
+  // Nobody reads where the good elements stand.
+  const { violations } = await axe.run(document.body, {
+    runOnly: RULES,
+    resultTypes: ['violations'],
+    selectors: false,
+  });
   return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`));
 }

@@ -1,0 +1,50 @@
+/** A device loses its power. Browsers call a change finished before it is on the disk, unless they are asked for more. */
+import { expect, test, vi } from 'vitest';
+import type { Kv, KvRecordKey } from '../device/kv';
+import { createMemoryKv } from '../device/testing/memoryKv';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { HISTORY_KEY } from './stored/historyStore';
+import { person } from './testing/fixtures';
+import { testPeople } from './testing/testPeople';
+import { createTestDisk, type TestUser } from './testing/testUser';
+
+// Real cryptography on a busy machine takes its time.
+vi.setConfig({ testTimeout: 120_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
+const { open } = testPeople();
+
+/** Of the conversations that the app stores, those are `left` that it had the disk write down. */
+function carelessDisk() {
+  const disk = createTestDisk();
+  let left = createMemoryKv();
+  const app: Kv = {
+    ...disk.app,
+    async flush() {
+      left = createMemoryKv<KvRecordKey>(Object.fromEntries(await disk.app.getMany({ prefix: HISTORY_KEY })));
+    },
+  };
+  return { ...disk, app, afterPowerCut: () => ({ ...disk, app: left }) };
+}
+
+const bodies = (user: TestUser, other: TestUser, status?: string) =>
+  user
+    .thread(other.did)
+    .filter((message) => !message.isSystem && (!status || message.status === status))
+    .map(({ text }) => decodeEnvelope(text).body);
+
+test('a text that its writer sees as delivered is still there when the power fails right then', async () => {
+  const disk = carelessDisk();
+  const [ann, bob] = [await open('Ann'), await open('Bob', { disk })];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), bob.connect()]);
+  for (const body of ['one', 'two']) {
+    await ann.services.messageSender.send(bob.did, { body });
+    await eventually(() => expect(bodies(ann, bob, 'delivered')).toContain(body));
+  }
+  bob.close();
+
+  const again = await open('Bob', { disk: disk.afterPowerCut() });
+  await again.connect();
+  await eventually(() => expect(bodies(again, ann)).toEqual(['one', 'two']));
+});
