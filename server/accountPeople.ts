@@ -3,7 +3,7 @@
  * writes, and names the version that its text was made from: an older one would take back what another device wrote since.
  */
 import type { Did } from '../src/foundation/records';
-import type { Sources } from './sources';
+import { LITTLE_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 
 type Deps = { store: Store; sources: Sources; now(): number };
@@ -27,7 +27,7 @@ export function createAccountPeople({ store: { query }, sources, now }: Deps) {
       const { rev, bytes } = (await current(did)) ?? { rev: 0, bytes: 0 };
       if (rev !== base) return 'older';
       const added = Buffer.byteLength(sealed) - bytes;
-      if (added > bytes && !sources.hasRoom(did, added)) return 'no room left';
+      if (added > Math.min(bytes, LITTLE_BYTES) && !sources.hasRoom(did, added, added <= bytes)) return 'no room left';
       const filed = await query(
         `INSERT INTO account_people (did, rev, sealed, filed_at) VALUES (?, ?, ?, ?)
         ON CONFLICT (did) DO UPDATE SET rev = excluded.rev, sealed = excluded.sealed, filed_at = excluded.filed_at

@@ -5,7 +5,7 @@ import type { Did } from '../src/foundation/records';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
 import type { Connection, FrameHandlers } from './sockets';
-import type { Sources } from './sources';
+import { LITTLE_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 
 const MOST_BYTES = 512 * 1024;
@@ -34,7 +34,11 @@ export function createBundles({ store: { query, committed }, disk, sources, now 
     const old = known?.bytes ?? 0;
     const added = bytes - old;
     // Whoever is here already goes on being reached.
-    if (added > old && !(disk.hasRoomFor('mail') && sources.hasRoom(did, added)))
+    const isNew = added > old;
+    if (
+      added > Math.min(old, LITTLE_BYTES) &&
+      !(disk.hasRoomFor(isNew ? 'mail' : 'live') && sources.hasRoom(did, added, !isNew))
+    )
       return reject('the gateway has no room left');
     await query(
       `INSERT INTO bundles (did, bundle, stored_at) VALUES (?, ?, ?)

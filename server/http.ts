@@ -56,6 +56,8 @@ const MOST_DOWNLOADS = 200;
 const MOST_DOWNLOADS_OF_ONE = 20;
 /** Between two slices of time in which files are sent others may need so many. */
 const MOST_FREE_OF_FILES = 10;
+/** Of an upload without a limit, so much may lie in memory while it is written. */
+const BYTES_OF_A_STREAM = 1024 * 1024;
 /** Of one address, apart from sockets. Only one is accepted in each round of the event loop, so a flood of them must cost next to nothing. */
 const MOST_CONNECTIONS = 1_000;
 /** Requests of one address, or of the network around it, that are worked on at once. */
@@ -132,6 +134,9 @@ export function createHttp(deps: Deps) {
   const unanswered = new WeakMap<Socket, number>();
   /** By address. Those without a request are in the order in which they became so. */
   const connections = new Map<string, { used: Set<Socket>; unused: Set<Socket> }>();
+  /** Those of the networks around each, too. */
+  const connected = createTally();
+  const mostConnected = ({ times }: Network) => MOST_CONNECTIONS * times;
   const floods = createQuota(1, FLOOD_MS, now);
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
@@ -192,8 +197,15 @@ export function createHttp(deps: Deps) {
       address,
       request,
     };
+    if (route.takes !== 'stream') return inTurn(address, route.path, () => route.answer(ask));
     // An upload may take an hour.
-    return route.takes === 'stream' ? route.answer(ask) : inTurn(address, route.path, () => route.answer(ask));
+    const unfinished = intake.open(address, () => request.destroy());
+    unfinished.add(BYTES_OF_A_STREAM);
+    try {
+      return await route.answer(ask);
+    } finally {
+      unfinished.end();
+    }
   }
 
   /** Counts for whoever asked until the answer has gone. False when they have as much as they may. */
@@ -255,8 +267,7 @@ export function createHttp(deps: Deps) {
 
   function forget(address: string, socket: Socket) {
     const rest = connections.get(address);
-    rest?.used.delete(socket);
-    rest?.unused.delete(socket);
+    if (rest?.used.delete(socket) || rest?.unused.delete(socket)) connected.add(address, -1);
     if (!rest?.used.size && !rest?.unused.size) connections.delete(address);
   }
 
@@ -287,7 +298,7 @@ export function createHttp(deps: Deps) {
       const address = endOf(socket);
       if (floods.isSpent(address)) return void socket.destroy();
       const theirs = connections.get(address) ?? { used: new Set(), unused: new Set() };
-      if (theirs.used.size + theirs.unused.size >= MOST_CONNECTIONS && !isProxy(plainAddress(socket.remoteAddress))) {
+      if (connected.over(address, 1, mostConnected) && !isProxy(plainAddress(socket.remoteAddress))) {
         // Each browser keeps some for minutes, and a school has one address.
         const [oldest] = theirs.unused;
         if (!oldest) return void socket.destroy();
@@ -295,6 +306,7 @@ export function createHttp(deps: Deps) {
         oldest.destroy();
       }
       theirs.unused.add(socket);
+      connected.add(address, 1);
       connections.set(address, theirs);
       socket.once('close', () => forget(address, socket));
     },

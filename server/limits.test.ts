@@ -1,14 +1,14 @@
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { createServer, get } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { PassThrough, Readable } from 'node:stream';
-import { expect, inject, onTestFinished, test } from 'vitest';
+import { expect, inject, onTestFinished, test, vi } from 'vitest';
 import { createAccountPeople } from './accountPeople';
 import { createAddressReader } from './addresses';
 import { createBackups } from './backups';
 import { createBundles } from './bundles';
 import { createChores } from './chores';
-import { createHttp } from './http';
+import { createHttp, type Route } from './http';
 import { createIntake } from './intake';
 import { createAddressQuota, createCrowdPaces, createPace, createQuota } from './rates';
 import { createRounds } from './rounds';
@@ -367,6 +367,32 @@ test('wide characters take the room that they need, and give back no more', asyn
   expect(kept).toBe(18_000 + '{"identity_key":"k","wide":""}'.length);
 });
 
+test('what is here already grows no further than the share of its address', async () => {
+  const { store } = await runGateway();
+  let kept = 0;
+  const sources = {
+    hasRoom: (_: unknown, bytes: number, isTaken: boolean) => kept + bytes <= (isTaken ? 20_000 : 10_000),
+    add: (_: unknown, bytes: number) => (kept += bytes),
+  } as never;
+  const { put } = createAccountPeople({ store, sources, now: Date.now });
+  const disk = { hasRoomFor: () => true, freeBytes: () => undefined };
+  const { publish } = createBundles({ store, disk, sources, now: Date.now });
+  const { did } = createTestIdentity();
+  const said: string[] = [];
+  const connection = { did, identityKey: 'k', send: ({ event }: { event: string }) => said.push(event) } as never;
+  for (let rev = 0, size = 1_000; size < 100_000; rev++, size *= 1.5) {
+    await put(did, rev, 'x'.repeat(size));
+    await publish(connection, { bundle: { identity_key: 'k', x: 'x'.repeat(size) } });
+  }
+  expect(kept).toBeLessThan(20_000);
+  expect(said.at(-1)).toBe('BUNDLE_REJECTED');
+  // It has another date, or one name more or less.
+  await publish(connection, { bundle: { identity_key: 'k', x: 'x'.repeat(900) } });
+  kept = 30_000;
+  await publish(connection, { bundle: { identity_key: 'k', x: 'x'.repeat(950) } });
+  expect(said.slice(-2)).toEqual(['BUNDLE_STORED', 'BUNDLE_STORED']);
+});
+
 test('backups that never come to their end take the room of their address', async () => {
   const { sources } = smallSources();
   const disk = { hasRoomFor: () => true, freeBytes: () => 1_000 };
@@ -479,6 +505,19 @@ test('an address has so many downloads open, and others go on', async () => {
   await expect.poll(() => download('192.0.2.1')).toBeDefined();
 });
 
+const httpDeps = (routes: Route[]): Parameters<typeof createHttp>[0] => ({
+  routes,
+  otherwise: async () => undefined,
+  intake: createIntake(),
+  nextRound: createRounds(),
+  sources: { breadthOf: () => 1 },
+  bearerOf: () => undefined,
+  addressOf: () => '192.0.2.1',
+  isProxy: () => false,
+  now: () => 0,
+  report: (_event, error) => expect.unreachable(String(error)),
+});
+
 test('others come between the thousands of questions of one address', async () => {
   const rounds = countRounds();
   const answeredIn = new Map<number, number>();
@@ -486,18 +525,7 @@ test('others come between the thousands of questions of one address', async () =
     answeredIn.set(rounds.count, (answeredIn.get(rounds.count) ?? 0) + 1);
     return { json: {} };
   };
-  const { handle } = createHttp({
-    routes: [{ method: 'GET', path: '/wake/*', answer }],
-    otherwise: async () => undefined,
-    intake: createIntake(),
-    nextRound: createRounds(),
-    sources: { breadthOf: () => 1 },
-    bearerOf: () => undefined,
-    addressOf: () => '192.0.2.1',
-    isProxy: () => false,
-    now: () => 0,
-    report: (_event, error) => expect.unreachable(String(error)),
-  });
+  const { handle } = createHttp(httpDeps([{ method: 'GET', path: '/wake/*', answer }]));
   const server = createServer((request, response) => void handle(request, response)).listen(0, '127.0.0.1');
   await once(server, 'listening');
   onTestFinished(() => server.closeAllConnections());
@@ -550,6 +578,27 @@ test('an address has so many connections open, and those that ask for nothing gi
   expect((await fetch(`${gateway.origin}/health`)).status).toBe(200);
   expect(upload.closed).toBe(false);
   for (const socket of sockets) socket.destroy();
+});
+
+test('all networks of one line have so many connections and uploads', async () => {
+  let stayed = 0;
+  const { greet } = createHttp(httpDeps([]));
+  for (let i = 0; i < 6_000; i++) {
+    const remoteAddress = `2001:db8:1:${(i % 256).toString(16)}::1`;
+    stayed++;
+    greet(Object.assign(new EventEmitter(), { remoteAddress, destroy: () => stayed-- }) as never);
+  }
+  expect(stayed).toBe(2_000);
+
+  const cut = vi.fn();
+  const answer = () => new Promise<never>(() => {});
+  const { handle } = createHttp(httpDeps([{ method: 'POST', path: '/backup/upload', takes: 'stream', answer }]));
+  for (let i = 0; i < 40; i++) {
+    const [socket, headers] = [{ remoteAddress: '192.0.2.1' }, {}];
+    const request = { method: 'POST', url: '/backup/upload', socket, headers, destroy: cut };
+    void handle(request as never, new EventEmitter() as never);
+  }
+  await expect.poll(() => cut.mock.calls.length).toBe(8);
 });
 
 test('pings are answered, and a flood of them ends the connection', async () => {

@@ -99,7 +99,7 @@ test('what a push service does not take now rings later, unless its reader has c
 });
 
 test('a message to a group is filed under the group, if its writer belongs to it', async () => {
-  const { gateway, ann, bob, pushedTo } = await start();
+  const { gateway, service, ann, bob, pushedTo } = await start();
   await bob.close();
   const group = groupIdOf(ann.did, 'r');
   await commit(ann, group, founding([bob.did]));
@@ -109,6 +109,8 @@ test('a message to a group is filed under the group, if its writer belongs to it
       data: { recipients: [bob.did], envelope: { type: 'GROUP_FANOUT', sender_did: ann.did, group_id }, notify: true },
     });
   ann.relay({ ...testEnvelope(ann.did, bob.did), group_id: group });
+  // All leave at once, and the one to somebody else may arrive before them.
+  await expect.poll(() => service.pushes.length).toBe(3);
   const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
   const threads = (await Promise.all(wakes)).map(({ sender_did }) => sender_did);
   expect(threads.sort()).toEqual([group, group, ann.did].sort());

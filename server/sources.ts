@@ -14,6 +14,8 @@ const MOST_KNOWN = 100_000;
 const LARGEST_CROWD = 50;
 const COUNT_EVERY_MS = 1_000;
 const MOST_TRIES = 10;
+/** What is written anew is always a little longer or shorter. */
+export const LITTLE_BYTES = 100;
 
 type Deps = {
   settings: Settings;
@@ -77,7 +79,10 @@ export function createSources({ settings, chores, sockets, freeBytes, now, say }
       if (Math.abs(now() - countedAt) >= COUNT_EVERY_MS) countCrowds();
       return times * Math.min(LARGEST_CROWD, Math.max(1, crowds.get(name) ?? 0));
     },
-    /** `isTaken`: by people who are there. Few of them leave it here, and the neighbours of somebody with a grudge go on writing. */
+    /**
+     * `isTaken`: by people who are there. Few of them leave it here, and the neighbours of somebody with a grudge go on writing. What grows
+     * that is here already has as much.
+     */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
       const full = kept.over(sourceOf(did), bytes, ({ times }) => share() * times * (isTaken ? 2 : 1));
       if (!full) return true;

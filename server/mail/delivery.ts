@@ -67,6 +67,8 @@ const RETURN_MS = 15_000;
 const MOST_NAMED = 5_000;
 /** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
 const MOST_OPEN = 20_000;
+/** Whatever others are sent, a text to somebody who is there costs too little to wait. */
+const SHORT_BYTES = 4_096;
 /** No id of ours is longer. */
 const MOST_OF_AN_ID = 100;
 /** What each of them takes in memory. */
@@ -206,7 +208,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
 
   function sendPageInTime(flow: Flow) {
     const { connection } = flow;
-    if (sentNow < MOST_SENT_NOW) return sendPage(flow);
+    // The others' database brings the pages in pieces.
+    if (sentNow < MOST_SENT_NOW || mailbox.shared) return sendPage(flow);
     if (flow.waits) return;
     flow.waits = true;
     nextRound(sources.surroundingsOf(connection.did))
@@ -366,7 +369,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
           if (n > flow.sent) readOn(flow);
           continue;
         }
-        if (sentNow >= MOST_SENT_NOW) {
+        if (sentNow >= MOST_SENT_NOW && letter.envelope.length > SHORT_BYTES) {
           flow.live = false;
           sendPageInTime(flow);
           continue;

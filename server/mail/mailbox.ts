@@ -46,14 +46,16 @@ export type Letter = {
   /** Known while it is filed: others cannot be read without it, so it finds room where they find none. */
   isService?: boolean;
 };
+/** `id`: by which it is recognised when it comes again. */
+type Reader = { id: string; isToWake: boolean };
 /** A letter that is not written yet. */
 type Held = {
   letter: Letter;
   sender: Did;
   size: number;
   quiet: boolean;
-  /** Who waits for it, and whether they have still to be woken. */
-  readers: Map<Did, boolean>;
+  /** Who waits for it. */
+  readers: Map<Did, Reader>;
 };
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
 
@@ -188,11 +190,11 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       const wakes = wake && isToWake(readers) ? wakeText(wake) : null;
       insertLetter(n, key, acceptedAt, expiresAt, readers.size, envelope, sender, wakes);
       allowances.use(sender, size + readers.size * ROOM_PER_READER);
-      for (const [recipient, isToWake] of readers) {
+      for (const [recipient, { id, isToWake }] of readers) {
         const strange = !quiet && room.isStrange(sender, recipient, size);
         if (strange) room.boxOf(recipient).strange++;
         insertMail(recipient, n, size, Number(quiet), Number(strange), expiresAt, Number(isToWake));
-        repeats.keep(repeatId(letter, recipient));
+        repeats.keep(id);
       }
     }
     held.clear();
@@ -262,37 +264,39 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       const { n } = letter;
       const size = sizeOf(letter);
       const readers: Held['readers'] = new Map();
-      const ids: string[] = [];
+      const filed: [Did, Filed][] = [];
       /** Most of what is for people who are there is gone again before it is written. */
       let bytes = 0;
-      const filed = Array.from(recipients, (recipient): [Did, Filed] => {
+      for (const recipient of recipients) {
         const id = repeatId(letter, recipient);
         const takenAt = repeats.takenAt(id, () => deliveryId(letter, recipient));
         if (takenAt !== undefined) {
           letter.acceptedAt = timeBeside(letter.acceptedAt, takenAt);
-          return [recipient, { takenAt }];
+          filed.push([recipient, { takenAt }]);
+          continue;
         }
         const isOnline = sockets().isOnline(recipient);
-        const place = isOnline ? 'here' : 'away';
-        if (!disk.hasRoomFor(isOnline ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isOnline))
-          return [recipient, { stored: false, dropped: 0, place, n }];
-        const share = shareFor(letter);
-        const dropped = room.hasRoom(recipient, size, share) ? 0 : room.makeRoom(sender, recipient, size, quiet);
-        const stored = room.hasRoom(recipient, size, share);
-        if (stored) {
-          readers.set(recipient, letter.wake !== undefined);
-          ids.push(id);
+        let stored = false;
+        let dropped = 0;
+        if (disk.hasRoomFor(isOnline ? 'live' : 'mail') && allowances.hasRoom(sender, size, isOnline)) {
+          const share = shareFor(letter);
+          stored = room.hasRoom(recipient, size, share);
+          if (!stored) {
+            dropped = room.makeRoom(sender, recipient, size, quiet);
+            stored = room.hasRoom(recipient, size, share);
+          }
+          if (!isOnline) bytes += bytes ? READER_AS_BYTES : size;
         }
-        if (!isOnline) bytes += bytes ? READER_AS_BYTES : size;
-        return [recipient, { stored, dropped, place, n }];
-      });
-      for (const recipient of readers.keys()) {
+        if (stored) readers.set(recipient, { id, isToWake: letter.wake !== undefined });
+        filed.push([recipient, { stored, dropped, place: isOnline ? 'here' : 'away', n }]);
+      }
+      for (const [recipient, { id }] of readers) {
         const box = room.boxOf(recipient);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
+        repeats.add(id, letter.acceptedAt);
       }
-      for (const id of ids) repeats.add(id, letter.acceptedAt);
       if (readers.size) held.set(n, { letter, sender, size, quiet, readers });
       holding.mark(bytes);
       return filed;
@@ -322,10 +326,11 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       remove(recipient, written);
     },
 
-    claimWake: async (recipient, n) => held.get(n)?.readers.get(recipient) ?? isUnwoken.one(recipient, n) !== undefined,
+    claimWake: async (recipient, n) =>
+      held.get(n)?.readers.get(recipient)?.isToWake ?? isUnwoken.one(recipient, n) !== undefined,
     woken(recipient, n) {
-      const waiting = held.get(n);
-      if (waiting?.readers.has(recipient)) waiting.readers.set(recipient, false);
+      const reader = held.get(n)?.readers.get(recipient);
+      if (reader) reader.isToWake = false;
       else noteWoken(recipient, n);
     },
     toWake: () =>
@@ -341,7 +346,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
 }
 
 function isToWake(readers: Held['readers']): boolean {
-  for (const isUnwoken of readers.values()) if (isUnwoken) return true;
+  for (const { isToWake } of readers.values()) if (isToWake) return true;
   return false;
 }
 

@@ -7,6 +7,7 @@ import type { Mailbox, Wake } from '../mail/mailbox';
 import type { Settings } from '../settings';
 import type { Siblings } from '../siblings';
 import type { Sockets } from '../sockets';
+import type { Sources } from '../sources';
 import type { Files } from './files';
 import type { Store } from './store';
 
@@ -23,6 +24,7 @@ export type MailboxDeps = DatabaseDeps & {
   siblings: Siblings;
   disk: Disk;
   allowances: Allowances;
+  sources: Pick<Sources, 'surroundingsOf'>;
   absent(recipient: Did, wake: Wake, woken: () => void): Promise<void>;
 };
 

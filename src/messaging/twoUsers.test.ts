@@ -17,7 +17,7 @@ import type { TestUser } from './testing/testUser';
 vi.setConfig({ testTimeout: 60_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 5 });
 
-const { gateway, start } = testPeople();
+const { gateway, open, start } = testPeople();
 
 /** What the sheet for adding friends does, under the name that the directory gives. */
 async function ask(from: TestUser, to: TestUser) {
@@ -269,4 +269,24 @@ test.each([
   await eventually(() => expect(bob.thread(ann.did).find(({ isSystem }) => !isSystem)?.recalled).toBe(true));
   expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(timer);
   expect([bodies(bob, ann).length, bodies(ann, bob)]).toEqual([1, []]);
+});
+
+test('what a friend does with a text reaches a tab that has yet to read it, where its writer closed the one in which it stood', async () => {
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  await befriend(ann, bob);
+  await ann.services.stateSaver.saveOrFail();
+  const tab = await open('Ann', { disk: ann.disk });
+  await ann.services.messageSender.send(bob.did, { body: 'see you' });
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['see you']));
+  ann.close();
+  expect(bodies(tab, bob)).toEqual([]);
+
+  await tab.connect();
+  const { id } = bob.thread(ann.did).find(({ isSystem }) => !isSystem)!;
+  await createMessageActions({ ...bob, now: Date.now }).sendReaction(ann.did, id, '👍');
+  bob.services.receipts.read(ann.did, id);
+  const row = () => tab.thread(bob.did).find((message) => message.id === id);
+  await eventually(() =>
+    expect(row()).toMatchObject({ status: 'read', reactions: [{ emoji: '👍', dids: [bob.did] }] }),
+  );
 });

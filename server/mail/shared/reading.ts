@@ -1,6 +1,8 @@
 /** Fetches mail for people who are here, for all of them together. */
 import type { Did } from '../../../src/foundation/records';
+import { createLanes } from '../../lanes';
 import { MOST_SENT_NOW, type Sockets } from '../../sockets';
+import type { Sources } from '../../sources';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Letter, Mailbox } from '../mailbox';
 import { createLoop, listOf } from './statements';
@@ -25,18 +27,21 @@ type Deps = {
   /** Before that, what comes at the same moment would be missed. */
   isPlaced(did: Did): boolean;
   sockets(): Pick<Sockets, 'isOnline'>;
+  sources: Pick<Sources, 'surroundingsOf'>;
   isSettled(did: Did, n: number, key: string): boolean;
   report(event: string, error: unknown): void;
 };
 
-export function createReading({ postgres, isPlaced, isSettled, sockets, report }: Deps) {
+export function createReading({ postgres, isPlaced, isSettled, sockets, sources, report }: Deps) {
   let waiting: Reading[] = [];
+  /** Fewer while their pages are long: whoever comes meanwhile waits for all of them. */
+  let most = READERS_AT_ONCE;
   let current: Promise<void> = Promise.resolve();
 
   const readSoon = createLoop(
     async () => {
       for (;;) {
-        const ready = waiting.filter(({ did }) => isPlaced(did)).slice(0, READERS_AT_ONCE);
+        const ready = chooseFrom(waiting.filter(({ did }) => isPlaced(did)));
         if (!ready.length) return;
         const chosen = new Set(ready);
         waiting = waiting.filter((one) => !chosen.has(one));
@@ -51,6 +56,14 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, report }
     },
     (error) => report('mail could not be read', error),
   );
+
+  /** In turns by network, so that nobody waits for the hundreds of another one. */
+  function chooseFrom(ready: Reading[]): Reading[] {
+    if (ready.length <= most) return ready;
+    const lanes = createLanes<Reading>();
+    for (const one of ready) lanes.add(sources.surroundingsOf(one.did), one);
+    return Array.from({ length: most }, () => lanes.take()!);
+  }
 
   async function readAll(all: Reading[]) {
     const rows = await postgres.query<Row>(
@@ -81,6 +94,8 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, report }
       // Written out, since there are many.
       one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wake ? JSON.parse(wake) : undefined });
     }
+    const usual = found.reduce((sum, { bytes }) => sum + bytes, 1) / all.length;
+    most = Math.max(1, Math.min(READERS_AT_ONCE, 2 * most, Math.floor(MOST_SENT_NOW / usual)));
     let sent = 0;
     for (const [i, { take }] of all.entries()) {
       const { page, rows: count, bytes, last } = found[i]!;

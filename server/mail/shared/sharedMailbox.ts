@@ -7,6 +7,7 @@ import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
+import type { Sources } from '../../sources';
 import { DAY_MS, keyOf, type Mailbox, sizeOf, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
@@ -18,6 +19,7 @@ import { createWakes } from './wakes';
 export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'onGone' | 'siblings' | 'sockets'> & {
   siblings: Siblings;
   chores: Chores;
+  sources: Pick<Sources, 'surroundingsOf'>;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
   absent(recipient: Did, wake: Wake, woken: () => void): Promise<void>;
 };

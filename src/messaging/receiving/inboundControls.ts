@@ -6,7 +6,10 @@ import type { Rooms } from '../../foundation/features';
 import { isNews, type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
-import { applyControl, type FeatureControl, kindOf, type SignalTarget } from '../controlKinds';
+import { applyControl, type FeatureControl, findTarget, kindOf, type SignalTarget } from '../controlKinds';
+import { messagesOf } from '../conversations';
+import { sharedIdOf } from '../messageReducers';
+import type { StateSaver } from '../stored/stateSaver';
 import { systemRow } from '../systemRow';
 import type { InboundMessages } from './inboundMessages';
 import type { OtherTabs } from './otherTabs';
@@ -19,6 +22,7 @@ type Deps = {
     otherTabs: Pick<OtherTabs, 'post'>;
     inboundMessages: Pick<InboundMessages, 'flush' | 'addNews'>;
     peerSignals: Pick<PeerSignals, 'maybeExchangeProfile'>;
+    stateSaver: Pick<StateSaver, 'reread'>;
   };
 };
 
@@ -39,6 +43,14 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     return false;
   }
 
+  /** Whether it is about a text of the user's that is not there. */
+  function isAhead(control: PeerControl, { senderDid, threadDid }: Arrival): boolean {
+    if (control.kind === 'react') return !findTarget(control, { senderDid, threadDid }, store.get());
+    if (control.kind !== 'receipt' && control.kind !== 'delivered') return false;
+    const did = (control.kind === 'receipt' && control.groupId) || threadDid;
+    return !messagesOf(store.get().conversations, did).some((row) => row.isSelf && sharedIdOf(row) >= control.upTo);
+  }
+
   return async (text, arrival) => {
     const { senderDid, threadDid, fromMe, relayedAt } = arrival;
     const control = parsePeerControl(text);
@@ -49,6 +61,9 @@ export function createInboundControls({ store, services }: Deps): InboundControl
       console.warn('[InboundControl] refusing control:', control.name, senderDid);
       return true;
     }
+    // It may have been written in another tab, which was closed right then, and this one has yet to read that.
+    if (isAhead(control, arrival))
+      await services.stateSaver.reread([(control.kind === 'receipt' && control.groupId) || threadDid]);
     if (!isAllowed(control, arrival)) return true;
     if (isNews(control)) {
       services.inboundMessages.addNews(text, arrival);

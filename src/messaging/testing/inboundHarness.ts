@@ -92,7 +92,7 @@ function createTab(state: Partial<AppState>) {
       },
     },
     features: { inbound: {}, controls: {}, outbound: {} },
-    stateSaver: { onSaved: (then: () => void) => void waitingForDisk.push(then) },
+    stateSaver: { onSaved: (then: () => void) => void waitingForDisk.push(then), reread: async () => {} },
     sendControl: send,
     messageOutbox: {
       forgetEnvelopes: async () => {},
