@@ -20,7 +20,11 @@ import { BEA, ME, message, messagingStore, ownSignals, person, T } from './testi
 import { outboxHarness } from './testing/outboxHarness';
 
 keepQuiet();
-beforeEach(() => void vi.useFakeTimers({ now: T }));
+beforeEach(() => {
+  vi.useFakeTimers({ now: T });
+  // The disk is full on purpose.
+  vi.spyOn(console, 'error').mockReturnValue();
+});
 afterEach(() => void vi.useRealTimers());
 
 const settle = () => vi.advanceTimersByTimeAsync(20);
