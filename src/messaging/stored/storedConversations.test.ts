@@ -56,6 +56,21 @@ test('what its writer said last holds, though another tab had stored a message b
     expect(said(joinThread(before, theirs, mine)), what).toEqual(said(expected));
 });
 
+test('what was read before the tab that shows it knew that it had left counts as read', () => {
+  const own = (status: MessageStatus, reported?: 'delivered' | 'read') => [
+    message(T, 'mine', { isSelf: true, senderDid: ME, status, reported }),
+  ];
+  const cases: [ChatMessages, ChatMessages, MessageStatus][] = [
+    [own('sent'), own('sending', 'read'), 'read'],
+    [own('sending', 'read'), own('sent'), 'read'],
+    [own('delivered'), own('sending', 'read'), 'read'],
+    [own('read'), own('sending', 'delivered'), 'read'],
+    [own('sending', 'read'), own('sending'), 'sending'],
+  ];
+  for (const [theirs, mine, expected] of cases)
+    expect(joinThread(own('sending'), theirs, mine)?.[0]?.status).toBe(expected);
+});
+
 test('a photo that one tab has sent stands once, and is not on its way any more, whatever another tab still shows', () => {
   const photo = (body: object, more: Partial<ChatMessage> = {}) => [
     message(T, encodeRichMessage({ id: T, body: JSON.stringify({ name: 'tea.png', mime: 'image/png', ...body }) }), {

@@ -38,6 +38,14 @@ function textOf(joined: ChatMessage, copies: readonly ChatMessage[]): Pick<ChatM
   return { text, expireAt };
 }
 
+/** One tab knows that it left, and the other one what its reader has said since. */
+function statusOf(mine: ChatMessage, { status, reported }: ChatMessage): Pick<ChatMessage, 'status' | 'reported'> {
+  const known = status && mine.status && advanceStatus(mine.status, status);
+  if (!known) return {};
+  const hasLeft = known !== 'sending' && known !== 'failed';
+  return hasLeft && reported ? { status: advanceStatus(known, reported), reported: undefined } : { status: known };
+}
+
 const records = storedRecords<ChatMessage>(
   {
     id: asIs,
@@ -72,7 +80,7 @@ const records = storedRecords<ChatMessage>(
     return {
       ...joined,
       ...textOf(joined, [mine, theirs]),
-      ...(joined.status && mine.status && { status: advanceStatus(mine.status, joined.status) }),
+      ...statusOf(mine, joined),
       reactions: joined.recalled ? undefined : joinReactions(before, mine, theirs),
       // Nobody takes back that they have read it.
       ...((theirs.readByDids || mine.readByDids) && {
