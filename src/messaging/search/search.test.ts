@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { highlightSegments } from '../../foundation/highlightSegments';
 import type { ChatMessage, Conversations } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
@@ -103,6 +103,13 @@ test('a long history is looked through from its end while the page goes on, and 
   const thread = (from: number) => Array.from({ length: 60_000 }, (_, i) => message(from + i * 2, `tea ${i}`));
   const conversations = { [BEA]: thread(T), [CAL]: thread(T + 1) };
   const parts: GlobalSearchResult[] = [];
+  // However quick this machine is.
+  let ms = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => {
+    ms += 5;
+    return ms;
+  });
+  onTestFinished(() => clock.mockRestore());
   let turns = 0;
   const timer = setInterval(() => turns++);
   const whole = await GlobalSearch.search(
