@@ -40,6 +40,17 @@ async function befriend() {
   return { ann, old, seedHex };
 }
 
+/** Bob's, which has told Ann by then. */
+async function openNewPhone(ann: TestUser, seedHex: string) {
+  const bob = await openWith(ann, 'Bob', { seedHex });
+  await bob.connect();
+  await eventually(() => {
+    const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
+    expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
+  });
+  return bob;
+}
+
 /** When the writer's app is closed for an hour. */
 const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean][] = [
   ['at once', () => true],
@@ -57,12 +68,7 @@ test.each(moments)(
     await first.services.stateSaver.saveOrFail();
     first.close();
 
-    const bob = await openWith(first, 'Bob', { seedHex });
-    await bob.connect();
-    await eventually(() => {
-      const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
-      expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
-    });
+    const bob = await openNewPhone(first, seedHex);
 
     async function openApp(now = Date.now) {
       const ann = await openWith(old, 'Ann', { disk: first.disk, now });
@@ -147,12 +153,7 @@ test.each([
   const annsKey = await former.services.session!.crypto.exportPrivateKey();
   former.close();
 
-  const bob = await openWith(former, 'Bob', { seedHex });
-  await bob.connect();
-  await eventually(() => {
-    const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
-    expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
-  });
+  const bob = await openNewPhone(former, seedHex);
   const disk = hasChats ? { ...createTestDisk(), app: former.disk.app } : createTestDisk();
   const ann = await openWith(old, 'Ann', { seedHex: annsKey, disk });
   await ann.connect();

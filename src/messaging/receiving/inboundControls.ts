@@ -3,6 +3,7 @@
 import type { Store } from '../../foundation/app';
 import { isGroupDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
+import type { ChatMessage } from '../../foundation/records';
 import { isNews, type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
@@ -48,7 +49,9 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     if (control.kind === 'react') return !findTarget(control, { senderDid, threadDid }, store.get());
     if (control.kind !== 'receipt' && control.kind !== 'delivered') return false;
     const did = (control.kind === 'receipt' && control.groupId) || threadDid;
-    return !messagesOf(store.get().conversations, did).some((row) => row.isSelf && sharedIdOf(row) >= control.upTo);
+    const isCovered = (row: ChatMessage) => row.isSelf && sharedIdOf(row) >= control.upTo;
+    // Mostly the last one.
+    return !messagesOf(store.get().conversations, did).findLast(isCovered);
   }
 
   return async (text, arrival) => {

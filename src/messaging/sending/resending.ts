@@ -88,6 +88,14 @@ export function createResending({ store, services, now, update }: Deps) {
     }
   }
 
+  /** Behind all that waits. */
+  function tellLast(entries: Entries, did: Did, id: MessageId, text: string) {
+    const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
+    // It may just be being encrypted for a session that is over.
+    const { sessions } = entries[id] ?? {};
+    entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, sessions, text, notify: false };
+  }
+
   /**
    * The timer that the user has chosen. Where they have it, or chose another one since, it changes nothing. It comes behind the texts: a
    * new phone may not know its friends yet, and notes the user by the first of them.
@@ -96,13 +104,7 @@ export function createResending({ store, services, now, update }: Deps) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
     // Its notice tells whose choice it was.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
-    if (!own) return;
-    const id = own.id + 0.5;
-    const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    const text = encodeExpireControl(expireAfterSec, own.id);
-    // It may just be being encrypted for a session that is over.
-    const { sessions } = entries[id] ?? {};
-    entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, sessions, text, notify: false };
+    if (own) tellLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }
 
   /**
@@ -111,12 +113,7 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function tellChanges(entries: Entries, did: Did, lost: readonly ChatMessage[]) {
     const { conversations, myIdentity } = store.get();
-    let createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt));
-    const tell = (id: MessageId, text: string) => {
-      createdAt++;
-      const { sessions } = entries[id] ?? {};
-      entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, sessions, text, notify: false };
-    };
+    const tell = (id: MessageId, text: string) => tellLast(entries, did, id, text);
     const theirs = messagesOf(conversations, did).filter((row) => !row.isSystem && !lost.includes(row));
     for (const row of theirs.slice(-MOST_AT_ONCE)) {
       const { id, isSelf, recalled, isEdited, editedAt, reactions, senderDid } = row;
