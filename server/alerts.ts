@@ -14,7 +14,7 @@ import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 import type { Sources } from './sources';
-import { one, type Store } from './store/store';
+import { isThere, one, type Store } from './store/store';
 
 /** An invitation that still stands; it rings once it has a wake id. */
 type Ringing = {
@@ -197,8 +197,8 @@ export function createAlerts(deps: Deps) {
     }>(
       `SELECT * FROM (
          SELECT pair, mode, names_friends,
-           EXISTS (SELECT 1 FROM friends WHERE friends.did = recipient AND friend = sender) AS is_friend,
-           EXISTS (SELECT 1 FROM subscriptions WHERE subscriptions.did = recipient) AS has_phone
+           ${isThere('FROM friends WHERE friends.did = recipient AND friend = sender')} AS is_friend,
+           ${isThere('FROM subscriptions WHERE subscriptions.did = recipient')} AS has_phone
          FROM (
            SELECT value AS pair, substr(value, 1, ${DID_LENGTH}) AS sender, substr(value, ${DID_LENGTH + 2}) AS recipient
            FROM json_each(?)

@@ -7,7 +7,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
-import { type Network, surroundingsOf } from './addresses';
+import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import { type Challenge, checkProof, type Tokens } from './credentials';
 import { cutHeaviest } from './cutHeaviest';
@@ -154,6 +154,9 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
+  /** The one that came first is first. */
+  const unknown = new Set<SocketState>();
+  const forgetStranger = (state: SocketState) => void (unknown.delete(state) && strangers.add(state.address, -1));
   const undoneWork = createTally();
   const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, now);
 
@@ -342,7 +345,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         },
       };
       state.connection = connection;
-      strangers.add(address, -1);
+      forgetStranger(state);
       send({ event: 'AUTH_OK', did: proof.did, daemon_token: deps.tokens.issue(proof.did) });
       const others = [...(online.get(proof.did) ?? [])];
       if (others.length >= MOST_PLACES) others.shift()!.cut();
@@ -410,6 +413,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     sockets.set(socket, state);
+    unknown.add(state);
     strangers.add(address, 1);
     /** A proxy may have sent photos on the same connection before. */
     const readBefore = state.stream.bytesRead;
@@ -440,7 +444,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       held.end();
       unsaved.end();
       const { connection } = state;
-      if (!connection) return strangers.add(address, -1);
+      if (!connection) return forgetStranger(state);
       const rest = online.get(connection.did);
       rest?.delete(connection);
       if (!rest?.size) online.delete(connection.did);
@@ -495,16 +499,19 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     welcome: turns.welcome,
     /** Takes over a request for a WebSocket. */
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
-      const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
-      const full = strangers.over(address, 1, mostOf) !== undefined;
-      if (full || switches.refuseConnections) {
+      if (switches.refuseConnections) {
         stream.on('error', () => {});
-        stream.end(
-          `HTTP/1.1 ${full ? '429 Too Many Requests' : '503 Service Unavailable'}\r\nConnection: close\r\n\r\n`,
-          // Whoever never closes their side would keep it for ever.
-          () => stream.destroy(),
-        );
+        // Whoever never closes their side would keep it for ever.
+        stream.end('HTTP/1.1 503 Service Unavailable\r\nConnection: close\r\n\r\n', () => stream.destroy());
         return;
+      }
+      const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
+      const full = strangers.over(address, 1, mostOf);
+      // Not the newcomer: it takes one neighbour who never logs in to fill all places.
+      const first = full && [...unknown].find((one) => networksOf(one.address).some(({ name }) => name === full.name));
+      if (first) {
+        forgetStranger(first);
+        first.cut();
       }
       server.handleUpgrade(request, stream, head, (socket) => open(socket, stream, address));
     },
