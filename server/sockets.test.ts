@@ -109,12 +109,12 @@ test('who is refused is not kept either, also when the other side stays open', a
 test('when there are too many, those give way whose network has the most, and may come back', async () => {
   const gateway = await runGateway({ connections: 4 });
   const neighbour = await connectTestClient(gateway.origin);
+  const come = (identity = createTestIdentity()) =>
+    connectTestClient(gateway.origin, { identity, localAddress: '127.0.0.66' });
   const crowd = [];
-  for (let i = 0; i < 5; i++) crowd.push(await connectTestClient(gateway.origin, { localAddress: '127.0.0.66' }));
-  gateway.advance(1_000);
+  for (let i = 0; i < 5; i++) crowd.push(await come());
   await Promise.all(crowd.slice(0, 2).map(({ closed }) => closed));
-  const back = await connectTestClient(gateway.origin, { identity: crowd[0]!.identity, localAddress: '127.0.0.66' });
-  gateway.advance(1_000);
+  const back = await come(crowd[0]!.identity);
   await crowd[2]!.closed;
   for (const client of [neighbour, ...crowd.slice(3), back]) await client.receipt();
 });

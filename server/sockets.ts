@@ -464,18 +464,14 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     for (const [socket, { connection, openedAt }] of sockets)
       if (!connection && now() - openedAt >= LOGIN_MS) socket.close(4401, 'login');
   });
-  deps.chores.every(1_000, () => {
-    const all = [...sockets].map(([{ bufferedAmount }, state]) => ({ bufferedAmount, state }));
-    const giveWay = (most: number, amountOf: (one: (typeof all)[number]) => number) =>
-      cutHeaviest(all, most, {
-        amountOf,
-        sourceOf: ({ state }) => surroundingsOf(state.address),
-        cut: ({ state }) => state.cut(),
-      });
-    giveWay(MOST_UNSENT_TO_ALL, ({ bufferedAmount }) => bufferedAmount);
-    // Accounts cost nothing. Whoever is cut off comes back at once, as the last who would have to go.
-    giveWay(settings.connections, () => 1);
-  });
+  const giveWay = (most: number, amountOf: (socket: WebSocket) => number) =>
+    cutHeaviest([...sockets.keys()], most, {
+      amountOf,
+      sourceOf: (socket) => surroundingsOf(sockets.get(socket)!.address),
+      cut: (socket) => sockets.get(socket)!.cut(),
+    });
+  deps.chores.every(1_000, () => giveWay(MOST_UNSENT_TO_ALL, (socket) => socket.bufferedAmount));
+
   // A file takes minutes on a slow line. Pongs and heartbeats wait behind it there, so the bytes themselves have to speak.
   deps.chores.every(RECEIVING_MS, () => {
     for (const state of sockets.values()) {
@@ -513,6 +509,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         forgetStranger(first);
         first.cut();
       }
+      // Accounts cost nothing. Some at once, since all are looked through for that; they come back as the last who would have to go.
+      if (sockets.size >= settings.connections) giveWay(0.95 * settings.connections, () => 1);
       server.handleUpgrade(request, stream, head, (socket) => open(socket, stream, address));
     },
     of: (did: Did): ReadonlySet<Connection> => online.get(did) ?? nobody,
