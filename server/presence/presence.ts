@@ -13,6 +13,7 @@ import type { Chores } from '../chores';
 import { personDid } from '../credentials';
 import { cutHeaviest } from '../cutHeaviest';
 import type { Disk } from '../disk';
+import { createLanes } from '../lanes';
 import { createRounds, type Rounds } from '../rounds';
 import type { Siblings } from '../siblings';
 import type { Connection, FrameHandlers, Sockets } from '../sockets';
@@ -209,6 +210,21 @@ export function createPresence(deps: Deps) {
     return work;
   }
 
+  const lines = createLanes<() => void>();
+  let places = LISTS_AT_ONCE;
+  /** Networks take turns: thousands of accounts may have long lists, and whoever comes waits for an answer until theirs is written. */
+  async function inPlace(did: Did, work: () => Promise<void>) {
+    if (places) places--;
+    else await new Promise<void>((resolve) => lines.add(sources.surroundingsOf(did), resolve));
+    try {
+      await work();
+    } finally {
+      const next = lines.take();
+      if (next) next();
+      else places++;
+    }
+  }
+
   const set: FrameHandlers['Presence'] = (connection, { mode, allow, friends }) => {
     if (!MODES.includes(mode)) return;
     const { did } = connection;
@@ -220,11 +236,8 @@ export function createPresence(deps: Deps) {
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = friends === undefined ? undefined : read(friends, allowed);
-    const lane = Number.parseInt(did.slice(-6), 16) % LISTS_AT_ONCE;
     // One of each person at a time, so that nobody waits for somebody who changes theirs without end.
-    const written = inTurn(did, () =>
-      inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed, others)),
-    );
+    const written = inTurn(did, () => inPlace(did, () => write(connection, mode as PresenceMode, allowed, others)));
     const count = async () => void connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
     return written;

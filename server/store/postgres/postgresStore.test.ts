@@ -83,8 +83,8 @@ test('whether there is a row is looked up by its key, also in a table that was e
   onTestFinished(store.close);
   const planOf = async (column: string) =>
     JSON.stringify(await store.query(`EXPLAIN SELECT value, ${column} AS is_there FROM json_each(?)`, '[]'));
-  expect(await planOf('EXISTS (SELECT 1 FROM friends WHERE did = value)')).toContain('hashed');
-  expect(await planOf(isThere('FROM friends WHERE did = value'))).not.toContain('hashed');
+  expect(await planOf('EXISTS (SELECT 1 FROM friends WHERE did = value)')).not.toContain('Index Cond');
+  expect(await planOf(isThere('FROM friends WHERE did = value'))).toContain('Index Cond');
 });
 
 test('what waited for longer than anybody who asked is not asked any more', async () => {
