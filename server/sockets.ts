@@ -9,6 +9,7 @@ import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
 import type { Network } from './addresses';
 import type { Chores } from './chores';
+import type { Clock } from './clock';
 import { type Challenge, checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
@@ -81,6 +82,7 @@ type Deps = {
   siblings: Pick<Siblings, 'own'>;
   sources: Pick<Sources, 'breadthOf'>;
   now(): number;
+  clock: Pick<Clock, 'elapsed'>;
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
   onFrame?(frame: ReceivedFrame): void;
@@ -141,6 +143,7 @@ type SocketState = {
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const { settings, switches, sources, now } = deps;
+  const { elapsed } = deps.clock;
   const server = new WebSocketServer({
     noServer: true,
     maxPayload: MAX_FRAME_BYTES,
@@ -153,7 +156,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
   const undoneWork = createTally();
-  const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, now);
+  const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, elapsed);
 
   /**
    * Frames written while one round of input is handled leave together: a system call for each would cost more than all
@@ -184,7 +187,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     };
 
   function open(socket: WebSocket, stream: Duplex, address: string) {
-    const pace = createPace(settings.framesPerSecond, now);
+    const pace = createPace(settings.framesPerSecond, elapsed);
     const crowd = crowds.join(address);
     const hear = guard(receive);
     const line = turns.join({
