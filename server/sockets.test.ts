@@ -100,6 +100,19 @@ test('a stranger is neither heard nor kept, and an address can hold only so many
   expect(friend.mail()).toEqual([]);
 });
 
+test('when there are too many, those give way whose network has the most, and may come back', async () => {
+  const gateway = await runGateway({ connections: 4 });
+  const neighbour = await connectTestClient(gateway.origin);
+  const crowd = [];
+  for (let i = 0; i < 5; i++) crowd.push(await connectTestClient(gateway.origin, { localAddress: '127.0.0.66' }));
+  gateway.advance(1_000);
+  await Promise.all(crowd.slice(0, 2).map(({ closed }) => closed));
+  const back = await connectTestClient(gateway.origin, { identity: crowd[0]!.identity, localAddress: '127.0.0.66' });
+  gateway.advance(1_000);
+  await crowd[2]!.closed;
+  for (const client of [neighbour, ...crowd.slice(3), back]) await client.receipt();
+});
+
 test('a heartbeat is answered with its own time, unless the line is dead', async () => {
   const gateway = await runGateway();
   const client = await connectTestClient(gateway.origin);

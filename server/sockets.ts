@@ -7,10 +7,11 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
-import type { Network } from './addresses';
+import { type Network, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { type Challenge, checkProof, type Tokens } from './credentials';
+import { cutHeaviest } from './cutHeaviest';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
 import { createCrowdPaces, createPace, createTally } from './rates';
@@ -18,7 +19,7 @@ import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sources } from './sources';
 import type { Switches } from './switches';
-import { createTurns } from './turns';
+import { createTurns, LITTLE } from './turns';
 
 export type Connection = {
   /** No other one has it, on none of the gateways. */
@@ -129,6 +130,7 @@ const RECEIVING_MS = 5_000;
 const FAREWELL_MS = 1_000;
 
 type SocketState = {
+  address: string;
   connection?: Connection;
   openedAt: number;
   missedPongs: number;
@@ -190,6 +192,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     const pace = createPace(settings.framesPerSecond, elapsed);
     const crowd = crowds.join(address);
     const hear = guard(receive);
+    const isCrowded = () => undoneWork.over(address, 0, mostUndone) !== undefined;
     const line = turns.join({
       handle(frame) {
         const before = lastFrame;
@@ -197,10 +200,14 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         if (!line.waits()) finishFrame();
         return lastFrame !== before;
       },
-      weight: (next) => pace.taken() + crowd.taken() / USUAL_CROWD + next.length / BYTES_AS_LONG,
+      weight: ({ length }) =>
+        pace.taken() +
+        crowd.taken() / USUAL_CROWD +
+        length / BYTES_AS_LONG +
+        // Accounts cost nothing: the first long frame of each would be enough to fill the memory.
+        (length > BYTES_AS_LONG && isCrowded() ? LITTLE : 0),
       // One short frame of each may always be under way, or everybody would wait for what takes one of them long.
-      isBusy: ({ length }) =>
-        (undone > 0 || length > BYTES_AS_LONG) && undoneWork.over(address, 0, mostUndone) !== undefined,
+      isBusy: ({ length }) => (undone > 0 || length > BYTES_AS_LONG) && isCrowded(),
       onChange() {
         if (!line.waits()) finishFrame();
         read();
@@ -218,6 +225,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     const held = deps.intake.open(address, cut);
     const unsaved = deps.intake.open(address, cut);
     const state: SocketState = {
+      address,
       openedAt: now(),
       missedPongs: 0,
       stream: stream as Socket,
@@ -456,15 +464,16 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       if (!connection && now() - openedAt >= LOGIN_MS) socket.close(4401, 'login');
   });
   deps.chores.every(1_000, () => {
-    const slow = [...sockets.keys()].filter((socket) => socket.bufferedAmount > 0);
-    let unsent = slow.reduce((sum, socket) => sum + socket.bufferedAmount, 0);
-    if (unsent <= MOST_UNSENT_TO_ALL) return;
-    slow.sort((a, b) => b.bufferedAmount - a.bufferedAmount);
-    for (const socket of slow) {
-      if (unsent <= MOST_UNSENT_TO_ALL / 2) return;
-      unsent -= socket.bufferedAmount;
-      sockets.get(socket)?.cut();
-    }
+    const all = [...sockets].map(([{ bufferedAmount }, state]) => ({ bufferedAmount, state }));
+    const giveWay = (most: number, amountOf: (one: (typeof all)[number]) => number) =>
+      cutHeaviest(all, most, {
+        amountOf,
+        sourceOf: ({ state }) => surroundingsOf(state.address),
+        cut: ({ state }) => state.cut(),
+      });
+    giveWay(MOST_UNSENT_TO_ALL, ({ bufferedAmount }) => bufferedAmount);
+    // Accounts cost nothing. Whoever is cut off comes back at once, as the last who would have to go.
+    giveWay(settings.connections, () => 1);
   });
   // A file takes minutes on a slow line. Pongs and heartbeats wait behind it there, so the bytes themselves have to speak.
   deps.chores.every(RECEIVING_MS, () => {
