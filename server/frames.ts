@@ -55,7 +55,10 @@ function isInOrder(value: unknown, most = MOST_IN_A_FIELD, levels = MOST_LEVELS)
   if (Array.isArray(value)) return value.every((entry) => isInOrder(entry, most, levels - 1));
   for (const name in value) {
     const field = value[name as never] as unknown;
-    if (name.length > MOST_IN_A_FIELD || !isInOrder(field, MADE_FOR_MORE.get(name) ?? most, levels - 1)) return false;
+    if (name.length > MOST_IN_A_FIELD) return false;
+    // None may be shorter, so nobody has to look for its limit.
+    if (typeof field === 'string' && field.length <= MOST_IN_A_FIELD) continue;
+    if (!isInOrder(field, MADE_FOR_MORE.get(name) ?? most, levels - 1)) return false;
   }
   return true;
 }

@@ -9,6 +9,7 @@ import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
 import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
+import type { Clock } from './clock';
 import { type Challenge, checkProof, type Tokens } from './credentials';
 import { cutHeaviest } from './cutHeaviest';
 import { readFrame } from './frames';
@@ -82,6 +83,7 @@ type Deps = {
   siblings: Pick<Siblings, 'own'>;
   sources: Pick<Sources, 'breadthOf'>;
   now(): number;
+  clock: Pick<Clock, 'elapsed'>;
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
   onFrame?(frame: ReceivedFrame): void;
@@ -143,6 +145,7 @@ type SocketState = {
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const { settings, switches, sources, now } = deps;
+  const { elapsed } = deps.clock;
   const server = new WebSocketServer({
     noServer: true,
     maxPayload: MAX_FRAME_BYTES,
@@ -158,7 +161,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const unknown = new Set<SocketState>();
   const forgetStranger = (state: SocketState) => void (unknown.delete(state) && strangers.add(state.address, -1));
   const undoneWork = createTally();
-  const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, now);
+  const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, elapsed);
 
   /**
    * Frames written while one round of input is handled leave together: a system call for each would cost more than all
@@ -189,7 +192,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     };
 
   function open(socket: WebSocket, stream: Duplex, address: string) {
-    const pace = createPace(settings.framesPerSecond, now);
+    const pace = createPace(settings.framesPerSecond, elapsed);
     const crowd = crowds.join(address);
     const hear = guard(receive);
     const isCrowded = () => undoneWork.over(address, 0, mostUndone) !== undefined;
