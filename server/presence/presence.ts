@@ -32,6 +32,8 @@ const ANSWERS_AT_ONCE = 10_000;
 /** All that people here see of others takes at most a quarter of the memory. */
 const SIGHT_BYTES = 150;
 const MOST_SIGHTS = getHeapStatistics().heap_size_limit / 4 / SIGHT_BYTES;
+/** People in one round. */
+const CHANGED_AT_ONCE = 25;
 /** What other gateways say is collected for so long. */
 const HEARD_MS = 100;
 /** After the database was away, the others first say anew who is there. */
@@ -104,12 +106,28 @@ export function createPresence(deps: Deps) {
   let lastRound: Promise<unknown> = Promise.resolve();
   let nextRound: Promise<Told> | undefined;
 
+  /** Networks take turns: whoever comes waits for their first list, and a crowd may come and go without end. */
+  function takeChanges(): Map<Did, Change> {
+    const current = changes;
+    changes = new Map();
+    if (current.size <= CHANGED_AT_ONCE) return current;
+    const lines = createLanes<Did>();
+    for (const did of current.keys()) lines.add(sources.surroundingsOf(did), did);
+    const taken = new Map<Did, Change>();
+    while (taken.size < CHANGED_AT_ONCE) {
+      const did = lines.take()!;
+      taken.set(did, current.get(did)!);
+      current.delete(did);
+    }
+    changes = current;
+    return taken;
+  }
+
   async function goRound(): Promise<Told> {
     // With all who come or go in this moment.
     await new Promise(setImmediate);
     nextRound = undefined;
-    const current = changes;
-    changes = new Map();
+    const current = takeChanges();
     try {
       return await catchUp(current);
     } catch (error) {
@@ -170,15 +188,32 @@ export function createPresence(deps: Deps) {
       dids.filter((did) => !people.has(did)),
     );
 
-  /** Resolves when all that has changed so far counts. */
-  function settled() {
+  function settledOnce() {
     if (!nextRound) {
       nextRound = lastRound.then(goRound, goRound);
       lastRound = nextRound;
     }
     return nextRound;
   }
-  const settleLater = () => void settled().catch((error) => report('some do not see who is there', error));
+  /** Resolves when what has changed about this person counts, or all that has. */
+  async function settled(did?: Did): Promise<Told> {
+    for (;;) {
+      const told = await settledOnce();
+      if (did ? !changes.has(did) : !changes.size) return told;
+    }
+  }
+  let isSettling = false;
+  async function settleLater() {
+    if (isSettling) return;
+    isSettling = true;
+    try {
+      do await settledOnce();
+      while (changes.size);
+    } catch (error) {
+      report('some do not see who is there', error);
+    }
+    isSettling = false;
+  }
 
   async function write(
     connection: Connection,
@@ -238,7 +273,7 @@ export function createPresence(deps: Deps) {
     const others = friends === undefined ? undefined : read(friends, allowed);
     // One of each person at a time, so that nobody waits for somebody who changes theirs without end.
     const written = inTurn(did, () => inPlace(did, () => write(connection, mode as PresenceMode, allowed, others)));
-    const count = async () => void connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
+    const count = async () => void connection.spend(((await settled(did)).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
     return written;
   };
@@ -256,7 +291,7 @@ export function createPresence(deps: Deps) {
       note(did, { isOurs: true, looks: true });
       follow(
         person,
-        settled().then(() => {}),
+        settled(did).then(() => {}),
       );
     }
     return person.work ? person.work.then(() => answer(connection)) : answer(connection);
