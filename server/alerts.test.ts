@@ -25,7 +25,7 @@ function start(send: (...push: unknown[]) => void, report: (event: string, error
     settings: { mailboxDays: 30 },
     push: { send },
     groups: { withMember: async () => undefined },
-    sources: { add() {} },
+    sources: { add() {}, surroundingsOf: (did: Did) => (did.endsWith('eve') ? 'her network' : did) },
     chores: { every() {} },
     sockets: () => ({ of: () => [] }),
     clock: { now: () => 0, earliest: () => 0 },
@@ -33,7 +33,7 @@ function start(send: (...push: unknown[]) => void, report: (event: string, error
   } as never);
   const write = (from: string, to: string, woken: () => void) =>
     alerts.absent(didOf(to), { sender: didOf(from), tellSender: true }, woken);
-  return { asked, write };
+  return { asked, write, noteCall: alerts.noteCall };
 }
 
 test('a flood of strangers to one phone asks the database little, and keeps nobody from being woken', async () => {
@@ -106,4 +106,17 @@ test('the writer to a large group does not wait until the database has noted eac
   await Promise.all(Array.from({ length: 199 }, (_, i) => write('b', `member${i}`, () => {})));
   expect(pushed).toHaveLength(199);
   expect(asked.length).toBeLessThan(20);
+});
+
+test('thousands of accounts of one network let only so many calls ring, and others go on calling', async () => {
+  const { asked, noteCall } = start(
+    () => {},
+    (_event, error) => expect.unreachable(String(error)),
+  );
+  const invite = (caller: string) => noteCall(didOf(caller), didOf('b'), { id: 'x', action: 'invite', mode: 'audio' });
+  for (let i = 0; i < 5_000; i++) await invite(`${i} eve`);
+  const before = asked.length;
+  expect(before).toBeLessThan(3_000);
+  await invite('a');
+  expect(asked).toHaveLength(before + 1);
 });

@@ -14,7 +14,7 @@ import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 import type { Sources } from './sources';
-import { one, type Store } from './store/store';
+import { isThere, one, type Store } from './store/store';
 
 /** An invitation that still stands; it rings once it has a wake id. */
 type Ringing = {
@@ -57,9 +57,12 @@ type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 const RING_EVERY_MS = 6_000;
 /** Of one person, who may call a whole group. All that ring are looked through every second. */
 const MOST_CALLS = 500;
+/** Of one network, while they may ring: accounts cost nothing. */
+const MOST_CALLS_FROM_THERE = 2_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
-const MOST_TOLD = 100_000;
+/** Senders and recipients: whoever writes to everybody would fill the memory with those whom it was said to. */
+const MOST_TOLD = 500_000;
 /** 16 bytes as text. */
 const WAKE_ID_LENGTH = 22;
 /** What a wake id takes on the disk, for weeks. */
@@ -86,7 +89,7 @@ type Deps = {
   settings: Pick<Settings, 'mailboxDays'>;
   push: Push;
   groups: Pick<Groups, 'withMember'>;
-  sources: Pick<Sources, 'add'>;
+  sources: Pick<Sources, 'add' | 'surroundingsOf'>;
   chores: Chores;
   sockets(): Pick<Sockets, 'of'>;
   clock: Pick<Clock, 'now' | 'earliest'>;
@@ -99,7 +102,14 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** Who has already heard that this person is away, or may not. */
   const told = new Map<Did, Set<string>>();
+  /** All of them together. */
+  let toldCount = 0;
+  function forgetTold() {
+    told.clear();
+    toldCount = 0;
+  }
 
+  const calls = createQuota(MOST_CALLS_FROM_THERE, RING_MS, now);
   const strangers = createQuota(MOST_STRANGERS, STRANGERS_MS, now);
 
   const queues = createQueues();
@@ -107,8 +117,8 @@ export function createAlerts(deps: Deps) {
   const inTurn = (caller: Did, work: () => Promise<unknown>) =>
     queues(caller, work).catch((error) => report('a call could not be noted', error));
 
-  const ring = ({ recipient, wake, mode, pulse }: Ringing) =>
-    push.send(recipient, { w: wake, c: true, m: mode, p: pulse }, wake);
+  const ring = ({ caller, recipient, wake, mode, pulse }: Ringing) =>
+    push.send(recipient, { w: wake, c: true, m: mode, p: pulse }, wake, { source: sources.surroundingsOf(caller) });
 
   // Whichever gateway comes first does it, so that a call rings on when one has ended.
   chores.every(1_000, async () => {
@@ -146,11 +156,12 @@ export function createAlerts(deps: Deps) {
   }
   siblings.hear('away', (text) => tellSender(...(text.split(' ') as [Did, Did, string])));
   function noteThere(did: Did) {
+    toldCount -= told.get(did)?.size ?? 0;
     told.delete(did);
     push.forget(did);
   }
   siblings.hear('present', (did) => noteThere(did as Did));
-  siblings.onGap(() => told.clear());
+  siblings.onGap(forgetTold);
 
   /** If the invitation still stands. */
   async function startRinging(caller: Did, recipient: Did, call: Call, wakeId: string) {
@@ -186,8 +197,8 @@ export function createAlerts(deps: Deps) {
     }>(
       `SELECT * FROM (
          SELECT pair, mode, names_friends,
-           EXISTS (SELECT 1 FROM friends WHERE friends.did = recipient AND friend = sender) AS is_friend,
-           EXISTS (SELECT 1 FROM subscriptions WHERE subscriptions.did = recipient) AS has_phone
+           ${isThere('FROM friends WHERE friends.did = recipient AND friend = sender')} AS is_friend,
+           ${isThere('FROM subscriptions WHERE subscriptions.did = recipient')} AS has_phone
          FROM (
            SELECT value AS pair, substr(value, 1, ${DID_LENGTH}) AS sender, substr(value, ${DID_LENGTH + 2}) AS recipient
            FROM json_each(?)
@@ -279,10 +290,11 @@ export function createAlerts(deps: Deps) {
   /** Whether the sender has to hear that they are away, once until they come back. */
   function shallTell({ recipient, wake, isConnected }: Absence, standing: Standing): boolean {
     const { sender, tellSender: asks, isRequest } = wake;
+    if (toldCount >= MOST_TOLD) forgetTold();
     const known = told.get(recipient) ?? new Set();
     const what = isRequest ? `request ${sender}` : sender;
     if (!asks || isConnected || known.has(what)) return false;
-    if (told.size >= MOST_TOLD) told.clear();
+    toldCount++;
     told.set(recipient, known.add(what));
     return standing.mayHearOfAbsence(isRequest);
   }
@@ -318,7 +330,11 @@ export function createAlerts(deps: Deps) {
     // A call that is over, or rings already, needs no other push.
     return call?.action === 'invite'
       ? inTurn(sender, () => startRinging(sender, recipient, call, id).then(woken))
-      : push.send(recipient, { w: id, p: 0 }, thread, { isFriend, done: woken });
+      : push.send(recipient, { w: id, p: 0 }, thread, {
+          source: sources.surroundingsOf(sender),
+          isFriend,
+          done: woken,
+        });
   }
 
   return {
@@ -329,7 +345,7 @@ export function createAlerts(deps: Deps) {
 
     /** Follows a call by the signals of the caller. */
     async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
-      if (action === 'ice') return;
+      if (action === 'ice' || (action === 'invite' && !calls.take(sources.surroundingsOf(caller)))) return;
       await inTurn(caller, () =>
         action === 'invite'
           ? query(

@@ -48,3 +48,16 @@ test('what is no frame is none', () => {
   for (const text of ['', '[]', '{"data":{}}', '{"action":"Relay","data":{"envelope":{"id":"a","notify":true}}'])
     expect(readFrame(text)).toBeUndefined();
 });
+
+test('a frame that would take long to read is none, and a long list is one', () => {
+  const dids = JSON.stringify(Array.from({ length: 20_000 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`));
+  const frame = (list: string) => readFrame(`{"action":"Presence","data":{"allow":${list}}}`);
+  expect(frame(dids)?.data).toEqual({ allow: JSON.parse(dids) });
+  for (const [open, close] of [
+    ['[', ']'],
+    ['{"a":', '}'],
+    ['[{"a":', '}]'],
+  ] as const)
+    expect(frame(`${open.repeat(100_000)}0${close.repeat(100_000)}`)).toBeUndefined();
+  for (const many of ['{},', '[],', '0,']) expect(frame(`[${many.repeat(200_000)}0]`)).toBeUndefined();
+});

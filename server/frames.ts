@@ -23,6 +23,25 @@ const MADE_FOR_MORE: ReadonlyMap<string, number> = new Map([
 /** Real frames have five. Whatever reads JSON has a limit, and not everything says so politely. */
 const MOST_LEVELS = 32;
 
+/** Shorter ones are read in no time. */
+const LONG_TEXT = 8_192;
+/** Real ones are long for what stands in a few fields, or for a list of names. */
+const MOST_MARKS = [
+  ['{', 5_000],
+  ['[', 5_000],
+  [',', 50_000],
+] as const;
+
+/** Whether to read this JSON would hold up everybody: a megabyte of brackets takes half a second. */
+export function isTangled(text: string): boolean {
+  if (text.length <= LONG_TEXT) return false;
+  return MOST_MARKS.some(([mark, most]) => {
+    let count = 0;
+    for (let at = text.indexOf(mark); at >= 0; at = text.indexOf(mark, at + 1)) if (++count > most) return true;
+    return false;
+  });
+}
+
 const BEFORE_ENVELOPE = '{"action":"Relay","data":{"envelope":';
 const BEHIND_ENVELOPE = [
   [',"notify":true}}', true],
@@ -36,7 +55,10 @@ function isInOrder(value: unknown, most = MOST_IN_A_FIELD, levels = MOST_LEVELS)
   if (Array.isArray(value)) return value.every((entry) => isInOrder(entry, most, levels - 1));
   for (const name in value) {
     const field = value[name as never] as unknown;
-    if (name.length > MOST_IN_A_FIELD || !isInOrder(field, MADE_FOR_MORE.get(name) ?? most, levels - 1)) return false;
+    if (name.length > MOST_IN_A_FIELD) return false;
+    // None may be shorter, so nobody has to look for its limit.
+    if (typeof field === 'string' && field.length <= MOST_IN_A_FIELD) continue;
+    if (!isInOrder(field, MADE_FOR_MORE.get(name) ?? most, levels - 1)) return false;
   }
   return true;
 }
@@ -65,6 +87,7 @@ function readRelay(text: string): Frame | undefined {
 }
 
 export function readFrame(text: string): Frame | undefined {
+  if (isTangled(text)) return undefined;
   const relay = readRelay(text);
   if (relay) return relay;
   const frame = parseFields(text);

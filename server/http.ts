@@ -6,6 +6,7 @@ import { MOST_BACKUP_BYTES } from '../src/foundation/gatewayRequests';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createAddressReader, type Network, plainAddress, surroundingsOf } from './addresses';
+import { isTangled } from './frames';
 import type { Intake } from './intake';
 import { createQuota, createTally } from './rates';
 import { createRounds, type Rounds } from './rounds';
@@ -99,7 +100,8 @@ async function readJson(
       chunks.push(chunk);
     }
     await turn();
-    const value = parseFields(Buffer.concat(chunks).toString());
+    const text = Buffer.concat(chunks).toString();
+    const value = isTangled(text) ? null : parseFields(text);
     return value ? { ok: true, value } : { ok: false, why: refuse(400, 'expected a JSON object') };
   } finally {
     unfinished.end();

@@ -5,6 +5,8 @@ export function createLanes<T>() {
   let turns = lanes.entries();
   return {
     isEmpty: () => !lanes.size,
+    /** Under how many names something waits. */
+    count: () => lanes.size,
     add(name: string, one: T) {
       const lane = lanes.get(name);
       if (lane) lane.push(one);

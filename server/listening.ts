@@ -5,8 +5,9 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
-import { createAddressReader, plainAddress } from './addresses';
+import { createAddressReader, plainAddress, surroundingsOf } from './addresses';
 import { serveBuilds } from './builds';
+import { createDoor } from './door';
 import { createHttp, refuse } from './http';
 import { createNetworks, isPrivateAddress } from './networks';
 import { createRoutes } from './routes';
@@ -86,11 +87,18 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     isProxy: createNetworks(settings.trustedProxies),
   });
 
+  const door = createDoor();
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
-    letGo(request.socket);
     if (switches.isAway) return void stream.destroy();
-    if (request.url?.split('?')[0] === '/ws') sockets.accept(request, stream, head, addressOf(request));
-    else if (!givenServer) stream.destroy();
+    if (request.url?.split('?')[0] !== '/ws') return givenServer ? undefined : void stream.destroy();
+    const address = addressOf(request);
+    const leave = () => stream.destroy();
+    stream.on('error', leave);
+    door.enter(surroundingsOf(address), () => {
+      stream.off('error', leave);
+      letGo(request.socket);
+      sockets.accept(request, stream, head, address);
+    });
   };
 
   async function listen(): Promise<Server> {
@@ -99,6 +107,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     );
     own.prependListener('connection', greet);
     own.on('connection', sockets.welcome);
+    own.on('connection', door.knock);
     // A backup of 300 MB from a slow line.
     own.requestTimeout = 45 * 60_000;
     own.keepAliveTimeout = IDLE_MS;

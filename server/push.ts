@@ -67,7 +67,7 @@ export async function createPush(deps: Deps) {
   chores.every(1_000, queue.retry);
   /** Each takes a millisecond or two to encrypt, and hundreds may go at once. */
   const nextRound = createRounds();
-  let waiting: { did: Did; body: PushBody; topic: string; isFriend: boolean; done: () => void }[] = [];
+  let waiting: { did: Did; body: PushBody; topic: string; source: string; isFriend: boolean; done: () => void }[] = [];
   let looked = Promise.resolve();
 
   function isAcceptable(endpoint: unknown): endpoint is string {
@@ -130,7 +130,7 @@ export async function createPush(deps: Deps) {
     );
     const phones = new Map<Did, Subscription[]>();
     for (const one of subscriptions) phones.set(one.did, [...(phones.get(one.did) ?? []), one]);
-    for (const { did, body, topic, isFriend, done } of all) {
+    for (const { did, body, topic, source, isFriend, done } of all) {
       const theirs = phones.get(did) ?? [];
       let left = theirs.length;
       if (!left) done();
@@ -141,10 +141,11 @@ export async function createPush(deps: Deps) {
       for (const subscription of theirs)
         queue.add({
           did,
+          source,
           host: new URL(subscription.endpoint).host,
           about: `${subscription.endpoint} ${topic}`,
           rank: body.c ? 'call' : isFriend ? 'friend' : 'other',
-          run: (patienceMs) => nextRound(did).then(() => post(subscription, body, topic, patienceMs)),
+          run: (patienceMs) => nextRound(source).then(() => post(subscription, body, topic, patienceMs)),
           end,
         });
     }
@@ -194,9 +195,9 @@ export async function createPush(deps: Deps) {
 
     forget: queue.forget,
 
-    /** In the order of the calls. `done` runs when one of their phones has it, or none will. */
-    send(did: Did, body: PushBody, topic: string, { isFriend = false, done = () => {} } = {}) {
-      waiting.push({ did, body, topic, isFriend, done });
+    /** In the order of the calls. `source`: the network of whoever wakes them. `done` runs when one of their phones has it, or none will. */
+    send(did: Did, body: PushBody, topic: string, { source = '', isFriend = false, done = () => {} } = {}) {
+      waiting.push({ did, body, topic, source, isFriend, done });
       looked = looked.then(sendAll).catch((error) => report('push failed', error));
     },
   };

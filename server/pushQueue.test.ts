@@ -20,7 +20,7 @@ function start() {
     wait(ms: number) {
       time += ms;
     },
-    add(did: string, host: string, rank: 'call' | 'friend' | 'other' = 'other', about = host) {
+    add(did: string, host: string, rank: 'call' | 'friend' | 'other' = 'other', about = host, source = did) {
       const run = () =>
         new Promise<boolean>((resolve, reject) => {
           const silence = Object.assign(new Error('aborted'), { code: 'ABORT_ERR' });
@@ -32,7 +32,7 @@ function start() {
             fallSilent: () => reject(silence),
           });
         });
-      queue.add({ did, host, about, rank, run, end: () => ended++ });
+      queue.add({ did, source, host, about, rank, run, end: () => ended++ });
     },
   };
 }
@@ -71,6 +71,24 @@ test('hosts that never answer hold up nobody, and are asked less and less', asyn
   await settle();
   // Every letter hears that nobody has to see to it any more.
   expect(ended()).toBe(1 + 1_990 + 50 + 1 + 60);
+});
+
+test('thousands of accounts of one network, whose phones take their time, hold up no call of others', async () => {
+  const { add, posts, names, settle } = start();
+  for (const host of ['good', 'slow']) add('ann', host);
+  for (const post of posts.splice(0)) post.answer();
+  await settle();
+  for (let eve = 0; eve < 1_000; eve++) add(`eve ${eve}`, 'slow', 'call', `${eve}`, 'her network');
+  expect(posts.length).toBeLessThan(100);
+  for (const rank of ['other', 'call'] as const) {
+    add('ann', 'good', rank, rank, 'another one');
+    expect(names().at(-1)).toBe('ann good');
+  }
+  for (let round = 0; round < 100; round++) {
+    for (const post of posts.splice(0)) post.answer();
+    await settle();
+  }
+  expect(posts).toEqual([]);
 });
 
 test('each person has a share, calls go first, and a host that is away for a moment is soon asked again', async () => {

@@ -3,12 +3,15 @@
  * of the places, calls go first and friends before strangers, and all hosts that have not answered yet have a few places together.
  */
 import type { Did } from '../src/foundation/records';
+import { createTally } from './rates';
 
 /** Who goes first, and who is the last to give way. */
 const RANKS = { call: 2, friend: 1, other: 0 } as const;
 
 type Job = {
   did: Did;
+  /** Where the one is who wakes them. */
+  source: string;
   host: string;
   /** To this phone, about this conversation. */
   about: string;
@@ -35,6 +38,8 @@ type Host = {
 
 const MOST_AT_ONCE = 200;
 const MOST_OF_ONE = 10;
+/** Accounts cost nothing, and a host may take its time for each answer. */
+const MOST_OF_SOURCE = 60;
 /** To hosts that have not answered yet. */
 const MOST_UNSURE = 20;
 const MOST_WAITING_OF_ONE = 200;
@@ -63,6 +68,7 @@ export function createPushQueue({ now, report }: Deps) {
   /** For another try, by person and what they are about: of those about the same, the newest is enough. */
   const late = new Map<Did, Map<string, Late>>();
   let running = 0;
+  const runningFrom = createTally();
   let runningUnsure = 0;
   let waiting = 0;
 
@@ -150,7 +156,8 @@ export function createPushQueue({ now, report }: Deps) {
 
   function start() {
     while (running < MOST_AT_ONCE - MOST_UNSURE) {
-      const job = ready.shift();
+      const next = ready.findIndex(({ source }) => !runningFrom.over(source, 1, () => MOST_OF_SOURCE));
+      const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
       if (!hostOf(job).isKnown) {
         // It has fallen silent since.
@@ -158,8 +165,10 @@ export function createPushQueue({ now, report }: Deps) {
         continue;
       }
       running++;
+      runningFrom.add(job.source, 1);
       void ask(job, PATIENCE_MS).then(() => {
         running--;
+        runningFrom.add(job.source, -1);
         start();
       });
     }

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { getHeapStatistics } from 'node:v8';
 import { isNetwork } from './networks';
 
 export type Settings = {
@@ -44,6 +45,8 @@ export type Settings = {
   lookupsPerMinute: number;
   /** Connections from one address that have not proved who they are. */
   strangersPerAddress: number;
+  /** Connections of one process. When there are more, those have to go whose network has the most. */
+  connections: number;
   /** Uploads and backups are refused when the disk has less than this left, so that mail still finds room. */
   reservedBytes: number;
 };
@@ -57,6 +60,15 @@ export function projectRoot(): string {
 }
 
 const MB = 1024 * 1024;
+/** What one may take in memory, as long as nobody means harm. */
+const BYTES_OF_A_CONNECTION = 100_000;
+
+/** As many as fit into the memory, and into the files that this process may open: some of these are left for everything else. */
+function usualConnections(): number {
+  const { userLimits } = process.report.getReport() as { userLimits?: { open_files?: { soft: number | 'unlimited' } } };
+  const files = Number(userLimits?.open_files?.soft) || Number.POSITIVE_INFINITY;
+  return Math.floor(Math.min(getHeapStatistics().heap_size_limit / BYTES_OF_A_CONNECTION, 0.75 * files));
+}
 const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
 const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
 
@@ -85,6 +97,7 @@ export const defaultSettings = (root = projectRoot()): Settings => ({
   framesPerSecond: 200,
   lookupsPerMinute: 300,
   strangersPerAddress: 20,
+  connections: usualConnections(),
   reservedBytes: 512 * MB,
 });
 
@@ -137,6 +150,7 @@ export function settingsFromEnvironment(
     framesPerSecond: number('HALVEX_FRAMES_PER_SECOND', usual.framesPerSecond),
     lookupsPerMinute: number('HALVEX_LOOKUPS_PER_MINUTE', usual.lookupsPerMinute),
     strangersPerAddress: number('HALVEX_STRANGERS_PER_ADDRESS', usual.strangersPerAddress),
+    connections: number('HALVEX_CONNECTIONS', usual.connections),
     reservedBytes: number('HALVEX_RESERVED_MB', usual.reservedBytes, MB, 0),
   };
   if (settings.databaseUrl && !isDatabase(settings.databaseUrl))

@@ -75,29 +75,48 @@ test('a proxy may open a socket on the connection over which it has just sent a 
   expect(await Promise.race([line.closed, line.next('AUTH_OK')])).toMatchObject({ event: 'AUTH_OK' });
 });
 
-test('a stranger is neither heard nor kept, and an address can hold only so many of them', async () => {
+test('a stranger is neither heard nor kept, and gives way to whoever comes from the same address', async () => {
   const gateway = await runGateway({ strangersPerAddress: 2 });
   const friend = await connectTestClient(gateway.origin);
-  const stranger = openTestSocket(gateway.origin);
-  await stranger.next('AUTH_CHALLENGE');
-  stranger.send({ action: 'Relay', data: { envelope: testEnvelope(friend.did, friend.did), notify: true } });
-  const second = openTestSocket(gateway.origin);
-  await second.next('AUTH_CHALLENGE');
-  expect(await openTestSocket(gateway.origin).closed).toBe(1006);
-  // Also when the other side stays open.
+  const strangers = [];
+  for (let i = 0; i < 3; i++) {
+    const stranger = openTestSocket(gateway.origin);
+    await stranger.next('AUTH_CHALLENGE');
+    stranger.send({ action: 'Relay', data: { envelope: testEnvelope(friend.did, friend.did), notify: true } });
+    strangers.push(stranger);
+  }
+  await strangers[0]!.closed;
+  await connectTestClient(gateway.origin);
+  await strangers[1]!.closed;
+  expect(strangers[2]!.socket.readyState).toBe(1);
+  gateway.advance(19_000);
+  await strangers[2]!.closed;
+  await friend.receipt();
+  expect(friend.mail()).toEqual([]);
+});
+
+test('who is refused is not kept either, also when the other side stays open', async () => {
+  const gateway = await runGateway();
+  gateway.switches.refuseConnections = true;
   const refused = connect({ port: gateway.port, host: '127.0.0.1', allowHalfOpen: true });
   refused.write('GET /ws HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n');
   refused.on('error', () => {});
   await once(refused.resume(), 'end');
   const isOpen = () => new Promise((resolve) => refused.write('x', (error) => resolve(!error)));
   await expect.poll(isOpen).toBe(false);
-  second.socket.close();
-  await second.closed;
-  await connectTestClient(gateway.origin);
-  gateway.advance(19_000);
-  await stranger.closed;
-  await friend.receipt();
-  expect(friend.mail()).toEqual([]);
+});
+
+test('when there are too many, those give way whose network has the most, and may come back', async () => {
+  const gateway = await runGateway({ connections: 4 });
+  const neighbour = await connectTestClient(gateway.origin);
+  const come = (identity = createTestIdentity()) =>
+    connectTestClient(gateway.origin, { identity, localAddress: '127.0.0.66' });
+  const crowd = [];
+  for (let i = 0; i < 5; i++) crowd.push(await come());
+  await Promise.all(crowd.slice(0, 2).map(({ closed }) => closed));
+  const back = await come(crowd[0]!.identity);
+  await crowd[2]!.closed;
+  for (const client of [neighbour, ...crowd.slice(3), back]) await client.receipt();
 });
 
 test('a heartbeat is answered with its own time, unless the line is dead', async () => {

@@ -7,9 +7,11 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
-import type { Network } from './addresses';
+import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
+import type { Clock } from './clock';
 import { type Challenge, checkProof, type Tokens } from './credentials';
+import { cutHeaviest } from './cutHeaviest';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
 import { createCrowdPaces, createPace, createTally } from './rates';
@@ -17,7 +19,7 @@ import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sources } from './sources';
 import type { Switches } from './switches';
-import { createTurns } from './turns';
+import { createTurns, LITTLE } from './turns';
 
 export type Connection = {
   /** No other one has it, on none of the gateways. */
@@ -81,6 +83,7 @@ type Deps = {
   siblings: Pick<Siblings, 'own'>;
   sources: Pick<Sources, 'breadthOf'>;
   now(): number;
+  clock: Pick<Clock, 'elapsed'>;
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
   onFrame?(frame: ReceivedFrame): void;
@@ -127,6 +130,7 @@ const RECEIVING_MS = 5_000;
 const FAREWELL_MS = 1_000;
 
 type SocketState = {
+  address: string;
   connection?: Connection;
   openedAt: number;
   missedPongs: number;
@@ -141,6 +145,7 @@ type SocketState = {
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const { settings, switches, sources, now } = deps;
+  const { elapsed } = deps.clock;
   const server = new WebSocketServer({
     noServer: true,
     maxPayload: MAX_FRAME_BYTES,
@@ -152,8 +157,11 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
+  /** The one that came first is first. */
+  const unknown = new Set<SocketState>();
+  const forgetStranger = (state: SocketState) => void (unknown.delete(state) && strangers.add(state.address, -1));
   const undoneWork = createTally();
-  const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, now);
+  const crowds = createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, elapsed);
 
   /**
    * Frames written while one round of input is handled leave together: a system call for each would cost more than all
@@ -184,9 +192,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     };
 
   function open(socket: WebSocket, stream: Duplex, address: string) {
-    const pace = createPace(settings.framesPerSecond, now);
+    const pace = createPace(settings.framesPerSecond, elapsed);
     const crowd = crowds.join(address);
     const hear = guard(receive);
+    const isCrowded = () => undoneWork.over(address, 0, mostUndone) !== undefined;
     const line = turns.join({
       handle(frame) {
         const before = lastFrame;
@@ -194,10 +203,14 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         if (!line.waits()) finishFrame();
         return lastFrame !== before;
       },
-      weight: (next) => pace.taken() + crowd.taken() / USUAL_CROWD + next.length / BYTES_AS_LONG,
+      weight: ({ length }) =>
+        pace.taken() +
+        crowd.taken() / USUAL_CROWD +
+        length / BYTES_AS_LONG +
+        // Accounts cost nothing: the first long frame of each would be enough to fill the memory.
+        (length > BYTES_AS_LONG && isCrowded() ? LITTLE : 0),
       // One short frame of each may always be under way, or everybody would wait for what takes one of them long.
-      isBusy: ({ length }) =>
-        (undone > 0 || length > BYTES_AS_LONG) && undoneWork.over(address, 0, mostUndone) !== undefined,
+      isBusy: ({ length }) => (undone > 0 || length > BYTES_AS_LONG) && isCrowded(),
       onChange() {
         if (!line.waits()) finishFrame();
         read();
@@ -215,6 +228,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     const held = deps.intake.open(address, cut);
     const unsaved = deps.intake.open(address, cut);
     const state: SocketState = {
+      address,
       openedAt: now(),
       missedPongs: 0,
       stream: stream as Socket,
@@ -334,7 +348,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         },
       };
       state.connection = connection;
-      strangers.add(address, -1);
+      forgetStranger(state);
       send({ event: 'AUTH_OK', did: proof.did, daemon_token: deps.tokens.issue(proof.did) });
       const others = [...(online.get(proof.did) ?? [])];
       if (others.length >= MOST_PLACES) others.shift()!.cut();
@@ -402,6 +416,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     }
 
     sockets.set(socket, state);
+    unknown.add(state);
     strangers.add(address, 1);
     /** A proxy may have sent photos on the same connection before. */
     const readBefore = state.stream.bytesRead;
@@ -432,7 +447,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       held.end();
       unsaved.end();
       const { connection } = state;
-      if (!connection) return strangers.add(address, -1);
+      if (!connection) return forgetStranger(state);
       const rest = online.get(connection.did);
       rest?.delete(connection);
       if (!rest?.size) online.delete(connection.did);
@@ -452,17 +467,14 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     for (const [socket, { connection, openedAt }] of sockets)
       if (!connection && now() - openedAt >= LOGIN_MS) socket.close(4401, 'login');
   });
-  deps.chores.every(1_000, () => {
-    const slow = [...sockets.keys()].filter((socket) => socket.bufferedAmount > 0);
-    let unsent = slow.reduce((sum, socket) => sum + socket.bufferedAmount, 0);
-    if (unsent <= MOST_UNSENT_TO_ALL) return;
-    slow.sort((a, b) => b.bufferedAmount - a.bufferedAmount);
-    for (const socket of slow) {
-      if (unsent <= MOST_UNSENT_TO_ALL / 2) return;
-      unsent -= socket.bufferedAmount;
-      sockets.get(socket)?.cut();
-    }
-  });
+  const giveWay = (most: number, amountOf: (socket: WebSocket) => number) =>
+    cutHeaviest([...sockets.keys()], most, {
+      amountOf,
+      sourceOf: (socket) => surroundingsOf(sockets.get(socket)!.address),
+      cut: (socket) => sockets.get(socket)!.cut(),
+    });
+  deps.chores.every(1_000, () => giveWay(MOST_UNSENT_TO_ALL, (socket) => socket.bufferedAmount));
+
   // A file takes minutes on a slow line. Pongs and heartbeats wait behind it there, so the bytes themselves have to speak.
   deps.chores.every(RECEIVING_MS, () => {
     for (const state of sockets.values()) {
@@ -486,17 +498,22 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     welcome: turns.welcome,
     /** Takes over a request for a WebSocket. */
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
-      const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
-      const full = strangers.over(address, 1, mostOf) !== undefined;
-      if (full || switches.refuseConnections) {
+      if (switches.refuseConnections) {
         stream.on('error', () => {});
-        stream.end(
-          `HTTP/1.1 ${full ? '429 Too Many Requests' : '503 Service Unavailable'}\r\nConnection: close\r\n\r\n`,
-          // Whoever never closes their side would keep it for ever.
-          () => stream.destroy(),
-        );
+        // Whoever never closes their side would keep it for ever.
+        stream.end('HTTP/1.1 503 Service Unavailable\r\nConnection: close\r\n\r\n', () => stream.destroy());
         return;
       }
+      const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
+      const full = strangers.over(address, 1, mostOf);
+      // Not the newcomer: it takes one neighbour who never logs in to fill all places.
+      const first = full && [...unknown].find((one) => networksOf(one.address).some(({ name }) => name === full.name));
+      if (first) {
+        forgetStranger(first);
+        first.cut();
+      }
+      // Accounts cost nothing. Some at once, since all are looked through for that; they come back as the last who would have to go.
+      if (sockets.size >= settings.connections) giveWay(0.95 * settings.connections, () => 1);
       server.handleUpgrade(request, stream, head, (socket) => open(socket, stream, address));
     },
     of: (did: Did): ReadonlySet<Connection> => online.get(did) ?? nobody,

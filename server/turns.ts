@@ -4,7 +4,7 @@
  */
 
 /** In frames, lately. No app asks for so much in everyday use. */
-const LITTLE = 20;
+export const LITTLE = 20;
 /** Each of them counts like so much time that others have waited longer. */
 const FRAME_AS_MS = 1_000;
 /** After so long it is time to look who else has come. */

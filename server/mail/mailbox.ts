@@ -6,7 +6,7 @@ import type { Did } from '../../src/foundation/records';
 import type { Allowances } from '../allowances';
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
-import { sha256 } from '../credentials';
+import { fingerprint, sha256 } from '../credentials';
 import type { Disk } from '../disk';
 import type { Settings } from '../settings';
 import type { Sockets } from '../sockets';
@@ -46,16 +46,16 @@ export type Letter = {
   /** Known while it is filed: others cannot be read without it, so it finds room where they find none. */
   isService?: boolean;
 };
-/** `id`: by which it is recognised when it comes again. */
-type Reader = { id: string; isToWake: boolean };
+/** `mark`: the fingerprint by which it is recognised when it comes again. */
+type Reader = { recipient: Did; mark: string; isToWake: boolean };
 /** A letter that is not written yet. */
 type Held = {
   letter: Letter;
   sender: Did;
   size: number;
   quiet: boolean;
-  /** Who waits for it. */
-  readers: Map<Did, Reader>;
+  /** Who waits for it: mostly one person, for whom a map would be the dearest part of a letter. */
+  readers: Reader[];
 };
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
 
@@ -176,7 +176,9 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
   const facts = factsFrom(sqlite);
   const isKnown = (did: Did) => sockets().isOnline(did) || facts.hasKeys(did);
   const room = createMailboxRoom({ facts: { ...facts, isKnown }, settings, clock, remove, writeHeld });
-  const held = new Map<number, Held>();
+  /** All that came since the last commit, from the first number on. */
+  let held: (Held | undefined)[] = [];
+  let firstHeld = 0;
   /**
    * Letters that lost readers since the last commit. Those to a group lose most of them within a moment, and each count
    * writes the whole letter again.
@@ -184,20 +186,25 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
   const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ sqlite, chores, clock });
 
+  const heldAt = (n: number) => (n < firstHeld ? undefined : held[n - firstHeld]);
+  const heldFor = (recipient: Did, n: number) => heldAt(n)?.readers.find((reader) => reader.recipient === recipient);
+
   function writeHeld() {
-    for (const { letter, sender, size, quiet, readers } of held.values()) {
+    for (const one of held) {
+      if (!one) continue;
+      const { letter, sender, size, quiet, readers } = one;
       const { n, key, acceptedAt, expiresAt, envelope, wake } = letter;
-      const wakes = wake && isToWake(readers) ? wakeText(wake) : null;
-      insertLetter(n, key, acceptedAt, expiresAt, readers.size, envelope, sender, wakes);
-      allowances.use(sender, size + readers.size * ROOM_PER_READER);
-      for (const [recipient, { id, isToWake }] of readers) {
+      const wakes = wake && readers.some(({ isToWake }) => isToWake) ? wakeText(wake) : null;
+      insertLetter(n, key, acceptedAt, expiresAt, readers.length, envelope, sender, wakes);
+      allowances.use(sender, size + readers.length * ROOM_PER_READER);
+      for (const { recipient, mark, isToWake } of readers) {
         const strange = !quiet && room.isStrange(sender, recipient, size);
         if (strange) room.boxOf(recipient).strange++;
         insertMail(recipient, n, size, Number(quiet), Number(strange), expiresAt, Number(isToWake));
-        repeats.keep(id);
+        repeats.keep(mark);
       }
     }
-    held.clear();
+    held = [];
   }
 
   function writeLost() {
@@ -263,13 +270,13 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
     file(letter, sender, recipients, quiet) {
       const { n } = letter;
       const size = sizeOf(letter);
-      const readers: Held['readers'] = new Map();
+      const readers: Reader[] = [];
       const filed: [Did, Filed][] = [];
       /** Most of what is for people who are there is gone again before it is written. */
       let bytes = 0;
       for (const recipient of recipients) {
-        const id = repeatId(letter, recipient);
-        const takenAt = repeats.takenAt(id, () => deliveryId(letter, recipient));
+        const mark = fingerprint(repeatId(letter, recipient));
+        const takenAt = repeats.takenAt(mark, () => deliveryId(letter, recipient));
         if (takenAt !== undefined) {
           letter.acceptedAt = timeBeside(letter.acceptedAt, takenAt);
           filed.push([recipient, { takenAt }]);
@@ -287,17 +294,18 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
           }
           if (!isOnline) bytes += bytes ? READER_AS_BYTES : size;
         }
-        if (stored) readers.set(recipient, { id, isToWake: letter.wake !== undefined });
+        if (stored) readers.push({ recipient, mark, isToWake: letter.wake !== undefined });
         filed.push([recipient, { stored, dropped, place: isOnline ? 'here' : 'away', n }]);
       }
-      for (const [recipient, { id }] of readers) {
+      for (const { recipient, mark } of readers) {
         const box = room.boxOf(recipient);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
-        repeats.add(id, letter.acceptedAt);
+        repeats.add(mark, letter.acceptedAt);
       }
-      if (readers.size) held.set(n, { letter, sender, size, quiet, readers });
+      if (!held.length) firstHeld = n;
+      held[n - firstHeld] = readers.length ? { letter, sender, size, quiet, readers } : undefined;
       holding.mark(bytes);
       return filed;
     },
@@ -313,23 +321,24 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
     settle(recipient, deliveries) {
       const written: number[] = [];
       for (const [, n] of deliveries) {
-        const waiting = held.get(n);
-        if (!waiting?.readers.delete(recipient)) {
+        const waiting = heldAt(n);
+        const at = waiting?.readers.findIndex((reader) => reader.recipient === recipient) ?? -1;
+        if (!waiting || at < 0) {
           written.push(n);
           continue;
         }
-        if (!waiting.readers.size) held.delete(n);
+        const [reader] = waiting.readers.splice(at, 1);
+        if (!waiting.readers.length) held[n - firstHeld] = undefined;
         // Their sender takes back what comes too late: of an edit that comes once more it must be known that it had been there in time.
-        if (waiting.letter.isService) repeats.keep(repeatId(waiting.letter, recipient));
+        if (waiting.letter.isService) repeats.keep(reader!.mark);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
       remove(recipient, written);
     },
 
-    claimWake: async (recipient, n) =>
-      held.get(n)?.readers.get(recipient)?.isToWake ?? isUnwoken.one(recipient, n) !== undefined,
+    claimWake: async (recipient, n) => heldFor(recipient, n)?.isToWake ?? isUnwoken.one(recipient, n) !== undefined,
     woken(recipient, n) {
-      const reader = held.get(n)?.readers.get(recipient);
+      const reader = heldFor(recipient, n);
       if (reader) reader.isToWake = false;
       else noteWoken(recipient, n);
     },
@@ -338,16 +347,11 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
 
     reload() {
       repeats.undo();
-      held.clear();
+      held = [];
       lost.clear();
       room.countAgain();
     },
   };
-}
-
-function isToWake(readers: Held['readers']): boolean {
-  for (const { isToWake } of readers.values()) if (isToWake) return true;
-  return false;
 }
 
 /** The sender stands beside it. Most letters say no more than this, and none of them has to be turned into text. */

@@ -118,15 +118,16 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     };
     if (!(typeof envelope.type === 'string' && Object.hasOwn(KINDS, envelope.type))) return refuse();
     // Friend requests are not encrypted: this is what keeps them from being forged.
-    if (personDid(envelope.sender_did) !== from.did) return refuse();
+    if (envelope.sender_did !== from.did && personDid(envelope.sender_did) !== from.did) return refuse();
     const keyOwner = readFields(envelope.sk)?.sender_did;
     if (keyOwner !== undefined && personDid(keyOwner) !== from.did) return refuse();
     const listed = recipientsOf(envelope);
     if (listed.length > MOST_RECIPIENTS) return refuse();
-    const recipients = new Set(listed.map(personDid));
-    recipients.delete(undefined);
-    if (single && !recipients.size) return refuse();
-    if (!single) recipients.delete(from.did);
+    const dids = listed.map(personDid);
+    const recipients = (single ? dids : [...new Set(dids)]).filter(
+      (did) => did !== undefined && (single || did !== from.did),
+    );
+    if (single && !recipients.length) return refuse();
 
     const quiet = envelope.notify === false || data.notify === false;
     // Keys, invitations, and what changes former texts: without them others are of no use, or say what nobody says any more.
@@ -153,7 +154,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
 
     const costFor = (readers: number) =>
       Math.max(0, readers - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME);
-    const spent = recipients.size > 1 ? from.spend(costFor(recipients.size)) : 0;
+    const spent = recipients.length > 1 ? from.spend(costFor(recipients.length)) : 0;
 
     function fail(error: unknown) {
       report('a message could not be filed', error);
@@ -195,7 +196,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
     let results: ReturnType<Mailbox['file']>;
     try {
       // Without the word that ends it, a call would ring on.
-      results = mailbox.file(letter, from.did, recipients as Set<Did>, quiet && !isService && !call);
+      results = mailbox.file(letter, from.did, recipients as Did[], quiet && !isService && !call);
     } catch (error) {
       return fail(error);
     }

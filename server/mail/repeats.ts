@@ -1,11 +1,12 @@
 /**
- * Recognises what is sent again within a day, also after a restart. A delivery id tells who wrote to whom, so only its hash is
- * kept on the disk, which the random id of the envelope protects from being guessed.
+ * Recognises what is sent again within a day, also after a restart. An id tells who wrote to whom, so only its fingerprint is kept, which
+ * the random id of the envelope protects from being guessed.
  */
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
 import { FINGERPRINT_LENGTH, fingerprint } from '../credentials';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
+import { createTimetable } from './timetable';
 
 const DAY_MS = 86_400_000;
 const MOST_REMEMBERED = 1_000_000;
@@ -17,62 +18,52 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   const forget = sqlite.write(
     'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 1000) AND at <= ?',
   );
-  /** Times are counted from here: as small numbers they take no memory of their own, and there are a million. */
-  const startedAt = clock.now();
-  /** By delivery id: to hash each one would be a tenth of the work of relaying it. */
-  const accepted = new Map<string, number>();
-  /** Of those from before the start only the hashes are known. */
-  const earlier = new Map<string, number>();
-  /** Since the last commit, which may still fail. */
-  let recent: string[] = [];
+  const accepted = createTimetable();
+  /** Those since the last commit, which may still fail. */
+  let recent = 0;
   let unwritten: string[] = [];
 
   const rows = sqlite.read<{ at: number; hashes: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
   // They were longer once.
   for (const { at, hashes } of rows.all(clock.earliest() - DAY_MS))
-    for (const hash of hashes.split(' ')) earlier.set(hash.slice(0, FINGERPRINT_LENGTH), at - startedAt);
+    for (const hash of hashes.split(' ')) accepted.add(hash.slice(0, FINGERPRINT_LENGTH), at);
+  const formerUntil = Number(
+    sqlite.read<{ value: string }>("SELECT value FROM secrets WHERE name = 'former ids until'").one()?.value ?? 0,
+  );
 
-  /** Answers when the last of them came. */
-  function forgetOld(ids: Map<string, number>, most: number): number {
-    let forgotten = clock.earliest() - DAY_MS - startedAt;
-    for (const [id, at] of ids) {
-      if (at > forgotten && ids.size <= most) break;
-      ids.delete(id);
+  chores.every(10_000, () => {
+    let forgotten = clock.earliest() - DAY_MS;
+    for (let at = accepted.first(); at !== undefined; at = accepted.first()) {
+      if (at > forgotten && accepted.size <= MOST_REMEMBERED) break;
+      accepted.dropFirst();
       forgotten = Math.max(forgotten, at);
     }
-    return forgotten + startedAt;
-  }
-  chores.every(10_000, () => {
-    const forgotten = forgetOld(earlier, MOST_REMEMBERED - accepted.size);
-    forget(Math.max(forgotten, forgetOld(accepted, MOST_REMEMBERED)));
+    forget(forgotten);
   });
 
   return {
-    /** `formerId` tells by which id an older version of the gateway would have kept it. */
-    takenAt(id: string, formerId: () => string): number | undefined {
-      const at =
-        accepted.get(id) ??
-        (earlier.size ? (earlier.get(fingerprint(id)) ?? earlier.get(fingerprint(formerId()))) : undefined);
-      return at === undefined ? undefined : at + startedAt;
-    },
-    add(id: string, takenAt: number) {
-      accepted.set(id, takenAt - startedAt);
-      recent.push(id);
+    /** `formerId` tells by which id an older version of the gateway would have kept it, less than a day ago. */
+    takenAt: (mark: string, formerId: () => string): number | undefined =>
+      accepted.find(mark) ??
+      (formerUntil && clock.now() < formerUntil ? accepted.find(fingerprint(formerId())) : undefined),
+    add(mark: string, takenAt: number) {
+      accepted.add(mark, takenAt);
+      recent++;
     },
     /** From now on also after a restart. Without that its recipient recognises it. */
-    keep: (id: string) => void unwritten.push(id),
+    keep: (mark: string) => void unwritten.push(mark),
     /** With the letters themselves. */
     write() {
-      if (unwritten.length) insert(clock.now(), unwritten.map(fingerprint).join(' '));
+      if (unwritten.length) insert(clock.now(), unwritten.join(' '));
       unwritten = [];
       sqlite.afterCommit(() => {
-        recent = [];
+        recent = 0;
       });
     },
     /** Whatever came since the last commit comes again. */
     undo() {
-      for (const id of recent) accepted.delete(id);
-      recent = [];
+      for (; recent && accepted.size; recent--) accepted.dropLast();
+      recent = 0;
       unwritten = [];
     },
   };

@@ -5,7 +5,7 @@ import type { Disk } from '../disk';
 import type { Rounds } from '../rounds';
 import type { Siblings } from '../siblings';
 import type { Sources } from '../sources';
-import { one, type Store } from '../store/store';
+import { isThere, one, type Store } from '../store/store';
 import { inPieces } from './inPieces';
 
 /** Written at once: more would hold up the others. */
@@ -28,13 +28,15 @@ export type Row = {
 
 /** In one list of a person. */
 type Difference = { gone: Did[]; added: Did[] };
+/** What somebody says anew. `isNarrower`: others may have lost sight of them. */
+type Change = { visible: Difference; others: Difference; namesFriends: boolean; isNew: boolean; isNarrower: boolean };
 
 const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
 
 /** A gateway alone knows by itself who is here. */
 function questions(gateway: string) {
   const isHere = gateway
-    ? 'EXISTS (SELECT 1 FROM present CROSS JOIN gateways WHERE present.did = p.did AND shown = 1 AND name = gateway)'
+    ? isThere('FROM present CROSS JOIN gateways WHERE present.did = p.did AND shown = 1 AND name = gateway')
     : '0';
   const asSeen = `p.did, p.mode, p.last_seen, ${isHere} AS is_here`;
   const toThoseHere = (isFriend: string) => `
@@ -42,7 +44,7 @@ function questions(gateway: string) {
     FROM ${LISTED} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
     WHERE p.did = listed.did AND v.did = p.did ${gateway && `AND me.did = v.viewer AND me.gateway = '${gateway}'`}`;
   return {
-    viewers: toThoseHere('EXISTS (SELECT 1 FROM visible back WHERE back.did = v.viewer AND back.viewer = p.did)'),
+    viewers: toThoseHere(isThere('FROM visible back WHERE back.did = v.viewer AND back.viewer = p.did')),
     oldViewers: toThoseHere('NULL'),
     friends: `
       SELECT own.did AS viewer, ${asSeen}, 1 AS is_friend
@@ -83,10 +85,11 @@ export function createLists({ store: { query }, siblings: { own }, disk, sources
       ended = rows.map(({ gateway }) => gateway);
     });
 
+  const hasRoom = (did: Did, bytes: number) => disk.hasRoomFor('mail') && sources.hasRoom(did, bytes);
   function differenceOf(did: Did, before: ReadonlySet<Did>, wanted: ReadonlySet<Did>): Difference {
     const gone = [...before].filter((one) => !wanted.has(one));
     const news = [...wanted].filter((one) => !before.has(one));
-    return { gone, added: disk.hasRoomFor('mail') && sources.hasRoom(did, news.length * ROW_BYTES) ? news : [] };
+    return { gone, added: hasRoom(did, news.length * ROW_BYTES) ? news : [] };
   }
 
   /** A list of thousands takes many rounds, in which others have their turns. */
@@ -113,7 +116,12 @@ export function createLists({ store: { query }, siblings: { own }, disk, sources
      * What these lists of a person would change. `friends` are those besides `allowed`: an older version of the app names none, and its
      * last list goes on while its user hides.
      */
-    async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>, friends: ReadonlySet<Did> | undefined) {
+    async compare(
+      did: Did,
+      mode: PresenceMode,
+      allowed: ReadonlySet<Did>,
+      friends: ReadonlySet<Did> | undefined,
+    ): Promise<Change> {
       const [seeing, others, said] = await Promise.all([
         query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
         query<{ friend: Did }>('SELECT friend FROM other_friends WHERE did = ?', did),
@@ -127,16 +135,15 @@ export function createLists({ store: { query }, siblings: { own }, disk, sources
         visible,
         others: differenceOf(did, unseeing, friends ?? last),
         namesFriends: friends !== undefined,
-        /** Somebody may have lost sight of them. */
+        isNew: said === undefined,
         isNarrower: visible.gone.length > 0 || (said !== undefined && said.mode !== mode),
       };
     },
 
-    async write(
-      did: Did,
-      mode: PresenceMode,
-      { visible, others, namesFriends }: { visible: Difference; others: Difference; namesFriends: boolean },
-    ) {
+    async write(did: Did, mode: PresenceMode, { visible, others, namesFriends, isNew }: Omit<Change, 'isNarrower'>) {
+      // Accounts cost nothing, and each leaves a row for good.
+      if (isNew && !hasRoom(did, ROW_BYTES)) return;
+      if (isNew) sources.add(did, ROW_BYTES);
       // Whoever goes from one list to the other is a friend all the time.
       await add('visible', did, visible.added);
       await add('other_friends', did, others.added);

@@ -151,3 +151,24 @@ test('what everybody sees and hears stays right whatever the others do', async (
     }
   }
 });
+
+test('whoever comes waits for no crowd with long lists of friends', async () => {
+  const gateway = await runGateway({ recordFrames: true });
+  const invented = Array.from({ length: 4_000 }, (_, i): Did => `did:quor:${String(i).padStart(32, '0')}`);
+  const crowd = [];
+  for (let i = 0; i < 30; i++) crowd.push(await connectTestClient(gateway.origin, { localAddress: '127.0.0.66' }));
+  const ann = await connectTestClient(gateway.origin);
+  let written = 0;
+  const all = crowd.map(async (client) => {
+    show(client, 'mutual', invented);
+    await client.receipt();
+    written++;
+  });
+  const lists = () => gateway.frames.filter(({ action }) => action === 'Presence').length;
+  await expect.poll(lists, { interval: 5 }).toBe(crowd.length);
+  const before = written;
+  show(ann, 'mutual', invented.slice(0, 100));
+  await ann.receipt();
+  expect(written - before).toBeLessThan((crowd.length - before) / 2);
+  await Promise.all(all);
+});

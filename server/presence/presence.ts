@@ -6,17 +6,19 @@
  * changed a list is collected for a moment; then each gateway asks once how all of them appear to its own people. They tell each other only
  * who it was.
  */
+import { getHeapStatistics } from 'node:v8';
 import { createQueues } from '../../src/foundation/queues';
 import type { Did, PresenceMode } from '../../src/foundation/records';
 import type { Chores } from '../chores';
 import { personDid } from '../credentials';
+import { cutHeaviest } from '../cutHeaviest';
 import type { Disk } from '../disk';
-import type { Rounds } from '../rounds';
+import { createLanes } from '../lanes';
+import { createRounds, type Rounds } from '../rounds';
 import type { Siblings } from '../siblings';
 import type { Connection, FrameHandlers, Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import type { Store } from '../store/store';
-import { inPieces } from './inPieces';
 import { createLists } from './lists';
 import { createSights, MOST_ALLOWED, type Person, type Told } from './sights';
 
@@ -24,8 +26,12 @@ import { createSights, MOST_ALLOWED, type Person, type Told } from './sights';
 const CHANGES_AS_A_FRAME = 50;
 const TOLD_AS_A_FRAME = 10;
 const ENTRIES_AS_A_FRAME = 200;
-/** People in one question to the database. */
+/** People in one question to the database, and about how many answers may come of it: each may have thousands of friends. */
 const ASKED_AT_ONCE = 50;
+const ANSWERS_AT_ONCE = 10_000;
+/** All that people here see of others takes at most a quarter of the memory. */
+const SIGHT_BYTES = 150;
+const MOST_SIGHTS = getHeapStatistics().heap_size_limit / 4 / SIGHT_BYTES;
 /** What other gateways say is collected for so long. */
 const HEARD_MS = 100;
 /** After the database was away, the others first say anew who is there. */
@@ -63,7 +69,7 @@ type Deps = {
 };
 
 export function createPresence(deps: Deps) {
-  const { siblings, chores, sockets, now, report } = deps;
+  const { siblings, sources, chores, sockets, now, report } = deps;
   const lists = createLists(deps);
   const sights = createSights({
     now,
@@ -73,6 +79,20 @@ export function createPresence(deps: Deps) {
   });
   const { people, enter } = sights;
   const inTurn = createQueues();
+  /** What is asked about thousands who come or go at once leaves the others time. */
+  const nextPiece = createRounds();
+  let askedAtOnce = ASKED_AT_ONCE;
+
+  /** `ask` answers how many answers there were. */
+  async function askAbout(dids: readonly Did[], ask: (piece: Did[]) => Promise<number>) {
+    const rest = [...dids];
+    while (rest.length) {
+      const piece = rest.splice(0, askedAtOnce);
+      await nextPiece('');
+      const each = (await ask(piece)) / piece.length;
+      askedAtOnce = Math.ceil(ANSWERS_AT_ONCE / Math.max(each, ANSWERS_AT_ONCE / ASKED_AT_ONCE));
+    }
+  }
   let changes = new Map<Did, Change>();
 
   function note(did: Did, what: Partial<Change>) {
@@ -85,6 +105,8 @@ export function createPresence(deps: Deps) {
   let nextRound: Promise<Told> | undefined;
 
   async function goRound(): Promise<Told> {
+    // With all who come or go in this moment.
+    await new Promise(setImmediate);
     nextRound = undefined;
     const current = changes;
     changes = new Map();
@@ -111,8 +133,9 @@ export function createPresence(deps: Deps) {
 
     const isSeenByFriends = new Set<Did>();
     const looking = those(({ looks }) => looks);
-    await inPieces(looking, ASKED_AT_ONCE, async (dids) => {
-      for (const [did, friends] of sights.lookAround(dids, await lists.seenBy(dids))) {
+    await askAbout(looking, async (dids) => {
+      const seen = await lists.seenBy(dids);
+      for (const [did, friends] of sights.lookAround(dids, seen)) {
         const person = people.get(did);
         const { isOurs, isNarrower } = current.get(did)!;
         if (!isOurs || !person?.shown.size || person.mode === 'fuzzy') continue;
@@ -121,19 +144,22 @@ export function createPresence(deps: Deps) {
         sights.showTo(friends, did, told);
         if (isNarrower) sights.hide(did, friends, told);
       }
+      return seen.fuzzy.length + seen.friends.length;
     });
 
     const hasNewList = ({ isHeard, isOurs, looks }: Change, did: Did) =>
       isHeard || (isOurs && looks && !isSeenByFriends.has(did));
     const old = those((change, did) => change.isOurs && !isSeenByFriends.has(did) && !hasNewList(change, did));
     for (const [dids, isOld] of [[old, true] as const, [those(hasNewList), false] as const])
-      await inPieces(dids, ASKED_AT_ONCE, async (piece) => {
+      await askAbout(dids, async (piece) => {
         const viewersOf = new Map(piece.map((did) => [did, new Set<Did>()]));
-        for (const row of await lists.viewersOf(piece, isOld)) {
+        const rows = await lists.viewersOf(piece, isOld);
+        for (const row of rows) {
           viewersOf.get(row.did)!.add(row.viewer);
           sights.appear(row, told);
         }
         for (const [did, viewers] of viewersOf) if (current.get(did)!.isNarrower) sights.hide(did, viewers, told);
+        return rows.length;
       });
     return told;
   }
@@ -184,6 +210,21 @@ export function createPresence(deps: Deps) {
     return work;
   }
 
+  const lines = createLanes<() => void>();
+  let places = LISTS_AT_ONCE;
+  /** Networks take turns: thousands of accounts may have long lists, and whoever comes waits for an answer until theirs is written. */
+  async function inPlace(did: Did, work: () => Promise<void>) {
+    if (places) places--;
+    else await new Promise<void>((resolve) => lines.add(sources.surroundingsOf(did), resolve));
+    try {
+      await work();
+    } finally {
+      const next = lines.take();
+      if (next) next();
+      else places++;
+    }
+  }
+
   const set: FrameHandlers['Presence'] = (connection, { mode, allow, friends }) => {
     if (!MODES.includes(mode)) return;
     const { did } = connection;
@@ -195,11 +236,8 @@ export function createPresence(deps: Deps) {
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = friends === undefined ? undefined : read(friends, allowed);
-    const lane = Number.parseInt(did.slice(-6), 16) % LISTS_AT_ONCE;
     // One of each person at a time, so that nobody waits for somebody who changes theirs without end.
-    const written = inTurn(did, () =>
-      inTurn(String(lane), () => write(connection, mode as PresenceMode, allowed, others)),
-    );
+    const written = inTurn(did, () => inPlace(did, () => write(connection, mode as PresenceMode, allowed, others)));
     const count = async () => void connection.spend(((await settled()).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
     return written;
@@ -266,6 +304,17 @@ export function createPresence(deps: Deps) {
     for (const person of staying) person.notedAt = now();
     if (staying.length) await lists.noteSeen(staying.map(({ did }) => did));
   });
+
+  // Thousands of accounts that all are friends would fill the memory with whom they see.
+  chores.every(1_000, () =>
+    cutHeaviest([...people.values()], MOST_SIGHTS, {
+      amountOf: ({ sees }) => sees?.size ?? 0,
+      sourceOf: ({ did }) => sources.surroundingsOf(did),
+      cut({ did }) {
+        for (const connection of sockets().of(did)) connection.cut();
+      },
+    }),
+  );
 
   return {
     set,

@@ -26,3 +26,9 @@ export type Store = {
 
 /** The one row of an answer, if there is one. */
 export const one = async <Row>(rows: Promise<Row[]>): Promise<Row | undefined> => (await rows)[0];
+
+/**
+ * Whether there are such rows, as a column of an answer. For an EXISTS in this place PostgreSQL reads the whole table, as long as it takes
+ * it for a small one: that may be a minute after somebody has written a million rows there.
+ */
+export const isThere = (rows: string) => `(SELECT 1 ${rows} LIMIT 1) IS NOT NULL`;

@@ -94,6 +94,8 @@ type LoginOptions = {
   autoPong?: boolean;
   /** The browser, of which this is one tab. */
   device?: string;
+  /** Of this machine, which has many. */
+  localAddress?: string;
 };
 
 /** Logs in; without an identity as somebody new. */

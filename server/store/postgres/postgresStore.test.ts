@@ -4,6 +4,7 @@ import { expect, inject, onTestFinished, test, vi } from 'vitest';
 import { createDatabase, startPostgres } from '../../testing/postgres';
 import { runGateway } from '../../testing/runGateway';
 import { connectTestClient } from '../../testing/testClient';
+import { isThere } from '../store';
 import { openPostgres } from './postgresStore';
 
 test('while the database restarts everybody waits, and nobody is refused or told a lie', async () => {
@@ -75,6 +76,15 @@ test('a flood of one question holds up no other', async () => {
   await store.query('SELECT 2 AS n');
   expect(answered).toBeLessThan(100);
   await Promise.all(flood);
+});
+
+test('whether there is a row is looked up by its key, also in a table that was empty a moment ago', async () => {
+  const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
+  onTestFinished(store.close);
+  const planOf = async (column: string) =>
+    JSON.stringify(await store.query(`EXPLAIN SELECT value, ${column} AS is_there FROM json_each(?)`, '[]'));
+  expect(await planOf('EXISTS (SELECT 1 FROM friends WHERE did = value)')).not.toContain('Index Cond');
+  expect(await planOf(isThere('FROM friends WHERE did = value'))).toContain('Index Cond');
 });
 
 test('what waited for longer than anybody who asked is not asked any more', async () => {

@@ -28,7 +28,7 @@ function harness(state: Partial<AppState> = {}) {
   });
   const world = { time: T, isReady: true, delivery: { outcome: 'sent' } as Delivery };
   const deliver = vi.fn(async (_job: { text: string }) => world.delivery);
-  const hear = vi.fn();
+  const [hear, maybeExchangeProfile] = [vi.fn(), vi.fn()];
   const [toast, clearDraft, stopTyping, sendEdit] = [vi.fn(), vi.fn(), vi.fn(), vi.fn(async () => {})];
   const sender = createMessageSender({
     store,
@@ -43,6 +43,7 @@ function harness(state: Partial<AppState> = {}) {
       mediaOutbox: noUploads,
       sendRateLimiter: createSendRateLimiter(),
       networkWatchdog: { ensureNetworkReadyForSend: async () => true },
+      peerSignals: { maybeExchangeProfile },
       features: { outbound: { groups: { shareSenderKeyToMembers: async () => {} } as never, assistant: { hear } } },
       toast,
     },
@@ -50,7 +51,7 @@ function harness(state: Partial<AppState> = {}) {
   const write = (text: string, more: Partial<AppState['composer']> = {}) =>
     store.set('composer', { ...emptyComposer, did: store.get().activeContactDid, text, ...more });
   const rows = (did = BEA) => store.get().conversations[did] ?? [];
-  return { ...sender, store, world, deliver, hear, toast, clearDraft, sendEdit, write, rows };
+  return { ...sender, store, world, deliver, hear, maybeExchangeProfile, toast, clearDraft, sendEdit, write, rows };
 }
 
 test('what is typed shows at once and goes out in an envelope; the composer and its draft are empty before that', async () => {
@@ -69,6 +70,14 @@ test('what is typed shows at once and goes out in an envelope; the composer and 
   expect(deliver).toHaveBeenCalledWith({ id: row?.id, conversationId: BEA, isGroup: false, text: row?.text });
   expect(decodeEnvelope(row!.text)).toEqual({ body: 'hi', id: row?.id, reply, expireAt: row?.expireAt });
   expect(row!.expireAt! - row!.id).toBeCloseTo(30_000, -2);
+});
+
+test('whoever answers a stranger exchanges names with them, and not with each further text', async () => {
+  const { send, maybeExchangeProfile } = harness({ contacts: [person(BEA, 'User 20c94c', { unconfirmed: true })] });
+  await send(BEA, { body: 'who is it?' });
+  expect(maybeExchangeProfile).toHaveBeenCalledExactlyOnceWith(BEA);
+  await send(BEA, { body: 'ah' });
+  expect(maybeExchangeProfile).toHaveBeenCalledOnce();
 });
 
 test('the assistant hears what is typed, at once, and nothing else that leaves', async () => {

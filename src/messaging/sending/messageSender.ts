@@ -55,6 +55,7 @@ type Deps = {
     mediaOutbox: Pick<MediaOutbox, 'resend' | 'takeBack'>;
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
+    peerSignals: { maybeExchangeProfile(did: Did): void };
     features: Pick<Rooms, 'outbound'>;
     toast(text: string): void;
   };
@@ -175,6 +176,8 @@ export function createMessageSender(deps: Deps) {
     const delivering = deliver(thread, message, { waits: draft.waits, by });
     if (draft.isTyped) services.features.outbound.assistant?.hear(thread, message, delivering);
     const delivery = await delivering;
+    // A stranger had no name here, and may give it now.
+    if (thread.unconfirmed) services.peerSignals.maybeExchangeProfile(thread.did);
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
     return delivery;
   }
