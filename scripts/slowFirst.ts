@@ -4,14 +4,15 @@
  */
 import { BaseSequencer } from 'vitest/node';
 
-const SLOW = /\/(siblings|away|hostileGateway|relayedFiles|fullMailbox|fullDisk|largeFiles|firefox)\.test\.ts$/;
+const SLOW =
+  /\/(siblings|away|twoUsers|hostileGateway|relayedFiles|fullMailbox|fullDisk|largeFiles|firefox)\.test\.ts$/;
 
 type Files = Parameters<BaseSequencer['sort']>[0];
 
 export class SlowFirst extends BaseSequencer {
   override async sort(files: Files): Promise<Files> {
     const place = ({ project, moduleId }: Files[number]) =>
-      project.config.sequence.groupOrder * 4 + (project.name === 'postgres' ? 0 : 2) + (SLOW.test(moduleId) ? 0 : 1);
+      project.config.sequence.groupOrder * 4 + (SLOW.test(moduleId) ? 0 : project.name === 'postgres' ? 1 : 2);
     return (await super.sort(files)).sort((one, other) => place(one) - place(other));
   }
 }

@@ -119,6 +119,7 @@ test('a message to a group is filed under the group, if its writer belongs to it
 test('a phone belongs to the last who subscribed it, until it is gone', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
+  await eve.befriend(ann.did);
   expect(await subscribe(eve, service.subscription('bob'))).toBe(200);
   await Promise.all([bob.close(), eve.close()]);
   ann.relay(testEnvelope(ann.did, bob.did));

@@ -37,7 +37,9 @@ export async function createDatabase(url: string): Promise<string> {
   const name = `test_${randomBytes(6).toString('hex')}`;
   const client = new pg.Client(url);
   await client.connect();
-  await client.query(`CREATE DATABASE ${name}`);
+  const [{ server_version_num: version }] = (await client.query('SHOW server_version_num')).rows;
+  // The way of older versions takes half the work.
+  await client.query(`CREATE DATABASE ${name} ${version < 150_000 ? '' : 'STRATEGY file_copy'}`);
   await client.end();
   return new URL(name, url).href;
 }
