@@ -229,15 +229,25 @@ export function createAlerts(deps: Deps) {
 
   /** What came meanwhile goes together, so that nobody waits for the flood to one phone, and senders take turns. */
   function inBatches<T extends Absence>(most: number, work: (absences: T[]) => Promise<void>) {
+    let news: T[] = [];
     const waiting = createLanes<T>();
     let isRunning = false;
+    function next(): T[] {
+      const absences = news;
+      news = [];
+      // Mostly all that came can go at once, and nobody has to wait for a turn.
+      if (waiting.isEmpty() && absences.length <= most) return absences;
+      for (const absence of absences) waiting.add(absence.wake.sender, absence);
+      const taken: T[] = [];
+      while (taken.length < most && !waiting.isEmpty()) taken.push(waiting.take()!);
+      return taken;
+    }
     async function run() {
       isRunning = true;
       // All that comes in this moment goes together.
       await undefined;
-      while (!waiting.isEmpty()) {
-        const absences: T[] = [];
-        while (absences.length < most && !waiting.isEmpty()) absences.push(waiting.take()!);
+      while (news.length || !waiting.isEmpty()) {
+        const absences = next();
         // Their senders wait for a receipt, whatever happens.
         await work(absences).catch((error) => {
           reportFailure(error);
@@ -248,7 +258,7 @@ export function createAlerts(deps: Deps) {
       isRunning = false;
     }
     return (absence: T) => {
-      waiting.add(absence.wake.sender, absence);
+      news.push(absence);
       if (!isRunning) void run();
     };
   }

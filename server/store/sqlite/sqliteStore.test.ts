@@ -89,6 +89,36 @@ test('much mail at once is written in pieces, since everybody waits meanwhile', 
   sqlite.close();
 });
 
+test('much mail is written before all of one round of input was taken in, but not in the middle of what may have to be undone', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const sqlite = openSqlite({ path: join(temporaryFolder(), 'gateway.db'), onLost: expect.unreachable });
+  let writes = 0;
+  const holding = sqlite.holdBack(() => {
+    writes++;
+  });
+  const afterThisInput = () => new Promise((resolve) => process.nextTick(() => setImmediate(resolve)));
+  holding.mark(3_000_000);
+  expect(writes).toBe(0);
+  await afterThisInput();
+  expect(writes).toBe(1);
+
+  const insert = sqlite.write('INSERT INTO secrets VALUES (?, ?)');
+  const isThere = () => sqlite.read("SELECT 1 FROM secrets WHERE name = 'a'").one() !== undefined;
+  const undone = sqlite.undoable(async () => {
+    insert('a', 'b');
+    holding.mark(3_000_000);
+    await afterThisInput();
+    expect([isThere(), writes]).toEqual([true, 1]);
+    throw new Error('no');
+  });
+  await expect(undone).rejects.toThrow('no');
+  expect(isThere()).toBe(false);
+  vi.advanceTimersByTime(1);
+  expect(writes).toBe(2);
+  sqlite.close();
+});
+
 test('short letters to many are written in pieces, too', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -64,6 +64,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   let timer: ReturnType<typeof setTimeout> | undefined;
   let pauseMs = PAUSE_MS;
   let heldBytes = 0;
+  /** Somebody writes what may have to be undone. */
+  let isUndoable = false;
 
   const plan = () => {
     timer ??= setTimeout(commit, pauseMs);
@@ -75,6 +77,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     if (wasFull || heldBytes <= MOST_HELD_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
+    // One round of input may bring ten times as much. What is under way in microtasks comes first.
+    queueMicrotask(() => process.nextTick(() => heldBytes > MOST_HELD_BYTES && !isUndoable && commit()));
   };
   const open = () => {
     if (!isOpen) {
@@ -183,6 +187,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     async undoable(work) {
       open();
       db.exec('SAVEPOINT undoable');
+      isUndoable = true;
       try {
         const result = await work();
         db.exec('RELEASE undoable');
@@ -191,6 +196,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
         // After a full disk all of it is undone already.
         if (isOpen) db.exec('ROLLBACK TO undoable; RELEASE undoable');
         throw error;
+      } finally {
+        isUndoable = false;
       }
     },
     afterCommit: (run) => whenCommitted(run),
