@@ -1,5 +1,5 @@
 /** Every setting of the gateway. The environment names them in `settingsFromEnvironment`, the README in one table. */
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { getHeapStatistics } from 'node:v8';
@@ -63,12 +63,19 @@ const MB = 1024 * 1024;
 /** What one may take in memory, as long as nobody means harm. */
 const BYTES_OF_A_CONNECTION = 100_000;
 
-/** As many as fit into the memory, and into the files that this process may open: some of these are left for everything else. */
-function usualConnections(): number {
-  const { userLimits } = process.report.getReport() as { userLimits?: { open_files?: { soft: number | 'unlimited' } } };
-  const files = Number(userLimits?.open_files?.soft) || Number.POSITIVE_INFINITY;
-  return Math.floor(Math.min(getHeapStatistics().heap_size_limit / BYTES_OF_A_CONNECTION, 0.75 * files));
+/** Linux says how many files this process may open. */
+function mostOpenFiles(): number {
+  try {
+    const limits = readFileSync('/proc/self/limits', 'utf8');
+    return Number(/^Max open files +(\d+)/m.exec(limits)?.[1]) || Number.POSITIVE_INFINITY;
+  } catch {
+    return Number.POSITIVE_INFINITY;
+  }
 }
+
+/** As many as fit into the memory, and into the open files: some of these are left for everything else. */
+const usualConnections = () =>
+  Math.floor(Math.min(getHeapStatistics().heap_size_limit / BYTES_OF_A_CONNECTION, 0.75 * mostOpenFiles()));
 const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
 const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
 
