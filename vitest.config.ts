@@ -25,8 +25,6 @@ const inNode = {
   execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
   pool: 'threads',
   isolate: false,
-  // Much of their time they wait for clocks and lines.
-  maxWorkers: 2 * cores,
   ...patience,
 } as const;
 const freshModules = './scripts/freshModules.ts';
