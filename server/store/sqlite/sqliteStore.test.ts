@@ -72,7 +72,8 @@ test('when the disk is full nobody hears that something was written', async () =
   close();
 });
 
-test('much mail at once is written in pieces, since everybody waits meanwhile', () => {
+/** Time stands still there. */
+function openHolding() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const sqlite = openSqlite({ path: join(temporaryFolder(), 'gateway.db'), onLost: expect.unreachable });
@@ -80,28 +81,27 @@ test('much mail at once is written in pieces, since everybody waits meanwhile', 
   const holding = sqlite.holdBack(() => {
     writes++;
   });
+  return { sqlite, holding, writes: () => writes };
+}
+
+test('much mail at once is written in pieces, since everybody waits meanwhile', () => {
+  const { sqlite, holding, writes } = openHolding();
   const soonAfter = (bytes: number) => {
     holding.mark(bytes);
     vi.advanceTimersByTime(1);
-    return writes;
+    return writes();
   };
   expect([soonAfter(1_000_000), soonAfter(2_000_000), soonAfter(1_000_000)]).toEqual([0, 1, 1]);
   sqlite.close();
 });
 
 test('much mail is written before all of one round of input was taken in, but not in the middle of what may have to be undone', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  const sqlite = openSqlite({ path: join(temporaryFolder(), 'gateway.db'), onLost: expect.unreachable });
-  let writes = 0;
-  const holding = sqlite.holdBack(() => {
-    writes++;
-  });
+  const { sqlite, holding, writes } = openHolding();
   const afterThisInput = () => new Promise((resolve) => process.nextTick(() => setImmediate(resolve)));
   holding.mark(3_000_000);
-  expect(writes).toBe(0);
+  expect(writes()).toBe(0);
   await afterThisInput();
-  expect(writes).toBe(1);
+  expect(writes()).toBe(1);
 
   const insert = sqlite.write('INSERT INTO secrets VALUES (?, ?)');
   const isThere = () => sqlite.read("SELECT 1 FROM secrets WHERE name = 'a'").one() !== undefined;
@@ -109,13 +109,13 @@ test('much mail is written before all of one round of input was taken in, but no
     insert('a', 'b');
     holding.mark(3_000_000);
     await afterThisInput();
-    expect([isThere(), writes]).toEqual([true, 1]);
+    expect([isThere(), writes()]).toEqual([true, 1]);
     throw new Error('no');
   });
   await expect(undone).rejects.toThrow('no');
   expect(isThere()).toBe(false);
   vi.advanceTimersByTime(1);
-  expect(writes).toBe(2);
+  expect(writes()).toBe(2);
   sqlite.close();
 });
 
