@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
-import { attach, leaveThread, message, openSettings, openThread, signOut, unlock, write } from './steps';
+import { attach, leaveThread, message, openSettings, openThread, reload, signOut, unlock, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -122,13 +122,7 @@ test('a sign-out that is thought better of deletes nothing; a meant one reaches 
   await page.getByRole('alertdialog').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('alertdialog').waitFor({ state: 'detached' });
-  // A closed question goes back in the page's history, which breaks off a reload of the same moment.
-  const reload = () =>
-    page.reload({ timeout: 30_000 }).then(
-      () => true,
-      () => false,
-    );
-  await expect.poll(reload).toBe(true);
+  await reload(page);
   await expect.poll(() => chats(page).count()).toBe(3);
 
   await signOut(page);

@@ -2,7 +2,7 @@
 import type { Locator, Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { inMenuOf, leaveThread, write } from './steps';
+import { inMenuOf, leaveThread, reload, write } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
@@ -195,13 +195,13 @@ test('a channel is the user’s own notebook in every tab, names itself to nobod
   await ada.page.getByRole('navigation').getByRole('button', { name: /Chats/ }).click();
   await expect.poll(() => first(ada.page).innerText()).toMatch(/🚀[\s\S]*Daily notes[\s\S]*one/);
   await leaveThread(page);
-  await page.reload();
+  await reload(page);
   await expect.poll(() => first(page).innerText()).toMatch(/🚀[\s\S]*Daily notes/);
   await inMenuOf(page, 'Daily notes', 'Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   const rows = (at: Page) => at.getByRole('listitem').filter({ hasText: 'Daily notes' });
   for (const tab of [page, ada.page]) await rows(tab).waitFor({ state: 'detached' });
-  await page.reload();
+  await reload(page);
   await first(page).waitFor();
   expect(await rows(page).count()).toBe(0);
   expect(app.seenByGateway()).not.toContain('did:quor:channel');

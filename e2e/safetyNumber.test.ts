@@ -1,7 +1,7 @@
 /** Two people make sure that nobody stands between them, and hear when they have to do it again. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import { acceptFriend, askToBeFriend, leaveThread, openSafetyNumber, openThread, rowsOf, write } from './steps';
+import { acceptFriend, askToBeFriend, leaveThread, openSafetyNumber, openThread, reload, rowsOf, write } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
@@ -27,9 +27,8 @@ test('both see the same number; comparing it marks the chat, also when the encry
   await sheet(ada.page).getByRole('button', { name: 'Verified' }).waitFor();
   await ada.page.keyboard.press('Escape');
   await mark(ada.page).waitFor();
-  // The sheet takes its entry out of the browser's history as it goes.
   await sheet(ada.page).waitFor({ state: 'detached' });
-  await ada.page.reload();
+  await reload(ada.page);
   await openThread(ada.page, ben.name);
   await mark(ada.page).waitFor();
 

@@ -1,5 +1,6 @@
 /** What people do in the app, as tests say it. Whoever changes a screen changes its steps here. */
 import type { Locator, Page } from 'playwright';
+import { type AppInPage, appIn } from './appInPage';
 
 export const PASSWORD = 'correct horse';
 
@@ -19,6 +20,17 @@ export async function passWelcome(page: Page): Promise<void> {
   await enter.or(field).waitFor();
   if (await enter.isVisible()) await enter.click({ timeout: 5_000 }).catch(() => {});
   await field.waitFor();
+}
+
+/** Right after something closed. It takes a step back in the page's history, which would break off a reload of the same moment. */
+export async function reload(page: Page): Promise<void> {
+  const hasSettled = ({ store, services }: AppInPage) => {
+    const { inThread, showArchived } = store.get();
+    const open = services.overlays.layers.depth() + Number(inThread) + Number(showArchived);
+    return (history.state?.hvDepthV1 ?? 0) === open;
+  };
+  await page.waitForFunction(hasSettled, await appIn(page));
+  await page.reload();
 }
 
 /** What greets somebody new. The gate has asked for the name already. */

@@ -5,7 +5,7 @@ import type { Did } from '../src/foundation/records';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { deriveDid } from '../src/vault/seedDerivation';
 import { appIn } from './appInPage';
-import { openSettings, PASSWORD, passOnboarding, passWelcome, signOut, signUp, unlock } from './steps';
+import { openSettings, PASSWORD, passOnboarding, passWelcome, reload, signOut, signUp, unlock } from './steps';
 import { type Person, startAppForFile } from './testApp';
 import { putIntoPhone } from './testPhone';
 
@@ -103,7 +103,7 @@ test('somebody new is shown around until the end, once, and has to have a name',
   await page.reload();
   await passOnboarding(page);
   await page.getByRole('dialog').waitFor({ state: 'detached' });
-  await page.reload();
+  await reload(page);
   // Nothing lies over it.
   await page.getByRole('button', { name: 'Me', exact: true }).click();
 });
