@@ -25,6 +25,12 @@ export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless,
 export const firefoxPath = () => process.env.FIREFOX_PATH || find(['firefox-esr', 'firefox']);
 
 /**
+ * Scripts are read and compiled where they run. With helpers on other cores a page starts no sooner where all cores are busy, and costs
+ * a fifth more. Benches and storms have them, as users do.
+ */
+const unaided = process.env.VITEST ? ['--js-flags=--single-threaded,--no-script-streaming'] : [];
+
+/**
  * For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. `whole`: with
  * notifications, which the windowless one lacks.
  */
@@ -37,5 +43,6 @@ export const launchOptions = ({ whole: isWhole = false } = {}) => ({
     '--disable-background-networking',
     // Devices find each other also where there is no network.
     '--allow-loopback-in-peer-connection',
+    ...unaided,
   ],
 });

@@ -1,6 +1,6 @@
 // `npm test`: installs what is missing, then runs every check, as CI does.
 // Words after `--` go to Vitest: `npm test -- --project node contacts`.
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { buildAll } from './build.mjs';
 import { chromiumPath, firefoxPath, hasWindowless } from './chromium.mjs';
@@ -70,5 +70,8 @@ if (!firefoxPath()) {
 const failed = new AbortController();
 process.on('exit', () => failed.abort());
 const options = { stdio: 'inherit', signal: failed.signal, killSignal: 'SIGINT' };
-const [passed] = await Promise.all([step(bin('vitest'), ['run', ...only], options), installed]);
+/** A browser is a dozen processes that wake one another all the time. In a batch, who wakes up does not interrupt who works. */
+const inBatch = spawnSync('chrt', ['--batch', '0', 'true']).status === 0 ? ['chrt', '--batch', '0'] : [];
+const [command, ...words] = [...inBatch, bin('vitest'), 'run', ...only];
+const [passed] = await Promise.all([step(command, words, options), installed]);
 process.exit(passed ? 0 : 1);
