@@ -74,7 +74,7 @@ test('hosts that never answer hold up nobody, and are asked less and less', asyn
 });
 
 test('thousands of accounts of one network, whose phones take their time, hold up no call of others', async () => {
-  const { add, posts, names, settle } = start();
+  const { add, posts, names, settle, wait, ended } = start();
   for (const host of ['good', 'slow']) add('ann', host);
   for (const post of posts.splice(0)) post.answer();
   await settle();
@@ -84,11 +84,16 @@ test('thousands of accounts of one network, whose phones take their time, hold u
     add('ann', 'good', rank, rank, 'another one');
     expect(names().at(-1)).toBe('ann good');
   }
-  for (let round = 0; round < 100; round++) {
-    for (const post of posts.splice(0)) post.answer();
+  const before = ended();
+  // The first are answered. Then the service is gone, and all others hear of it, too.
+  for (const post of posts.splice(0, 10)) post.answer();
+  await settle();
+  wait(15_000);
+  while (posts.length) {
+    for (const post of posts.splice(0)) post.fallSilent();
     await settle();
   }
-  expect(posts).toEqual([]);
+  expect(ended() - before).toBe(1_001);
 });
 
 test('each person has a share, calls go first, and a host that is away for a moment is soon asked again', async () => {
