@@ -1,22 +1,22 @@
-import { availableParallelism } from 'node:os';
+import { availableParallelism, loadavg } from 'node:os';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { PATIENCE_MS } from './e2e/patience.ts';
 import { launchOptions } from './scripts/chromium.mjs';
-import { isBusy } from './scripts/isBusy.mjs';
 import { SlowFirst } from './scripts/slowFirst.ts';
 
 /** A busy machine is no failure. */
 const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 
+const cores = availableParallelism();
 /**
  * What has browsers comes after all others, both kinds side by side. Half as many files as cores keep these busy: more at a time are
- * no quicker.
+ * no quicker. Fewer where somebody else keeps the machine busy: calls must connect within seconds.
  */
 const inBrowsers = {
   sequence: { groupOrder: 1 },
-  maxWorkers: Math.max(1, Math.ceil(availableParallelism() / (isBusy() ? 4 : 2))),
+  maxWorkers: Math.max(1, Math.ceil(cores / (loadavg()[0]! > 2 * cores ? 4 : 2))),
 };
 
 const inNode = {

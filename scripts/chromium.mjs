@@ -25,8 +25,8 @@ export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless,
 export const firefoxPath = () => process.env.FIREFOX_PATH || find(['firefox-esr', 'firefox']);
 
 /**
- * Scripts are read and compiled where they run. With helpers on other cores a page starts no sooner where all cores are busy, and costs
- * a fifth more. Benches and storms have them, as users do.
+ * The tests’ browsers compile each script where it runs. Helpers on other cores cost a fifth more, and start no page sooner while all
+ * cores are busy. Benches and storms keep them, as users do.
  */
 const unaided = process.env.VITEST ? ['--js-flags=--single-threaded,--no-script-streaming'] : [];
 

@@ -5,7 +5,6 @@ import { existsSync } from 'node:fs';
 import { buildAll } from './build.mjs';
 import { chromiumPath, firefoxPath, hasWindowless } from './chromium.mjs';
 import { install, marker, root } from './install.mjs';
-import { isBusy } from './isBusy.mjs';
 
 // Whoever serves the app from this shell may have said "production", where React has nothing for tests.
 process.env.NODE_ENV = 'test';
@@ -71,11 +70,8 @@ if (!firefoxPath()) {
 const failed = new AbortController();
 process.on('exit', () => failed.abort());
 const options = { stdio: 'inherit', signal: failed.signal, killSignal: 'SIGINT' };
-/**
- * A browser is a dozen processes that wake one another all the time. In a batch, who wakes up does not interrupt who works. Beside
- * the work of others they would only wait.
- */
-const canBatch = !isBusy() && spawnSync('chrt', ['--batch', '0', 'true']).status === 0;
-const [command, ...words] = [...(canBatch ? ['chrt', '--batch', '0'] : []), bin('vitest'), 'run', ...only];
+/** A browser is a dozen processes that wake one another all the time. In a batch, who wakes up does not interrupt who works. */
+const batch = spawnSync('chrt', ['--batch', '0', 'true']).status === 0 ? ['chrt', '--batch', '0'] : [];
+const [command, ...words] = [...batch, bin('vitest'), 'run', ...only];
 const [passed] = await Promise.all([step(command, words, options), installed]);
 process.exit(passed ? 0 : 1);
