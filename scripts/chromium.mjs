@@ -25,12 +25,6 @@ export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless,
 export const firefoxPath = () => process.env.FIREFOX_PATH || find(['firefox-esr', 'firefox']);
 
 /**
- * The tests’ browsers compile each script where it runs. Helpers on other cores cost a fifth more, and start no page sooner while all
- * cores are busy. Benches and storms keep them, as users do.
- */
-const unaided = process.env.VITEST ? ['--js-flags=--single-threaded,--no-script-streaming'] : [];
-
-/**
  * For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. `whole`: with
  * notifications, which the windowless one lacks.
  */
@@ -43,6 +37,8 @@ export const launchOptions = ({ whole: isWhole = false } = {}) => ({
     '--disable-background-networking',
     // Devices find each other also where there is no network.
     '--allow-loopback-in-peer-connection',
-    ...unaided,
+    // Each script is compiled where it runs: helpers on other cores cost a fifth more, and start no page sooner while all cores are
+    // busy. Benches and storms keep them, as users do.
+    ...(process.env.VITEST ? ['--js-flags=--single-threaded,--no-script-streaming'] : []),
   ],
 });

@@ -70,8 +70,8 @@ if (!firefoxPath()) {
 const failed = new AbortController();
 process.on('exit', () => failed.abort());
 const options = { stdio: 'inherit', signal: failed.signal, killSignal: 'SIGINT' };
-/** A browser is a dozen processes that wake one another all the time. In a batch, who wakes up does not interrupt who works. */
-const batch = spawnSync('chrt', ['--batch', '0', 'true']).status === 0 ? ['chrt', '--batch', '0'] : [];
-const [command, ...words] = [...batch, bin('vitest'), 'run', ...only];
-const [passed] = await Promise.all([step(command, words, options), installed]);
+// A browser is a dozen processes that wake one another all the time. In a batch, who wakes up does not interrupt who works. What this
+// starts is in it, too; without `chrt` it stays as it is.
+spawnSync('chrt', ['--batch', '--pid', '0', String(process.pid)]);
+const [passed] = await Promise.all([step(bin('vitest'), ['run', ...only], options), installed]);
 process.exit(passed ? 0 : 1);

@@ -74,7 +74,7 @@ test('hosts that never answer hold up nobody, and are asked less and less', asyn
 });
 
 test('thousands of accounts of one network, whose phones take their time, hold up no call of others', async () => {
-  const { add, posts, names, settle, wait, ended } = start();
+  const { add, posts, names, settle } = start();
   for (const host of ['good', 'slow']) add('ann', host);
   for (const post of posts.splice(0)) post.answer();
   await settle();
@@ -84,16 +84,25 @@ test('thousands of accounts of one network, whose phones take their time, hold u
     add('ann', 'good', rank, rank, 'another one');
     expect(names().at(-1)).toBe('ann good');
   }
-  const before = ended();
-  // The first are answered. Then the service is gone, and all others hear of it, too.
-  for (const post of posts.splice(0, 10)) post.answer();
+  for (let round = 0; round < 100; round++) {
+    for (const post of posts.splice(0)) post.answer();
+    await settle();
+  }
+  expect(posts).toEqual([]);
+});
+
+test('when a service falls silent, whoever still waits for a turn hears of it, too', async () => {
+  const { add, posts, settle, wait, ended } = start();
+  add('ann', 'slow');
+  posts.pop()!.answer();
   await settle();
+  for (let eve = 0; eve < 1_000; eve++) add(`eve ${eve}`, 'slow', 'call', `${eve}`, 'her network');
   wait(15_000);
   while (posts.length) {
     for (const post of posts.splice(0)) post.fallSilent();
     await settle();
   }
-  expect(ended() - before).toBe(1_001);
+  expect(ended()).toBe(1 + 1_000);
 });
 
 test('each person has a share, calls go first, and a host that is away for a moment is soon asked again', async () => {
