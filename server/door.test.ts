@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createDoor } from './door';
 
 test('whoever comes in a crowd holds up neither those who still knock nor who comes alone', async () => {
+  // A busy machine may need longer for one round than they wait.
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
   const door = createDoor();
   const served: string[] = [];
   const enter = (name: string) => door.enter(name, () => served.push(name));
@@ -16,8 +19,10 @@ test('whoever comes in a crowd holds up neither those who still knock nor who co
   expect(served).toEqual([]);
   enter('ann');
   // They may knock for ever.
-  const until = performance.now() + 500;
-  while (!served.length && performance.now() < until) await rounds(1, door.knock);
+  for (let ms = 0; !served.length && ms < 500; ms++) {
+    vi.advanceTimersByTime(1);
+    await rounds(1, door.knock);
+  }
   expect(served.slice(0, 2).sort()).toEqual(['ann', 'crowd']);
   await rounds(1_100);
   expect(served).toHaveLength(1_001);
