@@ -83,8 +83,7 @@ export function createMomentsActions(deps: Deps) {
   const failed = (error: unknown) => console.warn('[Moments] not stored', error);
 
   function dropPhotos(photos: readonly MediaDescriptor[]): void {
-    const shown = store.get().moments.posts.flatMap(({ images }) => images);
-    services.mediaFiles.drop(photos, shown).catch((error) => console.warn('[Moments] photos not removed', error));
+    services.mediaFiles.drop(photos).catch((error) => console.warn('[Moments] photos not removed', error));
   }
 
   const readAsked = (): Record<Did, number> =>

@@ -29,8 +29,7 @@ export function clearUpGone({ store, services }: App): () => void {
       .filter(({ count }) => count);
     const messages = threads.flatMap(({ gone }) => gone);
     services.fileTransfers.forget(messages);
-    const shown = now.moments.posts.flatMap(({ images }) => images);
-    void services.mediaFiles.forget(messages, shown).then((erasedMediaCount) => {
+    void services.mediaFiles.forget(messages).then((erasedMediaCount) => {
       if (!expired.length) return;
       dispatchWindowEvent('quorburn:erased', {
         cleanedCount: expired.reduce((sum, { count }) => sum + count, 0),

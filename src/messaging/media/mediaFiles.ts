@@ -70,13 +70,15 @@ export function createMediaFiles({ store, services }: Deps) {
       .flatMap((message) => (message.text.includes('media_v1') ? (messageContent(message).media ?? []) : []));
   };
 
+  const inMoments = (): MediaDescriptor[] => store.get().moments.posts.flatMap(({ images }) => images);
+
   /**
-   * With whatever is still being fetched of them. What a message speaks of stays, and what is `shown` elsewhere: anybody who has seen
-   * a photo can send it again and take that back, and the gateway may not have it any more. Answers how many are gone.
+   * With whatever is still being fetched of them. What a message speaks of stays, and what Moments show: anybody who has seen a photo
+   * can send it again and take that back, and the gateway may not have it any more. Answers how many are gone.
    */
-  async function drop(media: readonly MediaDescriptor[], shown: readonly MediaDescriptor[]): Promise<number> {
+  async function drop(media: readonly MediaDescriptor[]): Promise<number> {
     if (!media.length) return 0;
-    const needed = new Set([...inMessages(), ...shown].map(addressOf));
+    const needed = new Set([...inMessages(), ...inMoments()].map(addressOf));
     const unneeded = media.filter((file) => !needed.has(addressOf(file)));
     for (const { cid } of unneeded) forgotten.add(cid);
     await services.mediaCache.remove(...unneeded);
@@ -104,12 +106,9 @@ export function createMediaFiles({ store, services }: Deps) {
     drop,
 
     /** For messages that were deleted, unsent or have disappeared. Never fails. */
-    async forget(gone: readonly ChatMessage[], shown: readonly MediaDescriptor[]): Promise<number> {
+    async forget(gone: readonly Pick<ChatMessage, 'text'>[]): Promise<number> {
       try {
-        return await drop(
-          gone.flatMap((message) => messageContent(message).media ?? []),
-          shown,
-        );
+        return await drop(gone.flatMap((message) => messageContent(message).media ?? []));
       } catch (error) {
         console.warn('[MediaFiles] not removed', error);
         return 0;

@@ -65,6 +65,25 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
 });
 
+test('a photo that was seen leaves with its time, though the page ended before its message was stored', async () => {
+  const [ann, bob] = await twoFriends();
+  ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 300 }]);
+  // Nothing is stored from here on.
+  bob.store.set('storedStateLoaded', false);
+  void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10))]);
+  await eventually(() => expect(rowOf(bob, ann)).toBeDefined());
+  const { media } = messageContent(rowOf(bob, ann)!);
+  await bob.services.mediaFiles.contentOf(media!);
+  expect(await bob.services.mediaCache.get(media!)).not.toBe(null);
+  bob.close();
+
+  const tenMinutes = 600_000;
+  gateway().advance(tenMinutes);
+  const back = await start('Bob', { disk: bob.disk, now: () => Date.now() + tenMinutes });
+  await eventually(async () => expect(await back.services.mediaCache.get(media!)).toBe(null));
+  expect(rowOf(back, ann)).toBeUndefined();
+});
+
 test('what is said or dropped into a chat before all messages are read leaves once they are', async () => {
   const [ann, bob] = await twoFriends();
   const { session, attachments } = ann.services;

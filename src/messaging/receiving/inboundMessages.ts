@@ -3,7 +3,7 @@ import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isGroupDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
-import type { Did, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { newsIdOf } from '../../protocol/controlMessage';
 import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
@@ -21,6 +21,7 @@ type Deps = {
   store: Store;
   services: {
     otherTabs: Pick<OtherTabs, 'post'>;
+    mediaFiles: { forget(gone: readonly Pick<ChatMessage, 'text'>[]): Promise<unknown> };
     receipts: Pick<Receipts, 'arrived' | 'follow' | 'wasRead'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
   };
@@ -74,7 +75,10 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       show.add({ threadDid, message: isGroupDid(threadDid) ? { ...message, groupId: threadDid } : message });
     },
 
-    /** A text that disappeared on its way leaves no trace. */
+    /**
+     * What disappeared on its way leaves no trace. A photo may have been seen before: it comes once more when the page ended before
+     * its message was stored.
+     */
     add(sent: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
       const { text: whole, former } = splitFormer(sent);
       const text = limitText(whole);
@@ -86,6 +90,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       };
       if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) {
         follow();
+        void services.mediaFiles.forget([{ text }]);
         return;
       }
       const { contacts, myIdentity } = store.get();

@@ -1,6 +1,7 @@
 /** People, messages and a store for the tests of this folder. */
 import { type AppState, createStore, type Store } from '../../foundation/app';
 import type { ChatMessage, Contact, MessageId } from '../../foundation/records';
+import { emptyMoments } from '../../moments/momentsState';
 import type { SignalTarget } from '../controlKinds';
 import { createPeerSignals } from '../receiving/peerSignals';
 import { emptyMessagingState } from '../state';
@@ -29,6 +30,7 @@ export const person = (did: string, name: string, more: Partial<Contact> = {}): 
 export const messagingStore = (state: Partial<AppState> = {}): Store =>
   createStore({
     ...emptyMessagingState,
+    moments: emptyMoments,
     openSheets: [],
     myIdentity: { did: ME, nickname: 'Me', createdAt: 0 },
     myQuorId: 'me',
