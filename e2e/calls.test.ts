@@ -167,7 +167,7 @@ test('whoever loads the page anew in a call, or while it rings, leaves nobody wa
   await call();
   await accept.waitFor();
   await ada.page.reload();
-  await ends(ben.page);
+  await accept.waitFor({ state: 'detached', timeout: 15_000 });
   await expect
     .poll(() => rows.allInnerTexts())
     .toEqual([expect.stringMatching(/^Voice call ended/), 'Missed Voice call']);

@@ -172,6 +172,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     const call = createCall({ id: newCallId(), peerDid, mode, role: 'caller' }, services.sendControl);
     attempt = call;
     show(call, { phase: 'outgoing' });
+    // Encrypted ahead of the invitation: whoever hears that one ring may be left in the next moment.
+    void keepFarewell(call);
     let stage: CallStage = 'ice';
     let invited: Promise<boolean> | undefined;
     try {
@@ -196,8 +198,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       void call.send({ action: 'cancel' });
       finish(call, 'missed');
     });
-    if ((await invited) === false) return finish(call, 'failed', { err: translate('gatewayErr.offline') });
-    await keepFarewell(call);
+    if ((await invited) === false) finish(call, 'failed', { err: translate('gatewayErr.offline') });
   }
 
   async function acceptIncoming(): Promise<void> {
