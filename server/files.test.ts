@@ -104,10 +104,11 @@ test('uploads that wait on many lines cannot fill the memory', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 5 }, () => connectTestClient(gateway.origin, { identity })));
-  gateway.switches.blobAnswers = Array.from({ length: 50 }, () => ({ delayMs: 2_000 }));
+  const firstCut = Promise.race(lines.map(({ closed }) => closed));
+  gateway.switches.blobAnswers = Array.from({ length: 50 }, () => ({ after: firstCut }));
   const large = Buffer.alloc(768_000);
   for (let i = 0; i < 9; i++) for (const line of lines) put(line, large);
-  await Promise.race(lines.map(({ closed }) => closed));
+  await firstCut;
 });
 
 test('a test can delay, repeat and replace the answer to an upload', async () => {

@@ -11,7 +11,7 @@ export type Switches = {
   /** What happens to the answer with a file of the page, `after` whatever it waits for. */
   fileAnswer(path: string): { after?: Promise<void>; status?: number } | undefined;
   /** What happens to the answer to the next upload, `after` whatever it waits for; each entry is used once. */
-  blobAnswers: { after?: Promise<void>; delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
+  blobAnswers: { after?: Promise<unknown>; delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
   /** Shown to everybody while it is not empty. */
   maintenanceNotice: string;
   /** Where the other gateways are that clients may go on with. */
