@@ -1,8 +1,7 @@
 // `npm test`: installs what is missing, then runs every check, as CI does.
 // Words after `--` go to Vitest: `npm test -- --project node contacts`.
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { availableParallelism, loadavg } from 'node:os';
 import { buildAll } from './build.mjs';
 import { chromiumPath, firefoxPath, hasWindowless } from './chromium.mjs';
 import { install, marker, root } from './install.mjs';
@@ -71,9 +70,5 @@ if (!firefoxPath()) {
 const failed = new AbortController();
 process.on('exit', () => failed.abort());
 const options = { stdio: 'inherit', signal: failed.signal, killSignal: 'SIGINT' };
-// A browser is a dozen processes that wake one another all the time. In a batch, who wakes up does not interrupt who works. What this
-// starts is in it, too; without `chrt` it stays as it is. Beside the work of others it would only wait longer.
-const isBusy = loadavg()[0] > 2 * availableParallelism();
-if (!isBusy) spawnSync('chrt', ['--batch', '--pid', '0', String(process.pid)]);
 const [passed] = await Promise.all([step(bin('vitest'), ['run', ...only], options), installed]);
 process.exit(passed ? 0 : 1);
