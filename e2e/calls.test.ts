@@ -155,19 +155,19 @@ test('whoever loads the page anew in a call, or while it rings, leaves nobody wa
   const call = () => ada.page.getByRole('button', { name: 'Voice call' }).click();
   const accept = ben.page.getByRole('button', { name: 'Accept' });
   /** Sooner than the call would end by itself. */
-  const ends = (page: Page) => page.getByRole('dialog').waitFor({ state: 'detached', timeout: 15_000 });
+  const isOver = { state: 'detached', timeout: 15_000 } as const;
   const rows = ben.page.getByRole('log').getByText(/ call/);
 
   await call();
   await accept.click();
   for (const { page } of [ada, ben]) await stands(page);
   await ada.page.reload();
-  await ends(ben.page);
+  await ben.page.getByRole('dialog').waitFor(isOver);
   await openThread(ada.page, ben.name);
   await call();
   await accept.waitFor();
   await ada.page.reload();
-  await accept.waitFor({ state: 'detached', timeout: 15_000 });
+  await accept.waitFor(isOver);
   await expect
     .poll(() => rows.allInnerTexts())
     .toEqual([expect.stringMatching(/^Voice call ended/), 'Missed Voice call']);

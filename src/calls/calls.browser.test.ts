@@ -166,6 +166,20 @@ test('a call can be called off before its microphone is there, and then nobody h
   await areOver();
 });
 
+test('whoever signs out while the invitation is on its way leaves nobody’s phone ringing', async () => {
+  const { ada, ben } = start();
+  const [wait, open] = gate();
+  ada.way.wait = wait;
+  void ada.calls.startOutgoing(ben.did, 'audio');
+  await expect.poll(() => ui(ada)?.localStream).toBeTruthy();
+  const left = ada.calls.leave();
+  open();
+  await left;
+  // Sooner than it would stop by itself.
+  await expect.poll(() => ben.rows(ada.did), { timeout: 15_000 }).toHaveLength(1);
+  expect(ui(ben)).toBe(null);
+});
+
 test('what the buttons say holds for a microphone that comes later, and for the camera behind a shared screen', async () => {
   const { ada, ben } = start();
   void ada.calls.startOutgoing(ben.did, 'video');

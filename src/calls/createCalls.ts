@@ -381,7 +381,9 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       if (!isMeant(current)) return;
       const call = current;
       const isRinging = ui()?.phase === 'incoming';
-      const told = call.farewell ? call.farewell() : call.send({ action: 'hangup' });
+      call.farewell?.();
+      // Once more, behind an invitation that is still on its way: it would ring after the farewell.
+      const told = call.send({ action: 'hangup' });
       if (isRinging) finish(call, 'missed', { remote: true });
       else finish(call, 'hangup');
       await Promise.race([told, new Promise((late) => setTimeout(late, TOLD_LIMIT_MS))]);

@@ -20,6 +20,8 @@ export type Partner = {
   /** The rows of the conversation with somebody, as they read. */
   rows(did: Did): string[];
   ice: { wait: Promise<void> };
+  /** Before a signal leaves, unless it was encrypted ahead. */
+  way: { wait?: Promise<void> };
 };
 
 export function callPartners<const N extends string>(names: readonly N[]) {
@@ -45,7 +47,9 @@ export function callPartners<const N extends string>(names: readonly N[]) {
       myIdentity: { did, nickname: name, createdAt: 0 },
       contacts: friends,
     } as unknown as AppState);
-    const partner: Partial<Partner> = { did, store, toasts: [], sent: [], ice: { wait: Promise.resolve() } };
+    const partner: Partial<Partner> = { did, store, toasts: [], sent: [] };
+    partner.ice = { wait: Promise.resolve() };
+    partner.way = {};
     partner.rows = (peer) =>
       messagesOf(store.get().conversations, peer).map(({ text }) => callLogText(parseControlMessage(text) as never));
     partner.calls = createCalls({
@@ -54,10 +58,18 @@ export function callPartners<const N extends string>(names: readonly N[]) {
         toast: (text: string) => void partner.toasts!.push(text),
         async sendControl(to: Did, text: string) {
           const signal = parsePeerControl(text) as CallSignal;
+          if (partner.way!.wait) await partner.way!.wait;
           if (!world.isOnline) return { outcome: 'failed' };
           partner.sent!.push(signal);
           world.carry(signal, did, to);
           return { outcome: 'sent' };
+        },
+        session: {
+          crypto: { encrypt: async (to: Did, text: string) => ({ to, text }) },
+          gateway: {
+            sendEnvelope: ({ to, text }: { to: Did; text: string }) =>
+              world.carry(parsePeerControl(text) as CallSignal, did, to),
+          },
         },
         stateSaver: { onSaved() {} },
         platformPush: {

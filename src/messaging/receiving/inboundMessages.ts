@@ -49,6 +49,9 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     }
   });
 
+  /** Each look for what else speaks of these files goes through all messages. */
+  const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
+
   /** Nobody lacks what stands there, or left before they came into the group. */
   const canLack = (threadDid: Did, author: Did) => (former: MessageId) => {
     const thread = messagesOf(store.get().conversations, threadDid);
@@ -90,7 +93,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       };
       if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) {
         follow();
-        void services.mediaFiles.forget([{ text }]);
+        forget.add({ text });
         return;
       }
       const { contacts, myIdentity } = store.get();
