@@ -100,7 +100,7 @@ const problems = [];
 /** What would be missing from the screen without a word: texts and features, each with its file, as long as nobody asks for them. */
 const unasked = new Map();
 const asked = new Set();
-/** Of each file those that it imports, types included. */
+/** What each file imports, types included. */
 const imports = new Map();
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
   let files;
