@@ -356,7 +356,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       mailbox.shared?.left(connection.did);
     },
 
-    /** To every connection that has caught up; the others find it in the mailbox. */
+    /** Sends the letter to every connection that has caught up; the others find it in the mailbox. */
     deliver(letter: Letter, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);
