@@ -51,7 +51,7 @@ const allowed = {
     ...common,
     ...['row', 'list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`),
   ],
-  'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection', 'src/messaging/inTurn'],
+  'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection'],
   'src/calls': [...common, 'src/calls/link'],
   'src/accounts/facetoface': [...common, 'src/accounts'],
   'src/moments': [...common, 'src/calls/link/capture'],
