@@ -45,7 +45,7 @@ type Standing = {
   mayRing: boolean;
   hasPhone: boolean;
 };
-/** Of somebody who has no phone and does not hide, for a stranger. */
+/** How a stranger stands to somebody who has no phone and does not hide. */
 const NOTHING_SAID: Standing = {
   isFriend: false,
   mayHearOfAbsence: (isRequest = false) => isRequest,
@@ -55,9 +55,12 @@ const NOTHING_SAID: Standing = {
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
 const RING_EVERY_MS = 6_000;
-/** Of one person, who may call a whole group. All that ring are looked through every second. */
+/**
+ * One person may have so many phones ring, since they may call a whole group. All that ring are looked through every
+ * second.
+ */
 const MOST_CALLS = 500;
-/** Of one network, while they may ring: accounts cost nothing. */
+/** So many phones may ring for one network: accounts cost nothing. */
 const MOST_CALLS_FROM_THERE = 2_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
@@ -69,7 +72,7 @@ const WAKE_ID_LENGTH = 22;
 const WAKE_BYTES = 200;
 /** Letters of one person to another: those behind them would say the same to the phone. */
 const MOST_UNDER_WAY = 10;
-/** Of all people: more would fill the memory. */
+/** No more people may wait to be woken: they would fill the memory. */
 const MOST_UNWOKEN = 5_000;
 /**
  * Letters whose readers are looked up together, and those of them who are woken. As many as come between two commits: of a letter that
@@ -80,7 +83,10 @@ const MOST_WRITTEN_AT_ONCE = 50;
 /** Letters of strangers that wake one person in a time: the phone has rung enough for the others, too. */
 const MOST_STRANGERS = 50;
 const STRANGERS_MS = 10_000;
-/** Of all strangers, whom most members of a large group are to each other. Each push takes almost a millisecond, and friends come between. */
+/**
+ * So many are woken at once for strangers, which most members of a large group are to each other. Each push takes
+ * almost a millisecond, and friends come between.
+ */
 const MOST_STRANGE_AT_ONCE = 20;
 
 type Deps = {

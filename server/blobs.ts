@@ -49,7 +49,7 @@ export function createBlobs(deps: Deps) {
   const today = () => dayOf(clock.now());
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
-  /** Of one person, whose lines would all find the same room. */
+  /** One person's files are saved one after the other: several connections would all find the same room. */
   const inTurnOf = createQueues();
 
   const find = async (cid: string) => (/^[0-9a-f]{64}$/.test(cid) ? files.find(pathOf(cid)) : undefined);

@@ -57,9 +57,12 @@ const MOST_DOWNLOADS = 200;
 const MOST_DOWNLOADS_OF_ONE = 20;
 /** Between two slices of time in which files are sent others may need so many. */
 const MOST_FREE_OF_FILES = 10;
-/** Of an upload without a limit, so much may lie in memory while it is written. */
+/** An upload without a limit may have so much in memory while it is written. */
 const BYTES_OF_A_STREAM = 1024 * 1024;
-/** Of one address, apart from sockets. Only one is accepted in each round of the event loop, so a flood of them must cost next to nothing. */
+/**
+ * One address may have so many connections, apart from sockets. Only one is accepted in each round of the event loop,
+ * so a flood of them must cost next to nothing.
+ */
 const MOST_CONNECTIONS = 1_000;
 /** Requests of one address, or of the network around it, that are worked on at once. */
 const MOST_AT_WORK = 20;

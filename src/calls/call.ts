@@ -45,7 +45,7 @@ export function createCall(about: About, sendControl: SendControl) {
         return outcome === 'sent';
       }),
 
-    /** Of a call that rings here. */
+    /** What the caller offers, while their call rings here. */
     offer: undefined as string | undefined,
     isAnswering: false,
     /** From before there was a session that could take them. */

@@ -112,7 +112,7 @@ export function createNotifications(deps: NotificationsDeps) {
     });
   }
 
-  /** Of several pages one has the call. */
+  /** Only one of several pages has the call. */
   const findRinging = (pages: readonly AppWindow[], chatWith: string) =>
     new Promise<AppWindow | undefined>((resolve) => {
       setTimeout(resolve, ANSWER_MS);
@@ -213,7 +213,7 @@ export function createNotifications(deps: NotificationsDeps) {
 
     closeCalls: () => closeAll(isCallTag),
 
-    /** Of one conversation, or of all. */
+    /** Closes what is shown about one conversation, or about all. */
     closeMessages(thread: unknown): Promise<void> {
       const about = readText(thread)?.trim();
       return closeAll(about ? (tag) => tag.toLowerCase() === messageTag(about) : isMessageTag);

@@ -50,7 +50,7 @@ export type QuorSyncSessionOptions = {
   /** The old device, which sends. */
   isInitiator: boolean;
   pairingInfo: QuorSyncPairingInfo;
-  /** Of the old device: the one that its code names. */
+  /** The old device's certificate, which its code names. */
   certificate?: RTCCertificate;
   signals: readonly SignalPort[];
   getIceServers(): Promise<readonly RTCIceServer[]>;

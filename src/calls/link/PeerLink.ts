@@ -148,7 +148,10 @@ export function createPeerLink(options: PeerLinkOptions) {
     },
 
     isConnected: (): boolean => pc.connectionState === 'connected',
-    /** Of the two certificates, once the connection stands. On a busy device that is before the page knows the descriptions. */
+    /**
+     * What the two certificates are known by, once the connection stands. On a busy device that is before the page
+     * knows the descriptions.
+     */
     fingerprints: () =>
       next(async () => ({ local: sdpFingerprint(pc.localDescription?.sdp), remote: remoteFingerprint(pc) }), null),
     getStats: (): Promise<RTCStatsReport> => pc.getStats(),

@@ -32,7 +32,7 @@ export type UploadJob = QueueJob &
   Pick<MediaDescriptor, 'mime' | 'name' | 'size' | 'w' | 'h'> & {
     /** As its row has it while it waits. */
     text: string;
-    /** Of the chunks that the gateway has. */
+    /** Names the chunks that the gateway has. */
     cids: string[];
     isGivenUp?: true;
     /** As the camera made it: it must not leave like that. */

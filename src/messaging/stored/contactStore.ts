@@ -62,7 +62,7 @@ function readList(stored: unknown): { contacts: Contact[]; marks: Contact[] } {
   };
 }
 
-/** Of several records of one DID the newest wins, the last of equally old ones. */
+/** When there are several records of one DID, the newest wins, and the last of equally old ones. */
 export const normalizeVerifiedPeers = (map: unknown): VerifiedPeers =>
   byNormalDid<VerifiedPeer>(map, (value, earlier) => {
     if (!value || typeof value !== 'object') return earlier;

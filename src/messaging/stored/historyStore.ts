@@ -61,7 +61,7 @@ const withThread = (conversations: Conversations, did: Did, thread: Conversation
   return thread ? { ...others, [did]: thread } : others;
 };
 
-/** Of as many of the newest as older versions counted. */
+/** Older versions stored only how many messages are unread: that many of the newest are marked. */
 function markCounted(messages: Conversations[Did], count = 0): Conversations[Did] {
   let left = count;
   return messages
