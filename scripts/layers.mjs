@@ -51,7 +51,7 @@ const allowed = {
     ...common,
     ...['row', 'list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`),
   ],
-  'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection', 'src/messaging/inTurn'],
+  'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection'],
   'src/calls': [...common, 'src/calls/link'],
   'src/accounts/facetoface': [...common, 'src/accounts'],
   'src/moments': [...common, 'src/calls/link/capture'],
@@ -88,10 +88,12 @@ const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
 });
 
 const problems = [];
-/** What would be missing from the screen without a word: texts and features, each with its file, as long as nobody asks for them. */
+/** What would be missing from the screen without a word: texts, each with its file, as long as nobody asks for them. */
 const unasked = new Map();
+/** Whatever calls itself a feature, with its file. */
+const features = new Map();
 const asked = new Set();
-/** Of each file those that it imports, types included. */
+/** What each file imports, types included. */
 const imports = new Map();
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
   let files;
@@ -118,7 +120,7 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
     else
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
-    if (source.includes('satisfies Feature;')) unasked.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
+    if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
     const { module } = parseSync(file, source);
     const targets = [
       ...module.staticImports.map((i) => i.moduleRequest.value),
@@ -136,6 +138,10 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
 }
 
 for (const [name, file] of unasked) if (!asked.has(name)) problems.push(`${file}: nobody asks for ${name}`);
+/** Whoever merely imports a feature brings nothing of it into the app. */
+const listed = imports.get('src/shell/features');
+for (const [name, file] of features)
+  if (!listed.has(name)) problems.push(`${file}: shell/features.ts does not list it`);
 
 /** Whoever imports nothing that is left, or is imported by nothing, stands in no circle. */
 const isOutside = (file, paths) =>

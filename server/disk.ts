@@ -4,7 +4,7 @@ import type { Allowances } from './allowances';
 import type { Settings } from './settings';
 import type { Sqlite } from './store/sqlite/sqliteStore';
 
-/** Of `reservedBytes`, so much has to be left for what comes in. */
+/** What comes in is taken while this share of `reservedBytes` is left. */
 const left = {
   files: 1,
   /** For people who are away. Room inside the database counts, too: mail that was fetched leaves it there. */

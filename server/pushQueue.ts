@@ -50,7 +50,7 @@ const PATIENCE_MS = 15_000;
 const UNSURE_PATIENCE_MS = 5_000;
 const FIRST_REST_MS = 2_000;
 const LONGEST_REST_MS = 600_000;
-/** Of a host that has answered before: it may be back at any moment. */
+/** A host that has answered before rests no longer than this: it may be back at any moment. */
 const LONGEST_OUTAGE_MS = 15_000;
 /** From one try to the next. Calls ring on by themselves. */
 const AGAIN_MS = [3_000, 15_000, 60_000, 300_000, 1_200_000];

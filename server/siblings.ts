@@ -20,7 +20,7 @@ export type Siblings = {
   builds(): Promise<string[]>;
 };
 
-/** Of a gateway that stands alone. */
+/** A gateway that stands alone hears only itself. */
 export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
   const heard = new Map<string, (text: string, from: string) => void>();
   return {

@@ -29,7 +29,7 @@ type Deps = {
 export function createSources({ settings, chores, sockets, freeBytes, now, say }: Deps) {
   /** Those who are not connected may be forgotten. */
   const addresses = new Map<Did, string>();
-  /** Of those who have not logged in since the start together. */
+  /** What was kept from each address. Those who have not logged in since the start count together. */
   const kept = createTally();
   /** People who are connected, by network, as of the last look. */
   let crowds = new Map<string, number>();

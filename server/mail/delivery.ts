@@ -73,7 +73,7 @@ const SHORT_BYTES = 4_096;
 const MOST_OF_AN_ID = 100;
 /** What each of them takes in memory. */
 const ID_BYTES = 200;
-/** Of one person. */
+/** So many letters to one person are watched at once. */
 const MOST_WATCHED = 1_000;
 /** From one sender: the others would say the same to their phone. */
 const MOST_OF_SAME = 3;

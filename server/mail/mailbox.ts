@@ -86,7 +86,7 @@ export type Mailbox = {
   claimWake(recipient: Did, n: number): Promise<boolean>;
   /** That has been done. */
   woken(recipient: Did, n: number): void;
-  /** Of a gateway that stands alone: who had still to be woken when it ended. */
+  /** Who had still to be woken when the gateway ended. Only one that stands alone can say. */
   toWake?(): { recipient: Did; n: number; wake: Wake }[];
   /** Set where other gateways file mail, too: each letter has the next number, so that none is passed over. */
   shared?: {
@@ -99,7 +99,7 @@ export type Mailbox = {
 export const DAY_MS = 86_400_000;
 /** On the disk, where many characters take three bytes. */
 export const sizeOf = ({ envelope }: Pick<Letter, 'envelope'>): number => Buffer.byteLength(envelope);
-/** Of mail that waited: each page costs its reader a way there and back, and letters may be large. */
+/** Mail that waited leaves in pages: each costs its reader a way there and back, and letters may be large. */
 const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** What a letter takes for each reader besides itself. */
@@ -147,7 +147,7 @@ export type OwnMailbox = Mailbox & {
   reload(): void;
 };
 
-/** Of a gateway that stands alone. */
+/** The mailbox of a gateway that stands alone. */
 export function createMailbox({ sqlite, settings, disk, allowances, chores, clock, sockets }: Deps): OwnMailbox {
   const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?, ?)');

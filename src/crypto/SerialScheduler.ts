@@ -33,7 +33,7 @@ type Job = {
 
 type Deps = {
   now(): number;
-  /** Of this tab; null while it follows. */
+  /** The term in which this tab leads; null while it follows. */
   term(): Term | null;
   /** Reads the stored state. */
   load(): Promise<EngineState>;

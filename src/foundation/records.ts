@@ -26,7 +26,7 @@ export type MediaDescriptor = {
   /** One entry per chunk of a large file. */
   cids?: string[];
   ivs?: string[];
-  /** Of a picture, so that its place is kept until it is there. */
+  /** The size of a picture, so that its place is kept until it is there. */
   w?: number;
   h?: number;
 };
@@ -162,7 +162,7 @@ export type GroupRecord = {
   mutedMembers?: Record<Did, number>;
   /** With its token, as this device made it or heard of it; the log knows its hash alone. */
   inviteLink?: InviteLink;
-  /** Of the link that counts; none when it was revoked. */
+  /** The invite link that counts; none when it was revoked. */
   link?: { hash: string; expiresAt: number };
   isClosed?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */
@@ -265,7 +265,7 @@ export type CipherEnvelope = {
   service?: true;
   /** Worth nothing in ten seconds: gateways keep it for nobody who is away. */
   fleeting?: true;
-  /** Of an invitation that wakes its reader: what they are woken for. */
+  /** When an invitation wakes its reader, this is the group that they are woken for. */
   group_id?: GroupId;
   [field: string]: unknown;
 };

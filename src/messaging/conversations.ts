@@ -88,7 +88,7 @@ export function countUnread(messages: readonly ChatMessage[]): number {
   return count;
 }
 
-/** Of a conversation whose end alone is there. */
+/** Says how many are unread in a conversation whose end alone is there. */
 export const setUnreadCount = (messages: readonly ChatMessage[], count: number): void =>
   void counted.set(messages, count);
 

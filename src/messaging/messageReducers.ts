@@ -84,7 +84,7 @@ export function toggleReaction(messages: Messages, name: MessageName, did: Did, 
   });
 }
 
-/** Of one message: nobody may fill the others' devices by editing. */
+/** So many former versions of a message are kept: nobody may fill the others' devices by editing. */
 const MOST_VERSIONS = 5;
 
 /**

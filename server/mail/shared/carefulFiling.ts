@@ -21,7 +21,7 @@ export type Filing = {
   letter: Letter;
   /** By which it is known again when the answer of the database got lost: readers may be shown an earlier time. */
   cameAt: number;
-  /** Of its envelope, on the disk. */
+  /** What its envelope takes on the disk. */
   size: number;
   sender: Did;
   recipients: readonly Did[];

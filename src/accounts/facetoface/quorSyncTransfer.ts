@@ -40,9 +40,9 @@ import { gatewaySignals, tabSignals } from './signals';
 /** Everything that belongs to one transfer, and goes with it. */
 type Run = {
   session?: QuorSyncSession;
-  /** Of the old device's account. */
+  /** The secret of the account on the old device. */
   secret?: string;
-  /** Of the new device's vault. */
+  /** The password of the vault on the new device. */
   password?: string;
   chunks: QuorSyncChunk[];
   checksum?: string;

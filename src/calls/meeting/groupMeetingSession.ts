@@ -106,7 +106,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       await showPicture(peer);
     },
 
-    /** Of two offers that cross, the one of the smaller DID counts. */
+    /** When two offers cross, the one of the smaller DID counts. */
     takesOfferFrom: (did: Did): boolean =>
       !peers.get(normalizeDid(did))?.isOffering || normalizeDid(myDid) > normalizeDid(did),
 

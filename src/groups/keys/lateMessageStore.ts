@@ -18,7 +18,7 @@ const MOST_ENTRIES = 10_000;
 export type GroupRetryEntry = {
   senderDid: Did;
   sk: GroupCiphertext;
-  /** Of its row. */
+  /** The id of the message's row. */
   msgLocalId: MessageId;
   /** When the gateway took it. */
   receivedAt: number;
@@ -52,7 +52,7 @@ function readEntry(value: unknown): GroupRetryEntry | null {
 }
 const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOST_ENTRIES, readEntry) ?? [];
 
-/** Of each sender the newest ones. */
+/** Keeps the newest ones of each sender. */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
   const kept = new Map<Did, { count: number; size: number }>();
   return entries

@@ -13,7 +13,7 @@ import type { MediaDescriptor } from '../../foundation/records';
 const CACHE_KEY = 'halvex_media_cache_v1';
 const MOST_BYTES = 500 * 1_048_576;
 const MOST_RECORD_BYTES = 1_048_576;
-/** Of what the browser allows all of this app: from here on nothing is fetched by itself. */
+/** Once the app has taken this share of what the browser allows it, nothing is fetched by itself. */
 const FULL = 0.9;
 /** From here on room is made, down to the second. */
 const CROWDED = 0.6;

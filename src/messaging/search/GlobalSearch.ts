@@ -35,7 +35,7 @@ export type GlobalSearchResult = {
   contacts: readonly Contact[];
   /** The best first. */
   messages: readonly MessageSearchHit[];
-  /** Of every category, and beyond the limit. */
+  /** Counts the hits of every category, also beyond the limit. */
   totalMessagesMatched: number;
   categoryCounts: Readonly<Record<SearchCategory, number>>;
 };

@@ -35,7 +35,9 @@ import type { NetworkWatchdog } from './networkWatchdog';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 
 export type Draft = {
-  /** Of a text whose time has come: the id under which it waits among the scheduled ones, until the outbox has it. */
+  /**
+   * Only a text whose time has come has one: under this id it waits among the scheduled ones, until the outbox has it.
+   */
   id?: MessageId;
   body: string;
   reply?: QuotedMessage | null;

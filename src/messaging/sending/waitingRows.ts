@@ -9,7 +9,7 @@ import { type Move, moveRows } from '../moveRows';
 import { ownRow } from '../ownRow';
 import { systemRow } from '../systemRow';
 
-/** Of what stands in the outboxes. */
+/** What is read here of the entries in the outboxes. */
 type Waiting = {
   id: MessageId;
   conversationId: Did;

@@ -10,7 +10,10 @@ import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { byNormalDid } from './storedMap';
 
 const DELETED_KEY: LocalKey = 'halvex_deleted_messages_v1';
-/** Of each conversation, one by one. Older ones are gone everywhere but in backups: of these it is known from where to where. */
+/**
+ * So many deleted messages are remembered one by one in each conversation. Older ones are gone everywhere but in
+ * backups: of these it is known from where to where.
+ */
 const REMEMBERED = 50;
 const MOST_STRETCHES = 50;
 

@@ -3,7 +3,7 @@ import { commands } from 'vitest/browser';
 
 declare module 'vitest/browser' {
   interface BrowserCommands {
-    /** Of the page in which the tests run. */
+    /** Sets how much may move on the page in which the tests run. */
     emulateMotion(motion: 'no-preference' | 'reduce'): Promise<void>;
   }
 }

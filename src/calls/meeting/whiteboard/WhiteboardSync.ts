@@ -7,7 +7,7 @@ import { strokesFrom } from './strokePoints';
 import type { WhiteboardSyncHub } from './WhiteboardSyncHub';
 import type { WhiteboardStroke, WhiteboardSyncMessage } from './whiteboardMessage';
 
-/** Of one author, who might else fill the memory of all others. */
+/** One author with more than this might fill the memory of all others. */
 const MOST_STROKES = 5_000;
 const MOST_POINTS_IN_ALL = 250_000;
 

@@ -37,7 +37,7 @@ export type WhiteboardSyncMessage = { chatId: GroupId } & (
   | { action: 'stroke_clear'; authorDid: Did }
 );
 
-/** Of one stroke. A data channel refuses messages of 262,144 bytes, and each point takes some 40. */
+/** One stroke has no more points: a data channel refuses messages of 262,144 bytes, and each point takes some 40. */
 export const MOST_POINTS = 5_000;
 const MOST_ID = 64;
 const WIDEST = 64;
