@@ -118,10 +118,10 @@ export function createAlerts(deps: Deps) {
   const calls = createQuota(MOST_CALLS_FROM_THERE, RING_MS, now);
   const strangers = createQuota(MOST_STRANGERS, STRANGERS_MS, now);
 
-  const queues = createQueues();
+  const inTurnOf = createQueues();
   /** What one person says of their calls, one after the other: an invitation must not come behind the word that ends it. */
-  const inTurn = (caller: Did, work: () => Promise<unknown>) =>
-    queues(caller, work).catch((error) => report('a call could not be noted', error));
+  const inTurnOrReport = (caller: Did, work: () => Promise<unknown>) =>
+    inTurnOf(caller, work).catch((error) => report('a call could not be noted', error));
 
   const ring = ({ caller, recipient, wake, mode, pulse }: Ringing) =>
     push.send(recipient, { w: wake, c: true, m: mode, p: pulse }, wake, { source: sources.surroundingsOf(caller) });
@@ -345,7 +345,7 @@ export function createAlerts(deps: Deps) {
     if (!hasPhone) return woken();
     // A call that is over, or rings already, needs no other push.
     return call?.action === 'invite'
-      ? inTurn(sender, () => startRinging(sender, recipient, call, id).then(woken))
+      ? inTurnOrReport(sender, () => startRinging(sender, recipient, call, id).then(woken))
       : push.send(recipient, { w: id, p: 0 }, thread, {
           source: sources.surroundingsOf(sender),
           isFriend,
@@ -362,7 +362,7 @@ export function createAlerts(deps: Deps) {
     /** Follows a call by the signals of the caller. */
     async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
       if (action === 'ice' || (action === 'invite' && !calls.take(sources.surroundingsOf(caller)))) return;
-      await inTurn(caller, () =>
+      await inTurnOrReport(caller, () =>
         action === 'invite'
           ? query(
               `INSERT INTO ringing

@@ -147,7 +147,7 @@ export function createHttp(deps: Deps) {
 
   const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
   /** What one address asks of one kind has so many places. Each is free again a round later, so that others come between. */
-  async function inTurn<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
+  async function whenPlaceIsFree<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
     const name = `${surroundingsOf(address)} ${kind}`;
     const line = lines.get(name) ?? { taken: 0, waiting: [] };
     lines.set(name, line);
@@ -166,7 +166,7 @@ export function createHttp(deps: Deps) {
 
   async function answerTo(request: IncomingMessage): Promise<Answer | undefined> {
     const address = addressOf(request);
-    await inTurn(address, '', () => {});
+    await whenPlaceIsFree(address, '', () => {});
     if (request.method === 'OPTIONS') return { status: 204 };
     const [pathname = '/', query] = (request.url ?? '/').split('?', 2);
     const method = request.method === 'HEAD' ? 'GET' : request.method;
@@ -202,7 +202,7 @@ export function createHttp(deps: Deps) {
       address,
       request,
     };
-    if (route.takes !== 'stream') return inTurn(address, route.path, () => route.answer(ask));
+    if (route.takes !== 'stream') return whenPlaceIsFree(address, route.path, () => route.answer(ask));
     // An upload may take an hour.
     const unfinished = intake.open(address, () => request.destroy());
     unfinished.add(BYTES_OF_A_STREAM);

@@ -74,7 +74,7 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     wrongThere.add(placeOf(handle, address));
   };
   siblings.hear('wrong token', (text) => countWrong(...(JSON.parse(text) as [string, string])));
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
 
   // The token stands for the password, so only its hash is kept.
   const hashOf = (token: string) => sha256(token).digest('hex');
@@ -230,8 +230,8 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     /** In turn, or many tries would be judged before the first of them counts. What is refused anyway holds up no owner there. */
     fetch: async (handle: string, authToken: string, address: string): Promise<Fetched> => {
       if (await mayNotTry(handle, address)) return 'too many tries';
-      return inTurn(address, () =>
-        inTurn(handle, async () => {
+      return inTurnOf(address, () =>
+        inTurnOf(handle, async () => {
           if (await mayNotTry(handle, address)) return 'too many tries';
           const fetched = await open(handle, authToken);
           if (fetched !== 'wrong token') return fetched;

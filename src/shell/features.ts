@@ -10,7 +10,6 @@ import { assistant } from '../assistant';
 import { assistantKey } from '../assistant/cloud';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
-import { whiteboard } from '../calls/whiteboard';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Life, type Rooms } from '../foundation/features';
 import type { SheetLoaders } from '../foundation/sheets';
@@ -43,7 +42,6 @@ const list = [
   groups,
   calls,
   meetings,
-  whiteboard,
   moments,
   live,
   assistant,

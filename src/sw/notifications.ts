@@ -62,15 +62,15 @@ const isAppPage = ({ url }: AppWindow) => ['/', '/index.html'].includes(new URL(
 export function createNotifications(deps: NotificationsDeps) {
   const { windows, fetch, contacts, inbox } = deps;
   /** Chromium forgets a notification when somebody asks for all of them in the moment in which it is shown. */
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   function show(...notification: Parameters<typeof deps.show>): Promise<void> {
     return new Promise((resolve, reject) => {
       const isShown = () => deps.show(...notification).then(resolve, reject);
       // A picture that comes slowly holds up no call.
-      void inTurn('all', () => Promise.race([isShown(), new Promise((pass) => setTimeout(pass, SHOWING_MS))]));
+      void inTurnOf('all', () => Promise.race([isShown(), new Promise((pass) => setTimeout(pass, SHOWING_MS))]));
     });
   }
-  const shown = () => inTurn('all', deps.shown);
+  const shown = () => inTurnOf('all', deps.shown);
   const seen = new Set<string>();
 
   function safeBuildCopy(input: CopyInput): NotificationCopy {

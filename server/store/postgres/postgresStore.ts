@@ -202,10 +202,10 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     }
   }
 
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   /** Those of this process wait for each other here: in the database each of them would hold a connection. */
   const alone = <T>(name: string, work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> =>
-    inTurn(name, () =>
+    inTurnOf(name, () =>
       patiently(() =>
         inTransaction(
           name.split(' ')[0]!,

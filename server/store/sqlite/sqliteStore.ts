@@ -225,7 +225,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
 /** The same database for those who can wait for an answer. */
 export function storeIn({ read, write, take, undoable, committed }: Sqlite): Store {
   const statements = new Map<string, (...values: Value[]) => unknown>();
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   const prepare = (sql: string) => {
     if (!/^\s*(SELECT|WITH|PRAGMA)/i.test(sql)) return /\bRETURNING\b/i.test(sql) ? take(sql) : write(sql);
     return read(sql).all;
@@ -253,5 +253,5 @@ export function storeIn({ read, write, take, undoable, committed }: Sqlite): Sto
     underWay = run.then(end, end);
     return run;
   }
-  return { query, committed, alone: (name, work) => inTurn(name, () => alone(work)) };
+  return { query, committed, alone: (name, work) => inTurnOf(name, () => alone(work)) };
 }

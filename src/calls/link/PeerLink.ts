@@ -2,9 +2,9 @@
  * One connection from device to device, for calls and meetings. It knows nothing of signals: descriptions and candidates go out by
  * what its owner hands in, and always in the order in which the other side can use them.
  */
+import { createQueue } from '../../foundation/queues';
 import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
 import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnection';
-import { inTurn } from '../../messaging/inTurn';
 import { createAdaptiveVideoController, type QualitySample, type VideoLimits } from './AdaptiveVideoController';
 import { mungeOpusSdp, setMungedLocalDescription } from './sessionDescription';
 
@@ -39,7 +39,7 @@ export function createPeerLink(options: PeerLinkOptions) {
   const pc = createPeerConnection(options.iceServers);
   const remoteEnd = createRemoteEnd(pc);
   const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
-  const turn = inTurn();
+  const turn = createQueue();
   let end = () => {};
   const closed = new Promise<void>((done) => {
     end = done;

@@ -9,7 +9,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { createLocalMedia } from '../link/localMedia';
 import { createPeerLink, type LinkState, type PeerLink } from '../link/PeerLink';
-import type { WhiteboardSyncMessage } from '../whiteboard/whiteboardMessage';
+import type { WhiteboardSyncMessage } from './whiteboard/whiteboardMessage';
 
 export const MAX_MEETING_REMOTE_PEERS = 4;
 const BOARD_CHANNEL = 'halvex-whiteboard';

@@ -216,7 +216,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   }
 
   async function pass() {
-    for await (const job of queue.inTurn()) {
+    for await (const job of queue.oneByOne()) {
       if (!isReady()) return;
       if (job.isGivenUp) continue;
       await send(job).then(

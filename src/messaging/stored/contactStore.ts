@@ -2,9 +2,9 @@
 import type { Kv, KvRecords } from '../../device/kv';
 import { sharedNow } from '../../foundation/clock';
 import { normalizeDid, toDidSet } from '../../foundation/did';
+import { createQueue } from '../../foundation/queues';
 import type { Contact, Did, People, VerifiedPeer } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
-import { inTurn } from '../inTurn';
 import { storedContactFields } from './contactFields';
 import { lastingRecords } from './lastingRecords';
 import { mergeContacts } from './mergeContacts';
@@ -97,7 +97,7 @@ export function joinKnown(copy: KnownPeople, own: KnownPeople): KnownPeople {
 export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): number }) {
   /** As this tab first loaded or last wrote it; nothing is written before that. */
   let before: readonly Contact[] | null = null;
-  const next = inTurn();
+  const next = createQueue();
   const verified = storedMap(kv, VERIFIED_KEY, normalizeVerifiedPeers);
 
   return {
