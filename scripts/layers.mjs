@@ -51,20 +51,11 @@ const allowed = {
     ...common,
     ...['row', 'list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`),
   ],
-  'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection', 'src/messaging/inTurn'],
+  'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection'],
   'src/calls': [...common, 'src/calls/link'],
   'src/accounts/facetoface': [...common, 'src/accounts'],
   'src/moments': [...common, 'src/calls/link/capture'],
-  // Neither knows the other's screens: they meet in the hub through which a meeting carries what is drawn.
-  'src/calls/whiteboard': [...common, 'src/calls/MuteButton'],
-  'src/calls/meeting': [
-    ...common,
-    'src/calls',
-    'src/calls/link',
-    'src/calls/whiteboard/texts',
-    'src/calls/whiteboard/whiteboardMessage',
-    'src/calls/whiteboard/WhiteboardSyncHub',
-  ],
+  'src/calls/meeting': [...common, 'src/calls', 'src/calls/link'],
   'src/sw': [...basics, 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation', 'src/protocol/groups'],
   dev: ['src'],
@@ -102,7 +93,7 @@ const unasked = new Map();
 /** Whatever calls itself a feature, with its file. */
 const features = new Map();
 const asked = new Set();
-/** Of each file those that it imports, types included. */
+/** What each file imports, types included. */
 const imports = new Map();
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
   let files;

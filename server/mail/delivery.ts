@@ -73,7 +73,7 @@ const SHORT_BYTES = 4_096;
 const MOST_OF_AN_ID = 100;
 /** What each of them takes in memory. */
 const ID_BYTES = 200;
-/** Of one person. */
+/** So many letters to one person are watched at once. */
 const MOST_WATCHED = 1_000;
 /** From one sender: the others would say the same to their phone. */
 const MOST_OF_SAME = 3;
@@ -355,7 +355,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       mailbox.left(connection.did);
     },
 
-    /** To every connection that has caught up; the others find it in the mailbox. */
+    /** Sends the letter to every connection that has caught up; the others find it in the mailbox. */
     deliver(letter: Letter, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);

@@ -29,7 +29,7 @@ export type Wake = {
   call?: Call;
   /** Whether the sender wants to hear that the recipient is away. */
   tellSender: boolean;
-  /** To be friends. */
+  /** Somebody asks to be friends. */
   isRequest?: true;
 };
 
@@ -104,7 +104,7 @@ export type Mailbox = {
 export const DAY_MS = 86_400_000;
 /** On the disk, where many characters take three bytes. */
 export const sizeOf = ({ envelope }: Pick<Letter, 'envelope'>): number => Buffer.byteLength(envelope);
-/** Of mail that waited: each page costs its reader a way there and back, and letters may be large. */
+/** Mail that waited leaves in pages: each costs its reader a way there and back, and letters may be large. */
 const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** What a letter takes for each reader besides itself. */
@@ -114,17 +114,17 @@ const READER_AS_BYTES = 1_000;
 const MOST_BOXES = 50_000;
 
 /**
- * By which the recipient's client knows a letter. Made from sender, envelope and recipient, so that an envelope sent again after a
- * crash keeps its id even if the gateway has no trace of the first one. Joined, not added: a sum would keep its parts in memory, and cost
- * more to hash.
+ * The recipient's client knows a letter by this. It is made from sender, envelope and recipient, so that an envelope
+ * sent again after a crash keeps its id even if the gateway has no trace of the first one. Joined, not added: a sum
+ * would keep its parts in memory, and cost more to hash.
  */
 export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-END)].join('');
 const END = 16;
 export const keyOf = (deliveryId: string) => deliveryId.slice(0, -END);
 
 /**
- * By which the gateway knows what it has taken. With the whole DID: anybody can name people who end like another one, and these must
- * not take that one's place in a letter to both.
+ * The gateway knows by this what it has taken. It has the whole DID: anybody can name people who end like another one,
+ * and these must not take that one's place in a letter to both.
  */
 export const repeatId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-2 * END)].join('');
 
@@ -152,7 +152,7 @@ export type OwnMailbox = Mailbox & {
   reload(): void;
 };
 
-/** Of a gateway that stands alone. */
+/** The mailbox of a gateway that stands alone. */
 export function createMailbox({ sqlite, settings, disk, allowances, chores, clock, sockets }: Deps): OwnMailbox {
   const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?, ?)');

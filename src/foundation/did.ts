@@ -32,7 +32,7 @@ export const isGroupDid = (did: string): boolean => normalizeDid(did).startsWith
 export const isChannelDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:channel:');
 
 /**
- * Of an assistant: nobody has its keys, and it is in no list. What it says is known by this alone. Asked of every message of a long
+ * An assistant is known by this alone: nobody has its keys, and it is in no list. Asked of every message of a long
  * history.
  */
 export const isAgentDid = (did: string): boolean => /^\s*did:quor:agent:/i.test(did);

@@ -325,7 +325,7 @@ test('a text whose receipt was lost goes to the group as the same one, and stand
   gateway.deliverFanout = async (recipients, envelope) => {
     const takenAt = await deliverFanout.call(gateway, recipients, envelope);
     sent.push({ id: envelope.id, takenAt });
-    // Of each text the first one.
+    // Each text leaves twice, and the first time its receipt is lost.
     return sent.length % 2 ? false : takenAt;
   };
   expect(await write(ann, lab, 'two')).toBe('parked');

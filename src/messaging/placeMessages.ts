@@ -5,8 +5,8 @@ import { appendMessages, messagesOf } from './conversations';
 import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
 /**
- * Of rows that came from elsewhere those that the thread lacks. A message is there already even if it was sent again, encrypted
- * anew or given another id here. An id that a different message holds gives way to the next free one.
+ * Those of the rows from elsewhere that the thread lacks. A message is there already even if it was sent again,
+ * encrypted anew or given another id here. An id that a different message holds gives way to the next free one.
  */
 function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {
   const taken = new Set(thread.map((message) => message.id));

@@ -127,8 +127,8 @@ export function createCloudBackupService(
 
   return {
     /**
-     * Of the room that the gateway has for a backup, what one would take now: more than 1 does not fit. 0 where nobody knows, since
-     * former gateways do not say.
+     * How much a backup would take now of the room that the gateway has for it: more than 1 does not fit. 0 where
+     * nobody knows, since former gateways do not say.
      */
     async shareOfRoom(): Promise<number> {
       const found = await latest('HEAD');

@@ -44,7 +44,7 @@ function validate(text: string): QuorIdCheck {
   return /^[a-z0-9_]+$/.test(handle) ? { ok: true } : { ok: false, reason: 'invalid_chars' };
 }
 
-/** For somebody who never chose one. */
+/** Somebody who never chose a handle has this one. */
 const deriveDefaultQuorId = (did: Did): string =>
   `u_${
     did
@@ -53,7 +53,7 @@ const deriveDefaultQuorId = (did: Did): string =>
       .toLowerCase() || 'user'
   }`;
 
-/** Of a DID without a name: its first 8 digits. */
+/** Whoever has no name is called by the first 8 digits of their DID. */
 const shortName = (did: Did) => did.slice(QUOR_DID_PREFIX.length, QUOR_DID_PREFIX.length + 8);
 
 const nobody = (reason: 'invalid' | 'not_found', handle = ''): UserSearchResult => ({

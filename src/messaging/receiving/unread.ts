@@ -11,7 +11,7 @@ import { sharedIdOf } from '../messageReducers';
 import { createStoredReceipts } from './storedReceipts';
 
 export type UnreadOptions = {
-  /** Of its row. */
+  /** The id of the message's row. */
   id: MessageId;
   /** Those members of a group whom it is meant for, if it is not for all alike. */
   mentions?: readonly Did[];
