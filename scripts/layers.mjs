@@ -55,16 +55,7 @@ const allowed = {
   'src/calls': [...common, 'src/calls/link'],
   'src/accounts/facetoface': [...common, 'src/accounts'],
   'src/moments': [...common, 'src/calls/link/capture'],
-  // Neither knows the other's screens: they meet in the hub through which a meeting carries what is drawn.
-  'src/calls/whiteboard': [...common, 'src/calls/MuteButton'],
-  'src/calls/meeting': [
-    ...common,
-    'src/calls',
-    'src/calls/link',
-    'src/calls/whiteboard/texts',
-    'src/calls/whiteboard/whiteboardMessage',
-    'src/calls/whiteboard/WhiteboardSyncHub',
-  ],
+  'src/calls/meeting': [...common, 'src/calls', 'src/calls/link'],
   'src/sw': [...basics, 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation', 'src/protocol/groups'],
   dev: ['src'],

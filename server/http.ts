@@ -113,7 +113,7 @@ async function readJson(
 
 type Deps = {
   routes: Route[];
-  /** For paths without a route. */
+  /** Answers where a path has no route. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
   nextRound: Rounds;
@@ -137,7 +137,7 @@ export function createHttp(deps: Deps) {
   const nextPiece = createRounds(MOST_FREE_OF_FILES);
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
-  /** By address. Those without a request are in the order in which they became so. */
+  /** The connections of each address. Those without a request are in the order in which they became so. */
   const connections = new Map<string, { used: Set<Socket>; unused: Set<Socket> }>();
   /** Those of the networks around each, too. */
   const connected = createTally();

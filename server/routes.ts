@@ -102,7 +102,7 @@ export function createRoutes(deps: Deps): Route[] {
     ...route,
     quota: createAddressQuota(settings.lookupsPerMinute, 60_000, now, deps.sources.breadthOf),
   });
-  /** For requests that name a DID: the token has to prove that very one. */
+  /** When a request names a DID, the token has to prove that very one. */
   const proven = (ask: Pick<Ask, 'bearer'>, did: unknown): Did | undefined =>
     ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;
   const stored = async <A>(answer: A): Promise<A> => {

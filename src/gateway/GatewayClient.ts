@@ -147,7 +147,7 @@ export class GatewayClient {
     if (this.connection.rest(isResting) && !isResting && !this.isFollowerProxy) this.connection.connect();
   }
 
-  /** For good: nothing revives this client. */
+  /** Ends it for good: nothing revives this client. */
   dispose(): void {
     this.isDisposed = true;
     this.hasJoined = false;

@@ -13,9 +13,12 @@ import type { GatewayAction } from './wire';
 
 /** Gateways close a connection that sends more at once, and this one would send it again on the next. */
 const MOST_FRAME_CHARS = 2_000_000;
-/** For opening, and again for logging in. */
+/** Opening may take so long, and logging in again as long. */
 const LOGIN_LIMIT_MS = 15_000;
-/** For opening while another gateway could be asked. After each failure there is as much time more: the line may be slow. */
+/**
+ * Opening may take only so long while another gateway could be asked. After each failure there is as much time more:
+ * the line may be slow.
+ */
 const SHORT_LIMIT_MS = 5_000;
 
 export function createGatewayConnection(

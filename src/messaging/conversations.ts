@@ -114,7 +114,7 @@ export const clearConversation = (conversations: Conversations, did: Did): Conve
   [normalizeDid(did)]: [],
 });
 
-/** For any map keyed by DID. */
+/** Removes somebody from any map keyed by DID. */
 export function removeDidEntry<T>(map: Readonly<Record<Did, T>>, did: Did): Readonly<Record<Did, T>> {
   const rest = Object.entries(map).filter(([key]) => normalizeDid(key) !== normalizeDid(did));
   return rest.length === Object.keys(map).length ? map : Object.fromEntries(rest);

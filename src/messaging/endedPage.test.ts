@@ -142,7 +142,7 @@ test.each(cases)(
       void tab.save();
       if (isFull) {
         tab.page.isFull = false;
-        // By then it is tried again.
+        // After this time it is tried again.
         await vi.advanceTimersByTimeAsync(6_000);
       }
       await settle();

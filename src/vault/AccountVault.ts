@@ -106,7 +106,10 @@ export function createAccountVault({
   const noteActivity = () => {
     lastActive = { at: now(), ranFor: performance.now() };
   };
-  /** By the clock that went further: the one may be set back, and the other stands still while some devices sleep. */
+  /**
+   * Counts by the clock that went further: the one may be set back, and the other stands still while some devices
+   * sleep.
+   */
   const idleMs = () => Math.max(now() - lastActive.at, performance.now() - lastActive.ranFor);
 
   /**

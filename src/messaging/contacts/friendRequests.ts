@@ -48,7 +48,7 @@ const avatarOf = (value: unknown) => readTrimmed(value, 8) ?? '🙂';
 /** Cut, as no handle is that long: what strangers send must not fill the small storage that requests are kept in. */
 const handleOf = (value: unknown) => normalizeQuorId(readText(value, 64) ?? '') || undefined;
 
-/** For the same reason, since bundles are kept as well. One with all its keys is a quarter of that. */
+/** Bundles are kept in the same small storage, so they need a limit as well. One with all its keys is a quarter of that. */
 const MAX_BUNDLE_LENGTH = 20_000;
 
 /** Texts and lists of texts only. Whether the keys are in order is for the crypto worker to say. */

@@ -44,7 +44,7 @@ function validate(text: string): QuorIdCheck {
   return /^[a-z0-9_]+$/.test(handle) ? { ok: true } : { ok: false, reason: 'invalid_chars' };
 }
 
-/** For somebody who never chose one. */
+/** Somebody who never chose a handle has this one. */
 const deriveDefaultQuorId = (did: Did): string =>
   `u_${
     did

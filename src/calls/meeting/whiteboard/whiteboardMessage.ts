@@ -1,6 +1,6 @@
 /** What boards say to each other: one JSON text for each message. */
-import { normalizeDid, sameDid } from '../../foundation/did';
-import { readNickname } from '../../foundation/nickname';
+import { normalizeDid, sameDid } from '../../../foundation/did';
+import { readNickname } from '../../../foundation/nickname';
 import {
   type Fields,
   numberInRange,
@@ -11,8 +11,8 @@ import {
   readNumber,
   readOneOf,
   readText,
-} from '../../foundation/readers';
-import type { Did, GroupId } from '../../foundation/records';
+} from '../../../foundation/readers';
+import type { Did, GroupId } from '../../../foundation/records';
 
 export const WHITEBOARD_TOOLS = ['pen', 'rect', 'circle', 'eraser'] as const;
 export type WhiteboardTool = (typeof WHITEBOARD_TOOLS)[number];
