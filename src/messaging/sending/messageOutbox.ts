@@ -9,7 +9,7 @@ import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
-import type { Accepted } from '../../gateway/gatewayRequest';
+import type { Accepted } from '../../gateway/connectionRequest';
 import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import type { Gap } from '../../protocol/controls/messageControls';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
