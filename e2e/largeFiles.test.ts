@@ -109,7 +109,7 @@ test('it is sent and received in any tab, whichever leads, and whichever is clos
   [ada.page, ben.page] = [adas, bens];
 });
 
-/** By the service: a finger may come too late. */
+/** The service pauses it, since a finger may come too late. */
 const pauseEarly = async (page: Page) =>
   (await appIn(page)).evaluate(
     ({ store, services }) =>

@@ -137,7 +137,7 @@ export function createBlobs(deps: Deps) {
 
   return {
     put,
-    /** For somebody who asks for it; undefined for anything that is not here. */
+    /** The file that somebody asks for; undefined for anything that is not here. */
     async find(cid: string): Promise<StoredFile | undefined> {
       const file = await find(cid);
       if (!file) return undefined;

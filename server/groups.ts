@@ -204,8 +204,8 @@ export function createGroups(deps: Deps) {
   });
 
   /**
-   * To the members who are connected here, and with it all before it that was missed. A database that has lost the last ones numbers them
-   * anew: what was taken since has not been sent yet, whatever its number.
+   * Passes the log on to the members who are connected here, with all before it that was missed. A database that has
+   * lost the last ones numbers them anew: what was taken since has not been sent yet, whatever its number.
    */
   async function pass(groupId: GroupId, seq: number, takenAt = Number.POSITIVE_INFINITY) {
     const last = passed.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };

@@ -2,7 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
-import { MOST_BACKUP_BYTES } from '../src/foundation/gatewayRequests';
+import { MOST_BACKUP_BYTES_HEADER } from '../src/foundation/gatewayRequests';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createAddressReader, type Network, plainAddress, surroundingsOf } from './addresses';
@@ -77,7 +77,7 @@ const openToAll = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Methods': 'GET, POST, HEAD, OPTIONS',
   'Access-Control-Allow-Headers': 'Content-Type, Authorization, X-Quor-Did, Accept',
-  'Access-Control-Expose-Headers': `ETag, ${MOST_BACKUP_BYTES}`,
+  'Access-Control-Expose-Headers': `ETag, ${MOST_BACKUP_BYTES_HEADER}`,
   'Access-Control-Max-Age': '86400',
 };
 
@@ -113,7 +113,7 @@ async function readJson(
 
 type Deps = {
   routes: Route[];
-  /** For paths without a route. */
+  /** Answers where a path has no route. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
   nextRound: Rounds;
@@ -137,7 +137,7 @@ export function createHttp(deps: Deps) {
   const nextPiece = createRounds(MOST_FREE_OF_FILES);
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
-  /** By address. Those without a request are in the order in which they became so. */
+  /** The connections of each address. Those without a request are in the order in which they became so. */
   const connections = new Map<string, { used: Set<Socket>; unused: Set<Socket> }>();
   /** Those of the networks around each, too. */
   const connected = createTally();

@@ -52,7 +52,7 @@ export type Connection = {
   weigh(bytes: number): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
-  /** For how long it had been silent, if it was cut off for that. */
+  /** How long it had been silent, if it was cut off for that. */
   silentMs(): number | undefined;
   cut(): void;
 };

@@ -74,7 +74,7 @@ export function createSources({ settings, chores, sockets, freeBytes, now, say }
       if (addresses.size > MOST_KNOWN) forgetOne();
     },
     surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
-    /** By how much the limit of one person at one address has to grow for a network and those who share it. */
+    /** How much the limit of one person at one address has to grow for a network and those who share it. */
     breadthOf({ name, times }: Network): number {
       if (Math.abs(now() - countedAt) >= COUNT_EVERY_MS) countCrowds();
       return times * Math.min(LARGEST_CROWD, Math.max(1, crowds.get(name) ?? 0));

@@ -116,7 +116,7 @@ async function comparePhotos({ name, people, didFor }: Room, written: readonly W
   return problems;
 }
 
-/** For whoever looks for the cause. */
+/** Whoever looks for the cause finds here what each device holds. */
 export async function logHeld(rooms: readonly Room[], log: (line: string) => void): Promise<void> {
   for (const { name, people, didFor } of rooms)
     for (const person of people) {

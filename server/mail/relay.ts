@@ -25,7 +25,7 @@ const REPEAT_GIVES_BACK = 0.9;
 /** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
 const INVITE_KEPT_MS = 7 * 60_000;
 const SIGNAL_KEPT_MS = 60_000;
-/** For whoever loses their line at that moment. For people who are away it is not kept at all. */
+/** Whoever loses their line at that moment still gets it. For people who are away it is not kept at all. */
 const FLEETING_KEPT_MS = 10_000;
 /** Named in one answer; clients ask many times before that. */
 const MOST_NAMED = 10_000;

@@ -127,7 +127,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
         void run();
       });
     },
-    /** For the start and for a change of account: everything else waits until the new state is there. */
+    /** Serves the start and a change of account: everything else waits until the new state is there. */
     replaceState<T>(make: () => Promise<{ state: EngineState; result: T }>): Promise<T> {
       return new Promise((resolve, reject) => {
         replacements.push(async () => {

@@ -121,7 +121,7 @@ export type ScheduledMessageRecord = {
   conversationId: Did;
   /** As it was typed. */
   text: string;
-  /** By the device's own clock, on which its user read it. */
+  /** The time by the device's own clock, on which its user read it. */
   scheduledForMs: number;
   /** Why it could not be sent. It then waits for the user's word. */
   refusal?: string;
@@ -245,7 +245,7 @@ export type RestoredHistory = {
   groups: readonly Partial<GroupRecord>[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
   drafts: Readonly<Record<Did, string>>;
-  /** By its name what each feature has packed. */
+  /** What each feature has packed, by its name. */
   features: Readonly<Record<string, unknown>>;
   account: MovingAccount;
 };

@@ -17,7 +17,7 @@ export type SignalSource = {
   actorDid: Did;
   /** Another device of this account. */
   isSelf: boolean;
-  /** For the row of a notice: the same in all tabs. */
+  /** The row of a notice has this id: the same in all tabs. */
   rowId: MessageId;
 };
 

@@ -58,7 +58,7 @@ export function canBeNamed(messages: Messages, message: ChatMessage): boolean {
   return !found || found.id === message.id;
 }
 
-/** For what only its author may do with it. */
+/** Finds a message for something that only its author may do with it. */
 export function findOwn(messages: Messages, msgId: MessageId, author: Did): ChatMessage | undefined {
   const message = findMessage(messages, { msgId, author });
   return sameDid(message?.senderDid, author) ? message : undefined;

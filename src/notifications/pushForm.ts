@@ -10,7 +10,7 @@ export type PushStatus = {
 };
 
 export type NotificationRequest = {
-  /** By which the phone can take it back. */
+  /** The phone can take it back by this. */
   id?: number;
   title: string;
   body: string;

@@ -101,7 +101,7 @@ export async function addSessionServices(app: App): Promise<void> {
   for (const make of makers) Object.assign(app.services, make?.(app));
 }
 
-/** For one session. Their services have to be there. */
+/** Makes what features do during one session. Their services have to be there. */
 export async function addLives(app: App): Promise<readonly Life[]> {
   const makers = await Promise.all(features.map((feature) => feature.life?.()));
   return makers.flatMap((make) => make?.(app) ?? []);

@@ -29,7 +29,7 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
 /** Deliveries that are filed at once: more would let the others wait. */
 const MOST_AT_ONCE = 3_000;
-/** By the rules, which take longer. */
+/** Fewer are filed at once by the rules, which take longer. */
 const MOST_BY_RULES = 500;
 const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
 /** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */

@@ -16,7 +16,7 @@ export type Postgres = Store & {
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
   /** The same without a second try of what took too long: whoever asks so tries something smaller. */
   inTime: { query: Query; transaction: Postgres['transaction'] };
-  /** By how much its clock is ahead of this machine's: what the gateways date has to agree. */
+  /** How much its clock is ahead of this machine's: what the gateways date has to agree. */
   clockAheadMs(machineNow: () => number): Promise<number>;
   close(): Promise<void>;
 };

@@ -19,7 +19,7 @@ export type Sqlite = {
   undoable<T>(work: () => Promise<T>): Promise<T>;
   /** Runs once everything written so far is on disk; at once when it is. Never runs if it could not be written. */
   afterCommit(run: () => void): void;
-  /** For writers that hold changes back in the hope that they become needless. `mark` says that there are more. */
+  /** Writers may hold changes back in the hope that they become needless. `mark` says that there are more. */
   holdBack(write: () => void): { mark(bytes?: number): void };
   committed(): Promise<void>;
   commit(): void;
@@ -222,7 +222,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
 }
 
-/** For those who can wait for an answer. */
+/** The same database for those who can wait for an answer. */
 export function storeIn({ read, write, take, undoable, committed }: Sqlite): Store {
   const statements = new Map<string, (...values: Value[]) => unknown>();
   const inTurnOf = createQueues();

@@ -336,7 +336,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     sendFinish,
     handleIncomingSignal,
 
-    /** For good, and without a word. */
+    /** Ends the session for good, and without a word. */
     close(): void {
       isClosed = true;
       clearSignalingTimers();

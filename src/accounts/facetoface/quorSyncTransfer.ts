@@ -65,7 +65,7 @@ export function transferOf(app: App): QuorSyncTransfer {
 function createQuorSyncTransfer(app: App) {
   const { store, services } = app;
   let run: Run | null = null;
-  /** For the password, once however often the button was pressed. */
+  /** The password is asked for once, however often the button was pressed. */
   let isAsking = false;
 
   const show = (changes: Partial<QuorSyncState>) => store.set('quorSync', (now) => ({ ...now, ...changes }));
@@ -185,7 +185,7 @@ function createQuorSyncTransfer(app: App) {
       isAsking = false;
       return;
     }
-    // For each code anew: somebody else may find the phone beside one that did not work.
+    // Each code needs the password anew: somebody else may find the phone beside one that did not work.
     const secret = await askSecret();
     isAsking = false;
     if (!secret) return;

@@ -102,7 +102,7 @@ export function createPeerLink(options: PeerLinkOptions) {
       for (const track of stream.getTracks()) pc.addTrack(track, stream);
     },
 
-    /** For data beside sound and picture. Before the first offer, which then has room for it. */
+    /** Opens a line for data beside sound and picture. Before the first offer, which then has room for it. */
     openChannel: (label: string): RTCDataChannel => pc.createDataChannel(label, { ordered: true }),
 
     /** `iceRestart` looks for a new way, for example after a change of network. */

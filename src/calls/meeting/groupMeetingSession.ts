@@ -23,7 +23,7 @@ export type GroupMeetingHandlers = {
   onPeerClosed(did: Did): void;
   onLocalIce(did: Did, candidate: RTCIceCandidateInit): void;
   onLocalStream(stream: MediaStream): void;
-  /** By the browser's own button. */
+  /** The user has ended it by the browser's own button. */
   onScreenShareEnded(): void;
   /** What somebody's whiteboard says. */
   onBoardText(did: Did, text: string): void;
@@ -127,7 +127,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
 
     removePeer,
 
-    /** To those whose line is open now. */
+    /** Tells those whose line is open now. */
     broadcastWhiteboard(message: WhiteboardSyncMessage): void {
       const text = JSON.stringify(message);
       for (const [did, { dataChannel }] of peers) {

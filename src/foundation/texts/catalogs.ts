@@ -155,7 +155,7 @@ export const catalogs = {
   en: withTexts(column(screenSharing, 1), namespaces, 1),
 };
 
-/** For a feature that has just been fetched. */
+/** Adds the texts of a feature that has just been fetched. */
 export function addTexts(texts: Namespaces): void {
   catalogs.zh = withTexts(catalogs.zh, texts, 0);
   catalogs.en = withTexts(catalogs.en, texts, 1);

@@ -1,4 +1,7 @@
+import { MAX_HANDLE_LENGTH, MIN_HANDLE_LENGTH } from '../handle';
 import type { Rows } from './rows';
+
+const HANDLE_LENGTH = `${MIN_HANDLE_LENGTH}-${MAX_HANDLE_LENGTH}`;
 
 /** Opening, creating and restoring the account on this device. */
 export const vault = {
@@ -12,7 +15,7 @@ export const vault = {
   copyMnemonic: ['复制全部 12 个词', 'Copy all 12 words'],
   scanInvalidPayload: ['二维码内容无效', 'Invalid QR payload'],
   quorIdLabel: ['QuorID 用户名', 'QuorID Username'],
-  quorIdPlaceholder: ['3-20 位小写字母或数字', '3-20 lowercase letters or numbers'],
+  quorIdPlaceholder: [`${HANDLE_LENGTH} 位小写字母或数字`, `${HANDLE_LENGTH} lowercase letters or numbers`],
   quorIdLetters: ['只能使用英文字母、数字和下划线', 'Only the letters a to z, digits and “_”'],
   quorIdChecking: ['正在检查是否可用…', 'Checking availability…'],
   quorIdAvailable: ['这个 QuorID 可以使用', 'This QuorID is available'],

@@ -37,7 +37,7 @@ export type P2pDirectMesh = DirectLinks & {
   handleSignal(did: Did, signal: DirectSignal): void;
   /** Ends the links with those of whom it answers false. */
   closeUnless(mayStay: (did: Did) => boolean): void;
-  /** For good. */
+  /** Ends all connections for good. */
   closeAll(): void;
 };
 

@@ -148,7 +148,7 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
     await prepare(group, othersIn(group));
   }
 
-  /** To those who have not had it. Whoever could not be reached before is not waited for. */
+  /** Gives the key to those who have not had it. Whoever could not be reached before is not waited for. */
   async function shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
     const { holders } = await prepare(group, othersIn(group));
     if (Object.values(holders).includes('due')) await finish([group.id]);

@@ -24,7 +24,7 @@ export type GroupRetryEntry = {
   receivedAt: number;
   /** When it reached this device, perhaps weeks later: only from then on its key can come. */
   arrivedAt?: number;
-  /** By which the gateway knows it, where it stays there as well. */
+  /** The gateway knows it by this, where it stays there as well. */
   deliveryId?: string;
   fromMe: boolean;
   /** Opened already, and about a message that waits for its key. */

@@ -47,7 +47,7 @@ export function createLateMessages(
   { payloads, open, take }: Parts,
 ) {
   const waiting = createLateMessageStore(kv, now);
-  /** For which messages a key was asked for: an answer that did not help helps no second time. */
+  /** The messages for which a key was asked: an answer that did not help helps no second time. */
   const asked = new Set<string>();
   /** When the last key came for a group by itself. */
   const cameAt = new Map<GroupId, number>();

@@ -40,7 +40,7 @@ declare module '../../foundation/app' {
   interface AppState {
     /** The progress of all files that others offered, by file id, since the app was opened. */
     fileTransfers: Readonly<Record<string, TransferProgress>>;
-    /** By file id. */
+    /** The files that the user offers, by file id. */
     offeredFiles: Readonly<Record<string, OfferedFile>>;
   }
 }

@@ -93,7 +93,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     awaitedSince = arePeopleDue() ? (awaitedSince ?? now()) : undefined;
     return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NAME_WAIT_MS;
   }
-  /** To whom typing was announced, and when. */
+  /** Who was told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -144,8 +144,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /**
-   * To whoever does not know it yet, and not more than every ten minutes: what changes meanwhile is told when they are over, and what
-   * reached nobody by the next call.
+   * Tells whoever does not know it yet, and not more than every ten minutes: what changes meanwhile is told when they
+   * are over, and what reached nobody by the next call.
    */
   const broadcastProfile = (): Promise<void> =>
     next(async () => {

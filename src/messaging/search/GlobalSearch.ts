@@ -41,7 +41,7 @@ export type GlobalSearchResult = {
 };
 
 export const GlobalSearch = {
-  /** By remark, name, DID or short code. */
+  /** Finds people by remark, name, DID or short code. */
   searchContacts(contacts: readonly Contact[], query: string, limit = 20): Contact[] {
     const wanted = query.trim().toLowerCase();
     if (!wanted) return [];

@@ -227,8 +227,8 @@ export function createMessageSender(deps: Deps) {
     },
 
     /**
-     * For an attachment: its row stands at once, and its body comes by `complete` when the gateway has the file. Until then the row
-     * does not expire, however long that takes.
+     * Begins an attachment: its row stands at once, and its body comes by `complete` when the gateway has the file.
+     * Until then the row does not expire, however long that takes.
      */
     begin(did: Did, bodyOf: (id: MessageId) => string): ChatMessage | null {
       const open = openFor(did);
@@ -252,7 +252,7 @@ export function createMessageSender(deps: Deps) {
       await deliver(thread, { id, text }, { by: 'deliverUploaded' });
     },
 
-    /** For whatever is not typed into the composer. Rules, numbering and waiting are the same. */
+    /** Sends whatever is not typed into the composer. Rules, numbering and waiting are the same. */
     async send(did: Did, draft: Draft): Promise<SendOutcome> {
       const open = openFor(did);
       return open ? (await post(open.me, open.thread, draft)).outcome : 'refused';

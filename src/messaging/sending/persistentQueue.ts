@@ -12,7 +12,7 @@ export type QueueJob = {
   id: MessageId;
   conversationId: Did;
   attempts: number;
-  /** For the order. */
+  /** What was created first leaves first. */
   createdAt: number;
   lastAttemptAt?: number;
 };

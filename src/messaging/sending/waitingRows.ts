@@ -32,7 +32,7 @@ export const saidBy = ({ text, editedAt }: Pick<Waiting, 'text' | 'editedAt'>): 
   ...(editedAt && { editedAt }),
 });
 
-/** To where a text stands that was numbered anew. */
+/** Says to where a text moves that was numbered anew. */
 export const moveOf = ({ id, conversationId: did, formerId = 0, ...waiting }: Waiting): Move => ({
   did,
   from: formerId,

@@ -84,7 +84,7 @@ export function createDeletedMessages() {
     /** Before the first thread is read. */
     load,
 
-    /** For messages from a backup: whether the user has deleted it since. Reads once what all tabs know. */
+    /** Says of messages from a backup whether the user has deleted them since. Reads once what all tabs know. */
     findDeleted(): (did: Did, id: MessageId) => boolean {
       load();
       return (did, id) => {
@@ -124,7 +124,7 @@ export function createDeletedMessages() {
       save();
     },
 
-    /** For the next account. */
+    /** The next account begins without them. */
     clear(): void {
       byDid.clear();
       unstored.clear();

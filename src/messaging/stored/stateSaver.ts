@@ -164,7 +164,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   return {
     save,
 
-    /** For whoever is about to say that it is stored: fails when it is not. */
+    /** Whoever is about to say that it is stored calls this: it fails when it is not. */
     async saveOrFail(): Promise<void> {
       await save();
       if (problem) throw problem;

@@ -9,8 +9,8 @@ declare module 'vitest/browser' {
 }
 
 /**
- * For files about what moves. In all others nothing does, as for people who want it so: without a graphics card each step of an
- * animation costs as much as a screen.
+ * Tests of what moves call this. In all others nothing does, as for people who want it so: without a graphics card each
+ * step of an animation costs as much as a screen.
  */
 export async function letMove(): Promise<void> {
   afterAll(() => commands.emulateMotion('reduce'));

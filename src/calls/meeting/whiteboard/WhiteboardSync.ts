@@ -70,7 +70,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
       return true;
     },
 
-    /** For everybody. */
+    /** Clears the board for everybody. */
     clearCanvas: (): void => hub.broadcastLocal({ chatId, action: 'stroke_clear', authorDid: getMe().did }),
   };
 }

@@ -48,7 +48,7 @@ export function createWhiteboardSyncHub() {
     /** From somebody else in the meeting. */
     dispatchRemote,
 
-    /** To every board, those of this page included. */
+    /** Tells every board, those of this page included. */
     broadcastLocal(message: WhiteboardSyncMessage): void {
       dispatchRemote(message);
       tell(broadcastHandlers, message, 'transport');
