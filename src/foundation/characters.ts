@@ -20,3 +20,7 @@ export function cutText(text: string, length: number): string {
   }
   return text.slice(0, end);
 }
+
+/** The same, and says so where something is missing. */
+export const shorten = (text: string, length: number): string =>
+  text.length > length ? `${cutText(text, length)}…` : text;

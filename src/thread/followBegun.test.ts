@@ -26,3 +26,18 @@ test.each<[what: string, act: (store: Store) => void, shown: string | undefined]
   expect(store.get().composer.replyTo?.text).toBe(shown);
   stop();
 });
+
+test('of a message that is gone the new words stay, and no place among those that are selected', () => {
+  const own = message(T + 5, 'helo', { isSelf: true });
+  const all = [...thread, own];
+  const store = messagingStore({
+    conversations: { [BEA]: all },
+    composer: { ...emptyComposer, did: BEA, text: 'hello', editing: own },
+    selection: { did: BEA, msgIds: new Set([T, T + 1, T + 5]) },
+  });
+  followBegun({ store });
+  change((messages) => messages.filter(({ id }) => id !== own.id))(store);
+  change((messages) => applyRecall(messages, T, BEA))(store);
+  expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: 'hello' });
+  expect([...store.get().selection!.msgIds]).toEqual([T + 1]);
+});

@@ -85,12 +85,20 @@ export function createMessageSender(deps: Deps) {
     showError(did, text);
   }
 
+  function find(did: Did): { me: Identity; thread: Contact } | null {
+    const { myIdentity: me, contacts } = store.get();
+    const thread = findContact(contacts, did);
+    return me && thread && services.session ? { me, thread } : null;
+  }
+
+  const refusalIn = ({ me, thread }: { me: Identity; thread: Contact }) =>
+    mayPost(thread, store.get().groups, me.did, now());
+
   /** Null, with the reason shown, where nothing may be written. Writing brings a chat back from the archive. */
   function openFor(did: Did): { me: Identity; thread: Contact } | null {
-    const { myIdentity: me, contacts, groups } = store.get();
-    const thread = findContact(contacts, did);
-    if (!me || !thread || !services.session) return null;
-    const refusal = mayPost(thread, groups, me.did, now());
+    const found = find(did);
+    if (!found) return null;
+    const refusal = refusalIn(found);
     if (refusal) {
       refuse(did, refusal.text, refusal.toast);
       return null;
@@ -98,7 +106,7 @@ export function createMessageSender(deps: Deps) {
     store.set('contacts', (all) =>
       updateContact(all, did, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
     );
-    return { me, thread };
+    return found;
   }
 
   const othersIn = (thread: Contact, me: Identity): Did[] =>
@@ -227,12 +235,18 @@ export function createMessageSender(deps: Deps) {
       return true;
     },
 
+    /** Why nothing may be written there right now. */
+    whyNot(did: Did): string | undefined {
+      const found = find(did);
+      return (found && refusalIn(found))?.text;
+    },
+
     /**
      * Begins an attachment: its row stands at once, and its body comes by `complete` when the gateway has the file.
-     * Until then the row does not expire, however long that takes.
+     * Until then the row does not expire, however long that takes. What `stays` for the user's word may stand anywhere.
      */
-    begin(did: Did, bodyOf: (id: MessageId) => string): ChatMessage | null {
-      const open = openFor(did);
+    begin(did: Did, bodyOf: (id: MessageId) => string, stays = false): ChatMessage | null {
+      const open = stays ? find(did) : openFor(did);
       if (!open) return null;
       const id = newId(did);
       const text = encodeRichMessage({ body: bodyOf(id), id, reply: takeReply(did) ?? undefined });
