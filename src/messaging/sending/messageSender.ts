@@ -18,16 +18,16 @@ import {
   encodeRichMessage,
   type QuotedMessage,
   type RichMessage,
-  withinEditWindow,
 } from '../../protocol/messageEnvelope';
 import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
+import { canEdit } from '../messageRules';
 import { ownRow } from '../ownRow';
 import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
-import { draftFor } from '../stored/historyStore';
+import { endEdit, setComposer } from '../stored/drafts';
 import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
 import type { Delivery, MessageOutbox } from './messageOutbox';
@@ -63,8 +63,6 @@ type Deps = {
   };
   now(): number;
   nextMessageId(): MessageId;
-  /** At once, and for good: a draft that is about to be saved does not come back. */
-  clearDraft(did: Did): void;
   stopTyping(): void;
   sendEdit(did: Did, msgId: MessageId, text: string): Promise<unknown>;
 };
@@ -184,19 +182,22 @@ export function createMessageSender(deps: Deps) {
     return delivery;
   }
 
-  /** Leaves edit mode, but for a text that comes too late: nothing typed is lost. The draft from before comes back. */
-  function finishEdit(did: Did, editing: ChatMessage) {
-    const text = store.get().composer.text.trim();
-    if (text && !withinEditWindow(editing.id, now())) return refuse(did, translate('toast.editTooOld'));
-    store.set('composer', { ...emptyComposer, did, text: draftFor(store.get().drafts, did) });
-    if (text) void deps.sendEdit(did, editing.id, text);
+  /** The draft from before comes back, and with it the text of an edit that comes too late: nothing typed is lost. */
+  function finishEdit(did: Did, { id }: ChatMessage) {
+    const { composer, conversations } = store.get();
+    const text = composer.text.trim();
+    const message = messagesOf(conversations, did).find((one) => one.id === id);
+    const isLate = text !== '' && !(message && canEdit(message, now()));
+    endEdit(store, isLate ? 'keep' : 'done');
+    if (isLate) refuse(did, translate('toast.editTooOld'));
+    else if (text) void deps.sendEdit(did, id, text);
   }
 
   /** The composer's answer to a message goes with the next one that is sent there. */
   function takeReply(did: Did): QuotedMessage | null {
     const { composer } = store.get();
     if (composer.did !== did || !composer.replyTo) return null;
-    store.set('composer', { ...composer, replyTo: null });
+    setComposer(store, { ...composer, replyTo: null });
     return composer.replyTo;
   }
 
@@ -281,13 +282,14 @@ export function createMessageSender(deps: Deps) {
       Haptics.trigger('light');
       showError(did, null);
       const reply = composer.did === did ? composer.replyTo : null;
-      store.set('composer', (old) => (isComposed ? { ...emptyComposer, did } : { ...old, replyTo: null }));
-      if (isComposed) deps.clearDraft(did);
+      if (isComposed) setComposer(store, { ...emptyComposer, did });
+      else if (reply) setComposer(store, { ...composer, replyTo: null });
 
       const { outcome } = await post(me, thread, { body, reply, isTyped: true });
       // What could not be sent is written again, to the same message.
-      if (outcome === 'failed' && reply)
-        store.set('composer', (now) => (now.did === did && !now.replyTo ? { ...now, replyTo: reply } : now));
+      const { composer: after } = store.get();
+      if (outcome === 'failed' && reply && after.did === did && !after.replyTo && !after.editing)
+        setComposer(store, { ...after, replyTo: reply });
     },
 
     /** Only a failed message of the user's own; the peer sees it as the one that it was. */

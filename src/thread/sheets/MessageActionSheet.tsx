@@ -9,11 +9,11 @@ import type { ChatMessage, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact } from '../../messaging/contactList';
+import { canEdit, canForward, canRecall } from '../../messaging/messageRules';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
 import { QUICK_REACTIONS, reactionOf } from '../row/messageActions';
-import { canEdit, canForward, canRecall } from '../row/messageRules';
 import { useStillThere } from '../useStillThere';
 import styles from './MessageActionSheet.module.css';
 
