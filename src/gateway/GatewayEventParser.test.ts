@@ -26,7 +26,7 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
   [{ event: 'AUTH_FAIL', reason: 'no' }, null],
   [
     { event: 'HEARTBEAT_PONG', client_timestamp: 4, ts: 5, refused: ['a', 7], taken: [['b', 3], ['c'], 8] },
-    ['onPong', { clientTimestamp: 4, gatewayTime: 5, refused: ['a'], taken: new Map([['b', 3]]) }],
+    ['onPong', { clientTimestamp: 4, gatewayTime: { ts: 5 }, refused: ['a'], taken: new Map([['b', 3]]) }],
   ],
   [
     { event: 'INCOMING_MESSAGE', data: { envelope, relayed_at: 3, delivery_id: 'd' } },
@@ -93,7 +93,7 @@ describe('a login', () => {
     const { calls, context } = recorder(async (...asked) => ({ ...proof, signature: asked.join() }));
     await handleGatewayFrame(challenge, context);
     expect(calls).toEqual([
-      ['onGatewayTime', 9],
+      ['onGatewayTime', { ts: 9 }],
       ['onAuthChallenge', { ...proof, signature: 'c,g,9' }],
     ]);
   });
@@ -102,7 +102,7 @@ describe('a login', () => {
     for (const signer of [null, () => Promise.reject(new Error('locked'))]) {
       const { calls, context } = recorder(signer);
       await handleGatewayFrame(challenge, context);
-      expect(calls).toEqual([['onGatewayTime', 9]]);
+      expect(calls).toEqual([['onGatewayTime', { ts: 9 }]]);
     }
   });
 });

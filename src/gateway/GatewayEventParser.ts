@@ -1,4 +1,5 @@
 /** Turns one frame of the gateway into one call. A field of the wrong kind counts as missing; a frame without sense is ignored. */
+import type { GatewayTime } from '../foundation/clock';
 import {
   type Fields,
   parseFields,
@@ -19,7 +20,7 @@ export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => 
 /** `refused` are the ids of envelopes for which the gateway had no room, `taken` says of messages when it took them. */
 export type Pong = {
   clientTimestamp: number;
-  gatewayTime?: number;
+  gatewayTime?: GatewayTime;
   refused: readonly string[];
   taken: ReadonlyMap<string, number>;
 };
@@ -29,7 +30,7 @@ export type GatewayEventContext = {
   callbacks: GatewayCallbacks;
   authSigner: AuthSigner | null;
   /** The first word on a connection tells the gateway's time. */
-  onGatewayTime(time: number): void;
+  onGatewayTime(time: GatewayTime): void;
   onAuthChallenge(proof: AuthProof): void;
   onAuthOk(token: string): void;
   onPong(pong: Pong): void;
@@ -67,23 +68,29 @@ function readPresence(value: unknown): PeerPresence | null {
   return did && state ? { did, state } : null;
 }
 
+function readTime({ ts, earliest, latest }: Fields): GatewayTime | undefined {
+  const time = readNumber(ts);
+  return time ? { ts: time, earliest: readNumber(earliest), latest: readNumber(latest) } : undefined;
+}
+
 type Handler = (frame: Fields, context: GatewayEventContext) => void | Promise<void>;
 
 const handlers: { [E in GatewayEvent['event']]: Handler } = {
-  async AUTH_CHALLENGE({ challenge, gateway_did, ts }, context) {
-    const time = readNumber(ts) ?? 0;
+  async AUTH_CHALLENGE(frame, context) {
+    const { challenge, gateway_did } = frame;
+    const time = readTime(frame);
     if (time) context.onGatewayTime(time);
-    const proof = await context.authSigner?.(textOf(challenge), textOf(gateway_did), time);
+    const proof = await context.authSigner?.(textOf(challenge), textOf(gateway_did), time?.ts ?? 0);
     if (proof) context.onAuthChallenge(proof);
   },
   AUTH_OK: ({ daemon_token }, context) => context.onAuthOk(readText(daemon_token) ?? ''),
   AUTH_FAIL: ({ reason }) => console.warn('[GatewayClient] auth failed', reason),
-  HEARTBEAT_PONG: ({ client_timestamp, ts, refused, taken }, context) =>
+  HEARTBEAT_PONG: (frame, context) =>
     context.onPong({
-      clientTimestamp: readNumber(client_timestamp) ?? 0,
-      gatewayTime: readNumber(ts),
-      refused: readList(refused, MOST_ENTRIES, (id) => readText(id)) ?? [],
-      taken: new Map(readList(taken, MOST_ENTRIES, readTaken)),
+      clientTimestamp: readNumber(frame.client_timestamp) ?? 0,
+      gatewayTime: readTime(frame),
+      refused: readList(frame.refused, MOST_ENTRIES, (id) => readText(id)) ?? [],
+      taken: new Map(readList(frame.taken, MOST_ENTRIES, readTaken)),
     }),
 
   INCOMING_MESSAGE({ data }, context) {

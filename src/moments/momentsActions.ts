@@ -1,6 +1,7 @@
 /** What the user does in Moments, and what friends' devices ask for: who hears of it, and whom it wakes. */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
+import type { SharedClock } from '../foundation/clock';
 import { normalizeDid, sameDid } from '../foundation/did';
 import { didFallbackName } from '../foundation/displayNames';
 import { ErrorForUser } from '../foundation/ErrorForUser';
@@ -49,6 +50,7 @@ export type MomentDraft = {
 
 type Deps = App &
   QueueDeps & {
+    clock: Pick<SharedClock, 'isOver'>;
     nextMessageId(): number;
     prepare(file: File): Promise<PreparedFile>;
   };

@@ -2,6 +2,7 @@
 import type { GroupCiphertext } from '../../crypto/actions';
 import type { Kv } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
+import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
 import { readBoolean, readFields, readList, readNumber, readText } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
@@ -66,7 +67,7 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     .toReversed();
 }
 
-export function createLateMessageStore(kv: Kv, now: () => number) {
+export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
   const keyOf = (groupId: GroupId) => `${GROUP_RETRY_QUEUE_KEY}:${normalizeDid(groupId)}` as const;
   /** A burst is written once. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
@@ -78,7 +79,7 @@ export function createLateMessageStore(kv: Kv, now: () => number) {
     });
 
   const isExpired = ({ receivedAt, arrivedAt = receivedAt }: GroupRetryEntry): boolean =>
-    now() - arrivedAt >= GROUP_RETRY_TTL_MS;
+    isOver(arrivedAt + GROUP_RETRY_TTL_MS);
 
   return {
     /** Resolves once it is stored. */
@@ -112,7 +113,7 @@ export function createLateMessageStore(kv: Kv, now: () => number) {
     /** They wait no longer. */
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
-      const isRemembered = ({ receivedAt }: GroupRetryEntry) => now() - receivedAt < MAIL_LIFETIME_MS;
+      const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + MAIL_LIFETIME_MS);
       await update(groupId, (entries) =>
         entries.flatMap((entry) => {
           const isSettled = settled.has(entry.msgLocalId);

@@ -43,10 +43,10 @@ type Parts = {
 };
 
 export function createLateMessages(
-  { store, services, kv, now, nextMessageId }: GroupDeps,
+  { store, services, kv, now, clock, nextMessageId }: GroupDeps,
   { payloads, open, take }: Parts,
 ) {
-  const waiting = createLateMessageStore(kv, now);
+  const waiting = createLateMessageStore(kv, clock);
   /** The messages for which a key was asked: an answer that did not help helps no second time. */
   const asked = new Set<string>();
   /** When the last key came for a group by itself. */

@@ -5,6 +5,7 @@
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import type { Kv } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
+import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
 import { readFields, readList, readNumber, readText } from '../../foundation/readers';
 import type { Did, GroupId } from '../../foundation/records';
@@ -129,7 +130,7 @@ function readChain(value: unknown): OwnChain | null {
 }
 const readChains = (stored: unknown): OwnChains => readList(stored, MAX_CHAINS, readChain) ?? [];
 
-export function createOwnChains(kv: Kv, now: () => number) {
+export function createOwnChains(kv: Kv, clock: Pick<SharedClock, 'isOver'>) {
   const keyOf = (groupId: GroupId) => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}` as const;
   return {
     read: async (groupId: GroupId): Promise<OwnChains> => readChains(await kv.get(keyOf(groupId))),
@@ -147,7 +148,7 @@ export function createOwnChains(kv: Kv, now: () => number) {
     /** The groups in which somebody still waits for a key. Those that the user has left are forgotten in the end. */
     async unfinished(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
-      const isOver = ({ replacedAt = Infinity }: OwnChain) => now() - replacedAt >= FORMER_KEPT_MS;
+      const isOver = ({ replacedAt = Infinity }: OwnChain) => clock.isOver(replacedAt + FORMER_KEPT_MS);
       const waiting: GroupId[] = [];
       for (const [key, stored] of records) {
         const chains = readChains(stored);

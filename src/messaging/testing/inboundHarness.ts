@@ -55,7 +55,7 @@ function createTab(state: Partial<AppState>) {
   };
   const services = {} as Services;
   const fetch = async () => new Response(null, { status: 503 });
-  const common = { store, services, now, clock: knownClock, nextMessageId, fetch };
+  const common = { store, services, now, clock: knownClock(now), nextMessageId, fetch };
   const messaging = {
     ...createReceiving(common),
     ...createMessaging({
