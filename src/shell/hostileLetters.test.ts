@@ -45,7 +45,7 @@ const people = peopleInGroups();
 /** What else is there in a whole app. */
 function addFeatures(user: TestUser) {
   const { store, services } = user;
-  const time = { now: Date.now, clock: knownClock, nextMessageId: createMessageClock(Date.now) };
+  const time = { now: Date.now, clock: knownClock(Date.now), nextMessageId: createMessageClock(Date.now) };
   const deps = { store, services, kv: createMemoryKv(), ...time };
   const state = {
     ...emptyCallsState,
@@ -272,7 +272,7 @@ test(
           const report = [
             ...found,
             `SEED=${SEED}, ${sent} of ${writer.name}`,
-            ...letters.map((letter) => letter.slice(0, 1_500)),
+            ...letters.map((letter) => letter.slice(0, CASES ? 1_500 : 300)),
           ].join('\n');
           if (!CASES) expect.fail(report);
           process.stdout.write(`${report}\n\n`);
