@@ -48,12 +48,25 @@ export const Composer = memo(function Composer(props: Props) {
   return closure ? (
     <>
       <ScheduledBar did={props.did} />
+      <WordsLeft {...props} />
       <p className={styles.closed}>{t(WHY_CLOSED[closure])}</p>
     </>
   ) : (
     <OpenComposer {...props} contact={contact} />
   );
 });
+
+/** Whoever was put out in the middle of a sentence can still take it elsewhere. */
+function WordsLeft({ did, actions }: Props) {
+  const t = useT();
+  const text = useApp(({ composer }) => (sameDid(composer.did, did) ? composer.text : ''));
+  if (!text) return null;
+  return (
+    <div className={styles.left}>
+      <TextArea label={t('chats.draft')} value={text} onChange={actions.type} maxRows={4} />
+    </div>
+  );
+}
 
 const WHY_CLOSED: Record<Closure, TextKey> = {
   asked: 'sendErr.notLetIn',
