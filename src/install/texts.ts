@@ -23,6 +23,8 @@ export const updateTexts = {
   updating: ['正在更新…', 'Updating…'],
   action: ['立即更新', 'Update Now'],
   duringCall: ['更新会结束正在进行的通话', 'The update ends your call'],
+  duringDrawing: ['更新会清除白板上的内容', 'The update clears your whiteboard'],
+  duringFile: ['更新会中断正在传输的文件', 'The update stops a file that is on its way'],
   failed: ['更新没有成功，请检查网络后再试。', 'The update did not work. Check your network and try again.'],
   native: ['客户端直接更新', 'Update in the app'],
   downloading: ['正在客户端内下载更新包...', 'Downloading the update…'],

@@ -10,7 +10,14 @@ export type OpenLayer = { readonly zIndex: number; leave(): void };
 export type LayerStack = ReturnType<typeof createLayerStack>;
 
 export function createLayerStack() {
-  const entries: { close(): void; zIndex: number; isLayer: boolean; covers: boolean; isLock: boolean }[] = [];
+  const entries: {
+    close(): void;
+    zIndex: number;
+    isLayer: boolean;
+    isWhole: boolean;
+    covers: boolean;
+    isLock: boolean;
+  }[] = [];
   const listeners = new Set<() => void>();
   const changed = () => {
     for (const listener of [...listeners]) listener();
@@ -24,7 +31,8 @@ export function createLayerStack() {
     // Never under a layer that was open before. Level 0 draws nothing and only waits for Escape.
     const zIndex = level && level <= below ? below + 1 : Math.max(level, below);
     const isLayer = level > 0;
-    const entry = { close, zIndex, isLayer, covers: isLayer || isLock || isScreen, isLock };
+    const isWhole = level === LAYERS.fullScreen;
+    const entry = { close, zIndex, isLayer, isWhole, covers: isLayer || isLock || isScreen, isLock };
     entries.splice(at, 0, entry);
     changed();
     return {
@@ -55,6 +63,10 @@ export function createLayerStack() {
     },
     /** Whether the topmost thing lies over the screen, by itself or as a part of a layer. */
     isCovering: () => entries.at(-1)?.covers || entries.some(({ isLayer }) => isLayer),
+    /** Whether nothing is to be seen of the screens. */
+    hidesScreens: () => entries.some(({ isWhole }) => isWhole),
+    /** The topmost layer, to compare with itself later. */
+    top: (): unknown => entries.findLast(({ isLayer }) => isLayer),
     /** How many things lie over the screen. */
     depth: () => entries.filter((entry) => entry.covers && !entry.isLock).length,
     /** Whether there is anything for Back to close. */

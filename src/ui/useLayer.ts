@@ -1,4 +1,13 @@
-import { createContext, type MouseEvent, useContext, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import {
+  createContext,
+  type MouseEvent,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import type { LayerLevel } from './layers';
 import { useOverlayContext } from './useOverlayContext';
 
@@ -23,9 +32,29 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   const popup = useRef<HTMLDivElement>(null);
   const wasPressed = useRef(false);
   const leaving = phase === 'leaving';
-  const close = useEffectEvent(() => {
-    if (onClose) setPhase('leaving');
+  const isInSight = useRef(false);
+  const hasEnded = useRef(false);
+
+  function end() {
+    if (hasEnded.current) return;
+    hasEnded.current = true;
+    onClose?.();
+  }
+  function leave() {
+    if (!onClose) return;
+    if (isInSight.current) setPhase('leaving');
+    else end();
+  }
+  const close = useEffectEvent(leave);
+  const hide = useEffectEvent(() => {
+    isInSight.current = false;
+    if (leaving) end();
   });
+  // The user may be led elsewhere while it is closed, before or after. What is out of sight has no motion that could end.
+  useEffect(() => {
+    isInSight.current = true;
+    return () => hide();
+  }, []);
 
   useLayoutEffect(() => {
     if (leaving) return;
@@ -47,7 +76,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   }
 
   return {
-    close: () => onClose && setPhase('leaving'),
+    close: leave,
     popup: {
       ref: popup,
       finalFocus: false,
@@ -73,7 +102,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
         else details.cancel();
       },
       onOpenChangeComplete(open: boolean) {
-        if (!open && leaving) onClose?.();
+        if (!open && leaving) end();
       },
     },
     portal: { container, style: { position: 'relative', zIndex } as const },
