@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
+import { MAX_HANDLE_LENGTH } from '../foundation/handle';
 import { isDeviceTransferPending } from '../foundation/pendingDeviceTransfer';
 import { setLocale } from '../foundation/translate';
 import { readBackupPayload } from '../messaging/stored/backupStore';
@@ -72,7 +73,7 @@ function createDevice(taken: Record<string, string> = {}) {
 
 const refusedRestores: [what: string, input: Partial<RestoreInput>, error: string, haptic: 'warning' | null][] = [
   ['a handle that is too short', { quorId: '@ab' }, 'Invalid QuorID format', 'warning'],
-  ['a handle that is too long', { quorId: 'a'.repeat(21) }, 'Invalid QuorID format', 'warning'],
+  ['a handle that is too long', { quorId: 'a'.repeat(MAX_HANDLE_LENGTH + 1) }, 'Invalid QuorID format', 'warning'],
   [
     'five letters and a space',
     { quorId: 'ann', password: '12345 ' },
@@ -96,7 +97,7 @@ test.each(refusedRestores)('%s is refused before anything changes', async (_what
   expect(localStorage.getItem('halvex_vault_v2')).toBe(null);
 });
 
-test.each(['', '@ab', 'a'.repeat(21), 'ann-b'])(
+test.each(['', '@ab', 'a'.repeat(MAX_HANDLE_LENGTH + 1), 'ann-b'])(
   'no account is made as "%s", which no gateway takes',
   async (quorId) => {
     const { gate, steps } = createDevice();
