@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import type { LayerLevel } from './layers';
+import type { LayerLevel, OpenLayer } from './layers';
 import { useOverlayContext } from './useOverlayContext';
 
 /** The part of Base UI's change details that layers need. */
@@ -29,6 +29,9 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   // It is mounted closed and opens at once, since only a change has a motion.
   const [phase, setPhase] = useState<'coming' | 'open' | 'leaving'>('coming');
   const [zIndex, setZIndex] = useState(0);
+  const place = useRef<OpenLayer>(undefined);
+  /** Both have come back into sight. The upper one was first, and would be hidden from screen readers by this one. */
+  const [isUnder, setUnder] = useState(false);
   const popup = useRef<HTMLDivElement>(null);
   const wasPressed = useRef(false);
   const leaving = phase === 'leaving';
@@ -59,10 +62,14 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   useLayoutEffect(() => {
     if (leaving) return;
     const before = document.activeElement;
-    const layer = layers.open(level, close);
+    const layer = layers.open(level, close, place.current);
+    setUnder(place.current !== undefined && layer.isUnder());
+    place.current = layer;
     setZIndex(layer.zIndex);
     setPhase('open');
+    const stop = layers.subscribe(() => setUnder((old) => old && layer.isUnder()));
     return () => {
+      stop();
       layer.leave();
       if (popup.current) leftFrom.set(popup.current, before);
       queueMicrotask(() => returnFocus(before, popup.current));
@@ -89,7 +96,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     root: {
       open: phase === 'open',
       // Under the lock a modal layer would hide the lock from screen readers.
-      modal: !locked,
+      modal: !locked && !isUnder,
       onOpenChange(open: boolean, details: ChangeDetails) {
         if (open) return;
         // Escape belongs to the stack, which knows the topmost layer; focus may leave for a layer above.
