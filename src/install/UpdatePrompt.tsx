@@ -62,20 +62,16 @@ const ENDED = {
 
 function InBrowser({ record, step }: Props) {
   const { t } = useLocale();
-  const { drafts, stateSaver, overlays, unfinished } = useServices();
+  const { stateSaver, overlays, unfinished } = useServices();
   async function mayLeave() {
     const what = unfinished.what();
     if (what && !(await overlays.confirm({ title: t(ENDED[what]), confirmLabel: t('update.action') }))) return false;
     unfinished.giveUp();
     return true;
   }
-  function save() {
-    drafts.settle();
-    return stateSaver.save();
-  }
   function update() {
     Haptics.trigger('success');
-    void updateSteps.applyUpdate(record, mayLeave, save);
+    void updateSteps.applyUpdate(record, mayLeave, stateSaver.save);
   }
   return (
     <>

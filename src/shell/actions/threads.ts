@@ -8,7 +8,7 @@ import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { isBeingRead } from '../../messaging/isBeingRead';
 import { emptyComposer } from '../../messaging/state';
-import { draftFor } from '../../messaging/stored/historyStore';
+import { isKept, keepComposer, resumeComposer } from '../../messaging/stored/drafts';
 import { findMentionOfMe, firstUnreadId } from '../../thread/list/unreadMessages';
 import type { SettingsSectionId, Tab } from '../state/viewState';
 
@@ -23,15 +23,16 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'drafts' | 'conversationActions' | 'peerSignals' | 'unread'>;
+  services: Pick<Services, 'conversationActions' | 'peerSignals' | 'unread'>;
 };
 
 export function createThreads({ store, services }: Deps) {
-  const keepDraft = () => {
-    const { composer } = store.get();
-    // While a sent message is being edited, the composer holds that message and not a draft.
-    if (composer.did && !composer.editing) services.drafts.flushDraftForDid(composer.did, composer.text);
-  };
+  /** What was begun there, unless somebody is writing already. */
+  function openComposer(did: Did) {
+    const isHere = sameDid(store.get().composer.did, did);
+    if (!isHere) keepComposer(store);
+    if (!isHere || isKept(store.get())) resumeComposer(store, did);
+  }
 
   /** Nothing lies above the place where the user is led. Only a call that rings waits for its answer. */
   function clearTheWay(): void {
@@ -43,16 +44,14 @@ export function createThreads({ store, services }: Deps) {
 
   function showThread(did: Did, { focusMsgId }: OpenThreadOptions = {}): void {
     clearTheWay();
-    const { contacts, activeContactDid, composer, conversations, myIdentity } = store.get();
+    const { contacts, conversations, myIdentity } = store.get();
     const target = findContact(contacts, did)?.did ?? (normalizeDid(did) || did);
-    if (composer.did && !sameDid(composer.did, target)) keepDraft();
 
     const messages = messagesOf(conversations, target);
     const dividerId = firstUnreadId(messages);
     const focus = focusMsgId ?? findMentionOfMe(messages, myIdentity?.did ?? '') ?? dividerId;
 
-    if (!sameDid(composer.did, target) || !sameDid(activeContactDid, target) || composer.editing)
-      store.set('composer', { ...emptyComposer, did: target, text: draftFor(store.get().drafts, target) });
+    openComposer(target);
     store.set('unreadDividerId', dividerId);
     store.set('activeContactDid', target);
     store.set('activeTab', 'chats');
@@ -73,7 +72,7 @@ export function createThreads({ store, services }: Deps) {
 
   function exitThreadView(): void {
     leaveSheets(store);
-    keepDraft();
+    keepComposer(store);
     store.set('composer', emptyComposer);
     store.set('focusMsgId', null);
     store.set('unreadDividerId', null);
@@ -96,6 +95,7 @@ export function createThreads({ store, services }: Deps) {
       if (did === null) return;
       store.set('wantedThread', null);
       if (!inThread || !sameDid(activeContactDid, did)) showThread(did);
+      else openComposer(activeContactDid);
       enterThread(did);
     },
 
