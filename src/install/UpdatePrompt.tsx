@@ -58,6 +58,7 @@ const ENDED = {
   call: 'update.duringCall',
   drawing: 'update.duringDrawing',
   file: 'update.duringFile',
+  sheet: 'update.duringSheet',
 } as const;
 
 function InBrowser({ record, step }: Props) {

@@ -24,6 +24,7 @@ export const updateTexts = {
   action: ['立即更新', 'Update Now'],
   duringCall: ['更新会结束正在进行的通话', 'The update ends your call'],
   duringDrawing: ['更新会清除白板上的内容', 'The update clears your whiteboard'],
+  duringSheet: ['更新会丢失你还没有填完的内容', 'The update drops what you have begun to fill in'],
   duringFile: ['更新会中断正在传输的文件', 'The update stops a file that is on its way'],
   failed: ['更新没有成功，请检查网络后再试。', 'The update did not work. Check your network and try again.'],
   native: ['客户端直接更新', 'Update in the app'],
