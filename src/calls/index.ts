@@ -6,7 +6,7 @@ import { addTexts } from '../foundation/texts/catalogs';
 import { canConnectDirectly } from '../gateway/peerConnection';
 import { nextMessageId } from '../messaging/messageClock';
 import { emptyCallsState } from './callState';
-import { showCall } from './showCall';
+import { showAgain } from './showAgain';
 import type { callTexts } from './texts';
 
 declare module '../foundation/sheets' {
@@ -59,7 +59,7 @@ export const calls = {
       ? {
           // Whoever is on the phone sees that call again.
           startCall(did, mode) {
-            if (!showCall(store, 'call')) void services.calls.startOutgoing(did, mode);
+            if (!showAgain(store, 'call')) void services.calls.startOutgoing(did, mode);
           },
         }
       : {},

@@ -4,7 +4,7 @@ import type { App, Services } from '../foundation/app';
 import { translate } from '../foundation/translate';
 import { watch } from '../foundation/watch';
 import { pauseOtherSound } from './mediaElements';
-import { showCall } from './showCall';
+import { showAgain } from './showAgain';
 
 const CHANNEL_NAME = 'halvex-call-v1';
 
@@ -25,7 +25,7 @@ export function shareCall({ store }: Pick<App, 'store'>): () => void {
   const undo = [
     tabs.join((post) => {
       if (post === 'ask') return tell();
-      if (post === 'show') return void showCall(store);
+      if (post === 'show') return void (showAgain(store, 'call') || showAgain(store, 'meeting'));
       if (store.get().isCryptoLeader) return;
       store.set('isCallElsewhere', post.isCalled);
       if (post.isCalled) pauseOtherSound();

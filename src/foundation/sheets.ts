@@ -121,6 +121,10 @@ export const leaveSheets = (store: Store): void =>
     open.filter(({ place, isBegun, name }) => place === undefined || isBegun || BEGUN_AT_ONCE.includes(name)),
   );
 
+/** What somebody had begun is nobody else's. */
+export const forgetSheets = (store: Store): void =>
+  store.set('openSheets', (open) => open.filter(({ place }) => place === undefined));
+
 /** From now on it outlasts a visit to another place. */
 export const markBegun = (store: Store, { id }: OpenSheet): void =>
   store.set('openSheets', (open) =>

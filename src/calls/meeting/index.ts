@@ -4,7 +4,7 @@ import type { Feature } from '../../foundation/features';
 import type { GroupId } from '../../foundation/records';
 import { addTexts } from '../../foundation/texts/catalogs';
 import { canConnectDirectly } from '../../gateway/peerConnection';
-import { showCall } from '../showCall';
+import { showAgain } from '../showAgain';
 import { MeetingBanner } from './MeetingBanner';
 import { emptyMeetingState } from './meetingState';
 import type { meetingTexts, whiteboardTexts } from './texts';
@@ -65,7 +65,7 @@ export const meetings = {
       ? {
           // Whoever is in one sees it again.
           startMeeting(groupId, mode) {
-            if (!showCall(store, 'meeting')) void services.meetings.startMeeting(groupId, mode);
+            if (!showAgain(store, 'meeting')) void services.meetings.startMeeting(groupId, mode);
           },
           Banners: MeetingBanner,
         }

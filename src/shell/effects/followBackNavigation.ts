@@ -4,7 +4,7 @@
  * would end with the page. Forward opens the conversation again.
  */
 
-import { showCall } from '../../calls/showCall';
+import { showAgain } from '../../calls/showAgain';
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App, AppState } from '../../foundation/app';
 import { readFields, readWhole } from '../../foundation/readers';
@@ -66,7 +66,7 @@ export function followBackNavigation({ store, services }: App): () => void {
     if (layers.isCovering()) services.overlays.closeTop();
     else if (store.get().inThread) services.threads.exitThreadView();
     else if (store.get().showArchived) store.set('showArchived', false);
-    else showCall(store);
+    else if (!showAgain(store, 'call')) showAgain(store, 'meeting');
   }
 
   function follow() {
