@@ -102,6 +102,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
   async function openOnce<T>(
     id: string,
     { sender, group }: { sender: Did; group: GroupId | null },
+    rank: number | undefined,
     open: (engine: CryptoEngine) => T,
   ): Promise<T> {
     try {
@@ -111,7 +112,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
           unsaved.set(id, JSON.stringify({ sender, group, result }));
           return result;
         },
-        { leads: true, patient: true },
+        { leads: true, patience: 1 + (Number(rank) || 0) },
       );
     } catch (error) {
       if (error instanceof LeadershipLost) throw error;
@@ -139,8 +140,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
       return true;
     },
 
-    decrypt: ({ envelope }: Payload<'DECRYPT'>): Promise<DecryptResult> =>
-      openOnce(asText(envelope?.id), { sender: asText(envelope?.sender_did), group: null }, (engine) => {
+    decrypt: ({ envelope, rank }: Payload<'DECRYPT'>): Promise<DecryptResult> =>
+      openOnce(asText(envelope?.id), { sender: asText(envelope?.sender_did), group: null }, rank, (engine) => {
         const text = engine.decrypt(JSON.stringify(envelope));
         const isFew = engine.opk_count() < FEW_PREKEYS;
         engine.ensure_prekeys();
@@ -155,10 +156,11 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         };
       }),
 
-    groupDecrypt: ({ ciphertext }: Payload<'GROUP_DECRYPT'>): Promise<string> =>
+    groupDecrypt: ({ ciphertext, rank }: Payload<'GROUP_DECRYPT'>): Promise<string> =>
       openOnce(
         asText(ciphertext?.id),
         { sender: asText(ciphertext?.sender_did), group: asText(ciphertext?.group_id) },
+        rank,
         (engine) => engine.group_decrypt(JSON.stringify(ciphertext)),
       ),
 
