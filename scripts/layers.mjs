@@ -131,7 +131,6 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       .filter((target) => target?.startsWith('.'))
       .map((target) => relative(root, resolve(root, dirname(file), target)).replaceAll('\\', '/'))
       .map((path) => path.replace(/\.tsx?$/, ''));
-    for (const path of paths) asked.add(path);
     imports.set(file.replace(/(\/index)?\.tsx?$/, ''), new Set(paths));
     for (const path of new Set(paths)) if (!mayImport(folder, path)) problems.push(`${file}: may not import ${path}`);
   }

@@ -86,14 +86,19 @@ export type Mailbox = {
   claimWake(recipient: Did, n: number): Promise<boolean>;
   /** That has been done. */
   woken(recipient: Did, n: number): void;
-  /** Who had still to be woken when the gateway ended. Only one that stands alone can say. */
-  toWake?(): { recipient: Did; n: number; wake: Wake }[];
-  /** Set where other gateways file mail, too: each letter has the next number, so that none is passed over. */
-  shared?: {
-    /** Up to this number there is something to read. `isUnsure`: the database may have lost what it had, and number anew. */
-    onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
-    left(recipient: Did): void;
-  };
+  /** Who had still to be woken when this gateway ended, and whom nobody else has woken meanwhile. */
+  toWake(): { recipient: Did; n: number; wake: Wake }[];
+  /** Whether it reads only a few pages at a time, however many people ask for theirs. */
+  readsInPieces: boolean;
+  /** Whether nothing can lie between these two letters to one person that they have to be sent first. */
+  isNext(sent: number, n: number): boolean;
+  /**
+   * Up to this number there is something to read that was not filed here. `isUnsure`: the database may have lost what it had, and
+   * number anew.
+   */
+  onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
+  /** One of their connections has ended. */
+  left(recipient: Did): void;
 };
 
 export const DAY_MS = 86_400_000;
@@ -344,6 +349,11 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
     },
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
+    readsInPieces: false,
+    // All of it is filed here, and delivered in that order.
+    isNext: () => true,
+    onNews() {},
+    left() {},
 
     reload() {
       repeats.undo();

@@ -1,6 +1,7 @@
 /** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
 import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
 import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
+import { readHandle } from './handle';
 import { parseUrl } from './parseUrl';
 import { readLine } from './readers';
 import type { Did, GroupId } from './records';
@@ -92,8 +93,8 @@ function parseInviteLink(text: string): ContactTarget | null {
 }
 
 const handleTarget = (text: string): ContactTarget | null => {
-  const quorId = text.trim().toLowerCase();
-  return /^[a-z0-9_]{3,20}$/.test(quorId) ? { did: '', quorId, name: `@${quorId}` } : null;
+  const quorId = readHandle(text);
+  return quorId ? { did: '', quorId, name: `@${quorId}` } : null;
 };
 
 export function parseContactInput(input: string): ContactTarget | null {

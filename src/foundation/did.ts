@@ -53,9 +53,6 @@ export const PERSON_DID = /^did:quor:[0-9a-f]{32}$/;
 /** Somebody with keys, presence and a profile. */
 export const isPersonDid = (did: string): boolean => isUserDid(did) && !isChannelDid(did);
 
-/** A handle in the form in which it is registered and compared. */
-export const normalizeQuorId = (text: string): string => text.trim().replace(/^@+/, '').toLowerCase();
-
 /** A DID typed without its beginning, perhaps with "@" before it. */
 export function handleToDid(text: string): Did {
   const rest = text.trim().replace(/^@+/, '');

@@ -1,4 +1,5 @@
 /** This tab's own connection: one socket at a time, and the mail and uploads that outlive it or fail with it. */
+import { cleanRecipients, frameOf, type Mail, type MeetSignal, splitFanout } from './connectionRequest';
 import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
 import { type AuthSigner, type GatewayEventContext, handleGatewayFrame } from './GatewayEventParser';
 import { createGatewayPendingQueue } from './GatewayPendingQueue';
@@ -6,7 +7,6 @@ import { createGatewayPool, toGatewayHttpBase } from './GatewayPool';
 import { createGatewayReconnectController } from './GatewayReconnectController';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewayPorts';
-import { cleanRecipients, frameOf, type Mail, type MeetSignal, splitFanout } from './gatewayRequest';
 import { createHeartbeatReceipts } from './heartbeatReceipts';
 import type { GatewayAction } from './wire';
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Contact, GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
-import type { Accepted } from '../gateway/gatewayRequest';
+import type { Accepted } from '../gateway/connectionRequest';
 import type { InboundDelivery } from '../gateway/wire';
 import { countUnread } from '../messaging/conversations';
 import { CONTACTS_KEY } from '../messaging/stored/contactStore';

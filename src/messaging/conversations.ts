@@ -4,7 +4,7 @@
  */
 import { normalizeDid } from '../foundation/did';
 import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '../foundation/records';
-import { CausalClock } from './CausalClock';
+import { compareMessages, mergeCausalStreams } from './messageOrder';
 import { advanceStatus } from './messageReducers';
 
 export const MAX_MESSAGES_PER_CONVERSATION = 1000;
@@ -59,8 +59,8 @@ export function appendMessages(
     return changed ? { ...conversations, [key]: list } : conversations;
   }
   const last = existing.at(-1);
-  const isNext = fresh.length === 1 && (!last || CausalClock.compare(last, fresh[0]!) < 0);
-  const merged = isNext ? [...existing, ...fresh] : CausalClock.mergeCausalStreams(existing, fresh);
+  const isNext = fresh.length === 1 && (!last || compareMessages(last, fresh[0]!) < 0);
+  const merged = isNext ? [...existing, ...fresh] : mergeCausalStreams(existing, fresh);
   return { ...conversations, [key]: merged.slice(-MAX_MESSAGES_PER_CONVERSATION) };
 }
 

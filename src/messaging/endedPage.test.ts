@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Kv } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import type { ChatMessage } from '../foundation/records';
-import type { Accepted } from '../gateway/gatewayRequest';
+import type { Accepted } from '../gateway/connectionRequest';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { parsePeerControl } from '../protocol/controlMessage';
 import { clampMessageId, decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';

@@ -1,7 +1,7 @@
 import type { Store } from '../foundation/app';
 import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
-import { CausalClock } from './CausalClock';
 import { appendMessages, messagesOf } from './conversations';
+import { compareMessages } from './messageOrder';
 import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
 /**
@@ -35,7 +35,7 @@ export const placeMessages = (conversations: Conversations, did: Did, rows: read
 /** Whoever writes chooses within minutes where it stands: nobody may slip a question in above an answer that was given to another. */
 function sayWhenLate(thread: readonly ChatMessage[], row: ChatMessage): ChatMessage {
   if (row.isSelf || row.isSystem) return row;
-  const above = thread.findLastIndex((message) => CausalClock.compare(message, row) < 0);
+  const above = thread.findLastIndex((message) => compareMessages(message, row) < 0);
   const isLate = thread.slice(above + 1).some(({ isSelf, isSystem }) => isSelf && !isSystem);
   return isLate ? { ...row, cameLater: true } : row;
 }

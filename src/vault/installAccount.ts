@@ -4,8 +4,9 @@
  */
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import { departure } from '../foundation/departure';
-import { normalizeQuorId, sameDid } from '../foundation/did';
+import { sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
+import { normalizeQuorId } from '../foundation/handle';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { Conversations, Did, RestoredHistory } from '../foundation/records';
 import type { AccountVault } from './AccountVault';

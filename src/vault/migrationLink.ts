@@ -3,7 +3,8 @@
  * another device, and kept by the gateway as the account's copy. Uses nothing of the page.
  */
 import { utf8 } from '../foundation/bytes';
-import { normalizeDid, normalizeQuorId, QUOR_DID_PREFIX } from '../foundation/did';
+import { normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
+import { normalizeQuorId } from '../foundation/handle';
 import {
   type Fields,
   parseFields,

@@ -1,6 +1,6 @@
 /**
  * The texts that the first screens and many rooms need, in Chinese and English. A full key is `namespace.key`. Those of a single
- * feature lie in its folder; what lies in `waiting` moves there once that feature is built.
+ * feature lie in its folder.
  */
 import { account } from './account';
 import { addFriend } from './addFriend';

@@ -5,7 +5,8 @@
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { randomBytes, toBase64Url } from '../../foundation/bytes';
-import { normalizeDid, normalizeQuorId } from '../../foundation/did';
+import { normalizeDid } from '../../foundation/did';
+import { normalizeQuorId } from '../../foundation/handle';
 import { readNickname } from '../../foundation/nickname';
 import {
   readAsText,

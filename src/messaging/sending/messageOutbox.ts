@@ -9,8 +9,7 @@ import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
-import type { Accepted } from '../../gateway/gatewayRequest';
-import { isNews, parsePeerControl } from '../../protocol/controlMessage';
+import type { Accepted } from '../../gateway/connectionRequest';
 import type { Gap } from '../../protocol/controls/messageControls';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
@@ -127,7 +126,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!session) throw new Error('Not connected');
     const { crypto, gateway } = session;
     const { conversationId: did, text } = entry;
-    const notify = entry.notify !== false || isNews(parsePeerControl(text));
+    const notify = entry.notify !== false;
     const service = isForGood(entry) && { service: true as const };
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
