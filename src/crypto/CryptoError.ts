@@ -57,7 +57,7 @@ const codeOfText = (text: string): CryptoCode | undefined =>
 export class CryptoError extends Error {
   declare readonly message: FailureText;
   readonly code: CryptoCode;
-  /** How long the worker was busy with it, which may be long before anything in a message is proven. */
+  /** How long the core was busy with a message, which may be long before anything in it is proven. */
   tookMs = 0;
   constructor(text: FailureText, code = codeOfText(text)!) {
     super(text);

@@ -3,7 +3,6 @@
  * short batches which share one store step, and each gets its answer only after that step has committed. So nothing
  * leaves the worker that a crash could take back.
  */
-import { CryptoError } from './CryptoError';
 import type { CryptoEngine } from './core/CryptoEngine';
 import { LeadershipLost, type StateStep, type Term } from './stateStore';
 
@@ -96,12 +95,10 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
         continue;
       }
       started.push(job);
-      const startedAt = now();
       try {
         const value = job.task(state, batch);
         settle.push(() => job.resolve(value));
       } catch (error) {
-        if (error instanceof CryptoError) error.tookMs = now() - startedAt;
         settle.push(() => job.reject(error));
       }
     }

@@ -12,6 +12,8 @@ export type DecryptResult = {
   senderDid: Did;
   isSessionReset: boolean;
   shouldRepublishBundle: boolean;
+  /** Leading tabs of an older version do not say it. */
+  tookMs?: number;
 };
 /** Made and read by the core only. */
 export type SenderKeyDistribution = { group_id: GroupId; sender_did: Did; [field: string]: unknown };

@@ -95,6 +95,17 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     throw codeOf(first?.failure) === 'no session' ? new CryptoError('NO_SESSION') : first?.failure;
   }
 
+  /** With a failure goes how long it took: much may be computed before anything in a message is proven. */
+  function noteCost<T>(open: () => T): T {
+    const startedAt = clock.now();
+    try {
+      return open();
+    } catch (error) {
+      if (error instanceof CryptoError) error.tookMs = clock.now() - startedAt;
+      throw error;
+    }
+  }
+
   /**
    * The text stays stored until the page has saved it, so a repeat of its envelope gives it again. Only there: the gateway
    * could otherwise show in a group what was written to the user alone.
@@ -108,7 +119,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     try {
       return await scheduler.schedule(
         ({ engine }, { unsaved }) => {
-          const result = open(engine);
+          const result = noteCost(() => open(engine));
           unsaved.set(id, JSON.stringify({ sender, group, result }));
           return result;
         },
@@ -142,7 +153,9 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
 
     decrypt: ({ envelope, rank }: Payload<'DECRYPT'>): Promise<DecryptResult> =>
       openOnce(asText(envelope?.id), { sender: asText(envelope?.sender_did), group: null }, rank, (engine) => {
+        const startedAt = clock.now();
         const text = engine.decrypt(JSON.stringify(envelope));
+        const tookMs = clock.now() - startedAt;
         const isFew = engine.opk_count() < FEW_PREKEYS;
         engine.ensure_prekeys();
         const msgType = asText(envelope.type) || 'MESSAGE';
@@ -151,6 +164,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
           text,
           msgType,
           senderDid: envelope.sender_did,
+          tookMs,
           isSessionReset,
           shouldRepublishBundle: isFew || isSessionReset || msgType === 'PREKEY_MESSAGE',
         };

@@ -3,7 +3,7 @@
  * message.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
-import { codeOf } from '../../crypto/CryptoError';
+import { codeOf, costOf } from '../../crypto/CryptoError';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import { createQueues } from '../../foundation/queues';
 import { readFields, readWhole } from '../../foundation/readers';
@@ -106,7 +106,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     try {
       return { text: await session.crypto.groupDecrypt(sk, rankOf(store.get(), writer)) };
     } catch (error) {
-      services.mailLanes.wasInVain(writer, error);
+      services.mailLanes.charge(writer, costOf(error));
       if (isDuplicateCryptoError(error)) return 'repeat';
       if (!isUnreadableError(error)) throw error;
       return codeOf(error) === 'no session' ? 'keyless' : 'unreadable';

@@ -199,7 +199,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   function takeOrAskAgain(groupId: GroupId, commits: readonly GroupCommit[], latest?: number) {
     const id = normalizeDid(groupId);
     const failed = (error: unknown) => {
-      report(error);
+      console.warn('[Groups] log not read, asking again', error);
       const count = (failures.get(id) ?? 0) + 1;
       failures.set(id, count);
       setTimeout(() => {

@@ -4,6 +4,7 @@
  */
 
 import type { DecryptResult } from '../../crypto/actions';
+import { costOf } from '../../crypto/CryptoError';
 import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
@@ -63,7 +64,7 @@ type Deps = InboundFriendRequestsDeps &
       session: {
         crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
-      mailLanes: Pick<MailLanes, 'add' | 'behindAuthor' | 'wasInVain'>;
+      mailLanes: Pick<MailLanes, 'add' | 'behindAuthor' | 'charge'>;
       otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInHand'>;
       ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
@@ -203,12 +204,19 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       );
     const opening = step(async () => {
       if (!services.session) throw new Error('Not connected');
-      const rank = rankOf(store.get(), senderDid);
-      return services.session.crypto.decrypt(delivery.envelope as CipherEnvelope, rank).catch((cause) => {
-        services.mailLanes.wasInVain(senderDid, cause);
+      const { mailLanes, session } = services;
+      try {
+        const opened = await session.crypto.decrypt(
+          delivery.envelope as CipherEnvelope,
+          rankOf(store.get(), senderDid),
+        );
+        mailLanes.charge(senderDid, opened.tookMs ?? 0);
+        return opened;
+      } catch (cause) {
+        mailLanes.charge(senderDid, costOf(cause));
         const isFinal = isDuplicateCryptoError(cause) || isUnreadableError(cause);
         throw isFinal ? new Unreadable('decrypt failed', { cause }) : cause;
-      });
+      }
     });
     opening.catch(() => 'met below, in its turn');
     const takeEffect = async () => {

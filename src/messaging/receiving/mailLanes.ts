@@ -1,10 +1,9 @@
 /**
  * Whose letters are served first when many have come: those of friends, then of others in the user's groups, of strangers, and of
- * whoever is blocked. People who stand alike take turns, and what each of them sent begins in its order. Some letters cost much before
- * anything in them is proven: as long as somebody's have kept this device busy in vain, their next one waits. What keeps failing comes
- * last, and alone.
+ * whoever is blocked. People who stand alike take turns, and what each of them sent begins in its order. A letter can be made so that it
+ * takes long to open, even before anything in it is proven: as long as somebody's have taken altogether, their next one waits. What keeps
+ * failing comes last, and alone.
  */
-import { codeOf, costOf } from '../../crypto/CryptoError';
 import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
@@ -21,10 +20,10 @@ const MOST_IN_HAND = 100;
 const MOST_OF_ONE = 50;
 /** A letter that takes longer waits for something else, and holds up nobody meanwhile. */
 const SHORT_MS = 5_000;
-/** So much any letter may cost in vain. */
-const CHEAP_MS = 5;
-/** An attempt at what keeps failing counts for so much. */
-const HARD_MS = 1_000;
+/** So much any letter may cost, also on an old phone. */
+const CHEAP_MS = 20;
+/** An attempt at what keeps failing counts for so much. Before the first one, whatever else the gateway has is there. */
+const HARD_MS = 3_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
 /** Whose message it speaks of, where that need not be the sender's own or the reader's. */
@@ -44,7 +43,7 @@ type Letter = {
   isTaken: Promise<void>;
   settle(): void;
 };
-type Writer = { did: Did; letters: Letter[]; inHand: number; most: number; wastedMs: number; restsUntil: number };
+type Writer = { did: Did; letters: Letter[]; inHand: number; most: number; dearMs: number; restsUntil: number };
 type Lane = { writers: Set<Writer>; inHand: number };
 
 type Deps = { store: Store; services: { session: Pick<Session, 'identity'> | null } };
@@ -61,8 +60,10 @@ export function createMailLanes({ store, services }: Deps) {
   let count = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
+  const isResting = ({ restsUntil }: Writer) => restsUntil > performance.now();
+
   function newWriter(did: Did, most: number): Writer {
-    return { did, letters: [], inHand: 0, most, wastedMs: 0, restsUntil: 0 };
+    return { did, letters: [], inHand: 0, most, dearMs: 0, restsUntil: 0 };
   }
 
   function writerOf(did: Did): Writer {
@@ -97,7 +98,7 @@ export function createMailLanes({ store, services }: Deps) {
       lane.inHand--;
       writer.inHand--;
       hardLetters.end(letter.id);
-      if (!writer.letters.length && !writer.inHand && !writer.wastedMs) writers.delete(writer.did);
+      if (!writer.letters.length && !writer.inHand && !writer.dearMs) writers.delete(writer.did);
       next();
     }
     const tooLong = setTimeout(letGo, SHORT_MS);
@@ -109,7 +110,7 @@ export function createMailLanes({ store, services }: Deps) {
         clearTimeout(tooLong);
         if (open.get(letter.id) === letter) open.delete(letter.id);
         letter.settle();
-        if (writer !== hard) writer.most = Math.min(2 * writer.most, MOST_OF_ONE);
+        if (writer !== hard && !isResting(writer)) writer.most = Math.min(2 * writer.most, MOST_OF_ONE);
         letGo();
       });
   }
@@ -122,8 +123,7 @@ export function createMailLanes({ store, services }: Deps) {
       let isWaiting = false;
       // Whoever has had their turn comes once more at the end.
       for (const writer of lane.writers) {
-        const rest = writer.restsUntil - performance.now();
-        if (rest > 0) restMs = Math.min(restMs, rest);
+        if (isResting(writer)) restMs = Math.min(restMs, writer.restsUntil - performance.now());
         else if (mayBegin(lane, writer, most)) begin(lane, writer);
         else isWaiting = true;
       }
@@ -140,9 +140,10 @@ export function createMailLanes({ store, services }: Deps) {
     next();
   }
 
-  function waste(writer: Writer, ms: number) {
-    writer.wastedMs += ms;
-    writer.restsUntil = performance.now() + writer.wastedMs;
+  /** Until their next one, as long as all have taken so far. */
+  function rest(writer: Writer, ms: number) {
+    writer.dearMs += ms;
+    writer.restsUntil = performance.now() + writer.dearMs;
     writer.most = 1;
   }
 
@@ -150,7 +151,7 @@ export function createMailLanes({ store, services }: Deps) {
     /** Calls `take` in its turn, and resolves when it is through. What comes again while it waits is taken once. */
     add(id: string, from: Did, take: () => Promise<void>): Promise<void> {
       const known = open.get(id);
-      if (known?.isWaiting) return known.isTaken;
+      if (id && known?.isWaiting) return known.isTaken;
       const { session } = services;
       let settle = () => {};
       const isTaken = new Promise<void>((resolve) => {
@@ -160,7 +161,9 @@ export function createMailLanes({ store, services }: Deps) {
       // The account may have left meanwhile.
       const takeHere = async () => (services.session === session ? take() : undefined);
       const letter = { id, from: did, n: count++, isWaiting: true, take: takeHere, isTaken, settle };
-      enqueue(hardLetters.has(id) ? hard : writerOf(did), letter);
+      const isHard = hardLetters.has(id);
+      if (isHard) hard.restsUntil = Math.max(hard.restsUntil, performance.now() + HARD_MS);
+      enqueue(isHard ? hard : writerOf(did), letter);
       return isTaken;
     },
 
@@ -179,21 +182,20 @@ export function createMailLanes({ store, services }: Deps) {
       return { author, isRead: Promise.all(earlier) };
     },
 
-    /** A letter could not be opened. What that has cost comes off what its sender's next ones may. */
-    wasInVain(from: Did, error: unknown): void {
-      const ms = costOf(error);
-      if (codeOf(error) !== 'repeat' && ms > CHEAP_MS) waste(writerOf(normalizeDid(from)), ms);
+    /** So long the crypto worker was busy with one of their letters. What is too much comes off what their next ones may cost. */
+    charge(from: Did, tookMs: number): void {
+      if (tookMs > CHEAP_MS) rest(writerOf(normalizeDid(from)), tookMs);
     },
     isHard: hardLetters.has,
     /** It failed, though others could be stored. It is tried again, later and alone. */
     setAside(id: string): void {
       hardLetters.add(id);
-      waste(hard, HARD_MS);
+      rest(hard, HARD_MS);
     },
     /** It could be taken after all. */
     worked(id: string): void {
       if (!hardLetters.delete(id)) return;
-      hard.wastedMs = 0;
+      hard.dearMs = 0;
       hard.restsUntil = 0;
     },
 
