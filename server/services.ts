@@ -13,6 +13,7 @@ import { createTokens, gatewayDid } from './credentials';
 import { createDirectory } from './directory';
 import type { Ends } from './ends';
 import { createGroups } from './groups';
+import { createHealth } from './health';
 import { createIntake } from './intake';
 import { keepTime } from './keepTime';
 import { createDelivery } from './mail/delivery';
@@ -149,6 +150,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
     intake,
     tokens,
     gatewayDid: did,
+    health: createHealth(base),
     alerts,
     push,
     bundles,

@@ -123,6 +123,8 @@ export type ScheduledMessageRecord = {
   text: string;
   /** The time by the device's own clock, on which its user read it. */
   scheduledForMs: number;
+  /** What it answers. The words of that are looked up when it leaves. */
+  reply?: { msgId: MessageId; author: Did };
   /** Why it could not be sent. It then waits for the user's word. */
   refusal?: string;
 };

@@ -63,7 +63,6 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     sendControl: createSendControl(common),
     messageSender: createMessageSender({
       ...common,
-      clearDraft: (did) => services.drafts.flushDraftForDid(did, ''),
       stopTyping: () => services.peerSignals.stopTypingSignal(),
       sendEdit: (...edit) => services.messageActions.sendEdit(...edit),
     }),

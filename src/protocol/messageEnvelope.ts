@@ -2,6 +2,7 @@
  * The text that carries a chat message inside its encryption: the bare body, or the body together with the message's id, expiry,
  * quoted message, mentions and forward mark. Keys are short and their order is fixed.
  */
+import { cutText } from '../foundation/characters';
 import { sharedNow } from '../foundation/clock';
 import { normalizeDid } from '../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../foundation/nickname';
@@ -51,7 +52,7 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
     b: body,
     i: readWhole(id),
     x: readWhole(expireAt),
-    r: reply && { id: reply.id, sd: reply.senderDid, sn: reply.senderName, t: reply.text.slice(0, 160) },
+    r: reply && { id: reply.id, sd: reply.senderDid, sn: reply.senderName, t: cutText(reply.text, 160) },
     m: mentioned.length ? mentioned : undefined,
     f: forward && { sn: forward.senderName.slice(0, MAX_TOLD_NAME_LENGTH) },
   };

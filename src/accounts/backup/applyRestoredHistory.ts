@@ -18,7 +18,7 @@ import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { placeMessages } from '../../messaging/placeMessages';
 import { forgetFormerResets } from '../../messaging/receiving/formerResets';
 import { countMessages } from '../../messaging/stored/backupStore';
-import type { Drafts } from '../../messaging/stored/historyStore';
+import { type Drafts, didOfDraft } from '../../messaging/stored/drafts';
 import { sizeOfChats } from '../../vault/installAccount';
 import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
@@ -184,7 +184,7 @@ function openDrafts({ store }: RestoreApp, { drafts, conversations }: RestoredHi
     const here = messagesOf(store.get().conversations, did);
     return here.some(({ id, isSelf, isSystem }) => isSelf && !isSystem && id > newest);
   };
-  return Object.fromEntries(Object.entries(drafts).filter(([did]) => !isOver(did)));
+  return Object.fromEntries(Object.entries(drafts).filter(([key]) => !isOver(didOfDraft(key))));
 }
 
 /** Their logs say what they are now; until these are read they are shown as they were. */

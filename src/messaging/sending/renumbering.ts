@@ -11,6 +11,7 @@ import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } fro
 import { messagesOf } from '../conversations';
 import { freeMessageId, sharedIdOf } from '../messageReducers';
 import type { Move } from '../moveRows';
+import { moveDrafts } from '../stored/drafts';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs, NewJob, QueueJob } from './persistentQueue';
 import { moveOf, saidBy, writtenAt } from './waitingRows';
@@ -83,6 +84,7 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
         if (!replyTo || !answered || !isOwn) return composer;
         return { ...composer, replyTo: { ...replyTo, id: answered.claimedId ?? answered.id } };
       });
+      store.set('drafts', (drafts) => moveDrafts(drafts, moves, store.get().myIdentity?.did));
     });
   }
 

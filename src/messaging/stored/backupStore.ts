@@ -28,7 +28,7 @@ import { MAX_MESSAGES_PER_CONVERSATION } from '../conversations';
 import { withOverdue } from '../overdue';
 import { type BackupContact, readBackupContact, toBackupContact } from './backupContact';
 import { normalizeVerifiedPeers } from './contactStore';
-import { type Drafts, normalizeDrafts } from './historyStore';
+import { type Drafts, normalizeDrafts } from './drafts';
 import { mergeContacts } from './mergeContacts';
 import { readStoredMessage } from './readStoredMessage';
 import { normalizeConversations } from './storedConversations';

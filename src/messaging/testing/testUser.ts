@@ -119,7 +119,6 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     features: { controls: {}, ...groupRooms({ services }) },
     toast: (text: string) => void toasts.push(text),
     shownMedia: { hasArrived: () => {} },
-    drafts: { flushDraftForDid: () => {} },
     overlays: { confirm: async () => true },
     threads: { openThread: (did: Did) => store.set('activeContactDid', did) },
     conversationActions: createConversationActions({ store, services }),
