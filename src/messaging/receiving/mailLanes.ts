@@ -89,7 +89,6 @@ export function createMailLanes({ store, services }: Deps) {
     letter.isWaiting = false;
     lane.inHand++;
     writer.inHand++;
-    queue(writer);
     hardLetters.begin(letter.id);
     let isInHand = true;
     function letGo() {
@@ -121,11 +120,18 @@ export function createMailLanes({ store, services }: Deps) {
     let most = MOST_IN_HAND;
     for (const lane of lanes) {
       let isWaiting = false;
-      // Whoever has had their turn comes once more at the end.
-      for (const writer of lane.writers) {
-        if (isResting(writer)) restMs = Math.min(restMs, writer.restsUntil - performance.now());
-        else if (mayBegin(lane, writer, most)) begin(lane, writer);
-        else isWaiting = true;
+      for (const writer of [...lane.writers]) {
+        if (isResting(writer)) {
+          restMs = Math.min(restMs, writer.restsUntil - performance.now());
+          continue;
+        }
+        if (mayBegin(lane, writer, most)) {
+          // As many as they may have, since the crypto worker stores those of one person in one record.
+          while (writer.letters.length && mayBegin(lane, writer, most)) begin(lane, writer);
+          queue(writer);
+        }
+        if (writer.letters.length) isWaiting = true;
+        if (lane.inHand >= most) break;
       }
       // Those who come later have one at a time meanwhile.
       if (isWaiting) most = 1;
