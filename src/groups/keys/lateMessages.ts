@@ -3,6 +3,7 @@
  * is there the message takes its place as if it came now, but by the time at which the gateway took it.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
+import { keptName } from '../../crypto/keptName';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
@@ -46,17 +47,17 @@ type Parts = {
 };
 
 export function createLateMessages(
-  { store, services, kv, now, nextMessageId }: GroupDeps,
+  { store, services, kv, now, clock, nextMessageId }: GroupDeps,
   { payloads, open, take }: Parts,
 ) {
-  const waiting = createLateMessageStore(kv, now);
+  const waiting = createLateMessageStore(kv, clock);
   /** The messages for which a key was asked: an answer that did not help helps no second time. */
   const asked = new Set<string>();
   /** Keys that would open something. The same one again opens no more. */
   const needed = new Set<string>();
   const nameOf = (groupId: GroupId, { senderDid, chainId }: Key) => `${groupId} ${normalizeDid(senderDid)} ${chainId}`;
   const need = (groupId: GroupId, { senderDid, sk }: GroupRetryEntry) =>
-    void needed.add(nameOf(groupId, { senderDid, chainId: String(sk.chain_id) }));
+    void needed.add(nameOf(groupId, { senderDid, chainId: sk.chain_id }));
   /** When the last key came for a group by itself. */
   const cameAt = new Map<GroupId, number>();
   /** Which keys of a member have not come, and whether they were asked for any: then what comes of them is an answer. */
@@ -74,7 +75,7 @@ export function createLateMessages(
   const settling = new Set<MessageId>();
 
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
-    const [chainId, message, theirs] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
+    const [chainId, message, theirs] = [sk.chain_id, sk.id, missingOf(groupId, senderDid)];
     const { keys } = theirs;
     if (!services.otherDevice.isOurs()) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
@@ -154,7 +155,7 @@ export function createLateMessages(
       await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
       fetchRest(groupId, entries);
-      await services.session?.crypto.confirmSaved(entries.map(({ sk }) => String(sk.id)));
+      await services.session?.crypto.confirmSaved(entries.map(({ sk }) => keptName(sk.id, sk.sender_did, sk.group_id)));
     });
   }
 

@@ -10,7 +10,7 @@ import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
-import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
+import { numberInRange, parseFields, readDid, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { parsePeerControl } from '../../protocol/controlMessage';
@@ -272,7 +272,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     },
   };
 
-  const senderOf = ({ envelope }: InboundDelivery) => normalizeDid(readText(envelope.sender_did) ?? '');
+  const senderOf = ({ envelope }: InboundDelivery) => normalizeDid(readDid(envelope.sender_did) ?? '');
   const inLane: InboundDispatcher = (delivery) =>
     services.mailLanes.add(deliveryIdOf(delivery), senderOf(delivery), () => take(delivery));
 
