@@ -83,7 +83,12 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
   const tokens = await createTokens(store, now);
   const did: Did = await gatewayDid(store);
   const mailbox = await database.openMailbox({ ...base, absent: (...values) => alerts.absent(...values) });
-  const push = await createPush({ ...base, publicOrigin: settings.publicOrigin, allowLoopback: pushToLoopback });
+  const push = await createPush({
+    ...base,
+    mailbox,
+    publicOrigin: settings.publicOrigin,
+    allowLoopback: pushToLoopback,
+  });
   const groups = createGroups(base);
   const alerts = createAlerts({ ...base, push, groups });
   const delivery = createDelivery({ ...base, mailbox, alerts });
