@@ -5,7 +5,7 @@
 import { writeLocal } from '../../device/localStore';
 import { StorageQuota } from '../../device/storageQuota';
 import type { Services, Store } from '../../foundation/app';
-import { sharedNow } from '../../foundation/clock';
+import { sharedClock } from '../../foundation/clock';
 import { isGroupDid, normalizeDid, sameDid, toDidSet } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { dropExpiredMessages } from '../../foundation/expiry';
@@ -90,7 +90,8 @@ async function split({ store, services }: RestoreApp, conversations: Conversatio
   for (const [did, messages] of Object.entries(conversations)) {
     await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
-    const all = dropExpiredMessages(messages, sharedNow());
+    // Where nobody is sure of the time, they are set aside like all others.
+    const all = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.moment()) : messages;
     kept[did] = all.filter(({ id }) => !isDeleted(did, id));
     // Nobody misses what the app itself said.
     const gone = all.filter(({ id, isSystem }) => isDeleted(did, id) && !here.has(id) && !isSystem);
