@@ -4,7 +4,7 @@
  */
 import { kv } from '../../device/kv';
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
-import { readFields, readList, readOneOf, readText } from '../../foundation/readers';
+import { readDid, readFields, readList, readOneOf, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import type { Draft } from './useMomentDraft';
 
@@ -14,7 +14,7 @@ const MOST_DIDS = 5_000;
 
 type Words = Omit<Draft, 'photos'>;
 
-const readDids = (value: unknown): readonly Did[] => readList(value, MOST_DIDS, (did) => readText(did)) ?? [];
+const readDids = (value: unknown): readonly Did[] => readList(value, MOST_DIDS, readDid) ?? [];
 
 export function loadWords(): Words {
   const fields = readFields(readLocalJson(WORDS_KEY));
