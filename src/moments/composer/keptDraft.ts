@@ -6,7 +6,19 @@ import { kv } from '../../device/kv';
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { readDid, readFields, readList, readOneOf, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
-import type { Draft } from './useMomentDraft';
+import type { MomentVisibility } from '../../protocol/moments';
+
+export type ChosenPhoto = { id: string; file: File };
+
+export type Draft = {
+  text: string;
+  photos: readonly ChosenPhoto[];
+  location: string;
+  visibility: MomentVisibility;
+  /** One list: who may see it, or who may not. */
+  selectedDids: readonly Did[];
+  reminderDids: readonly Did[];
+};
 
 const WORDS_KEY = 'halvex_moments_draft_v1';
 const PHOTOS_KEY = 'halvex_moments_draft_photos_v1';

@@ -2,24 +2,11 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
-import type { Did, MediaDescriptor } from '../../foundation/records';
+import type { MediaDescriptor } from '../../foundation/records';
 import { isPicture } from '../../messaging/media/fileTypes';
-import type { MomentVisibility } from '../../protocol/moments';
-import { forgetDraft, keepPhotos, keepWords, loadPhotos, loadWords } from './keptDraft';
+import { type ChosenPhoto, type Draft, forgetDraft, keepPhotos, keepWords, loadPhotos, loadWords } from './keptDraft';
 
 export const MOST_PHOTOS = 9;
-
-export type ChosenPhoto = { id: string; file: File };
-
-export type Draft = {
-  text: string;
-  photos: readonly ChosenPhoto[];
-  location: string;
-  visibility: MomentVisibility;
-  /** One list: who may see it, or who may not. */
-  selectedDids: readonly Did[];
-  reminderDids: readonly Did[];
-};
 
 let lastPhoto = 0;
 const asPhoto = (file: File): ChosenPhoto => ({ id: `photo ${++lastPhoto}`, file });
