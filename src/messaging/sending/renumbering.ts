@@ -3,6 +3,7 @@
  * it. So what was written by a wrong clock, or waited for long, gets another id here as well: all devices show it in one place.
  */
 import type { Store } from '../../foundation/app';
+import type { SharedClock } from '../../foundation/clock';
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage, CipherEnvelope, Did, MessageId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
@@ -11,6 +12,7 @@ import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } fro
 import { messagesOf } from '../conversations';
 import { freeMessageId, sharedIdOf } from '../messageReducers';
 import type { Move } from '../moveRows';
+import { moveDrafts } from '../stored/drafts';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs, NewJob, QueueJob } from './persistentQueue';
 import { moveOf, saidBy, writtenAt } from './waitingRows';
@@ -54,6 +56,7 @@ type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'moveMessages'> };
   now(): number;
+  clock: Pick<SharedClock, 'moment'>;
   nextMessageId(): MessageId;
 };
 
@@ -70,7 +73,7 @@ function withNewNames(text: string, newIds: ReadonlyMap<MessageId, MessageId>, m
   return message?.reply && id ? encodeRichMessage({ ...message, reply: { ...message.reply, id } }) : text;
 }
 
-export function createRenumbering({ store, services, now, nextMessageId }: Deps) {
+export function createRenumbering({ store, services, now, clock, nextMessageId }: Deps) {
   function move(moves: readonly Move[]) {
     store.together(() => {
       services.stateSaver.moveMessages(moves);
@@ -83,6 +86,7 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
         if (!replyTo || !answered || !isOwn) return composer;
         return { ...composer, replyTo: { ...replyTo, id: answered.claimedId ?? answered.id } };
       });
+      store.set('drafts', (drafts) => moveDrafts(drafts, moves, store.get().myIdentity?.did));
     });
   }
 
@@ -155,7 +159,9 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       const { text, lastsMs, handedOver } = entry;
       if (lastsMs === undefined || handedOver) return entry;
       const { expireAt = 0, ...message } = decodeEnvelope(text);
-      const end = now() + lastsMs;
+      // A gateway's clock that was set back may be set right at any moment, and the text would be over.
+      const { now: time, steady } = clock.moment();
+      const end = Math.max(time, steady) + lastsMs;
       if (Math.abs(end - expireAt) < SAME_TIME_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },
@@ -175,19 +181,20 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
     /** Once that is stored. */
     showAnew: (changed: readonly MessageOutboxEntry[]): void => move(changed.map(moveOf)),
 
-    /** Its reader has had it since an earlier attempt, of which the gateway no longer knows, and filed it by that one. */
-    isFiled({ id, conversationId: did }: MessageOutboxEntry): boolean {
+    /** The time of this attempt, if its reader has had it since an earlier one, and filed it by that. */
+    filedBefore({ id, conversationId: did }: MessageOutboxEntry): number | undefined {
       const row = messagesOf(store.get().conversations, did).find((message) => message.isSelf && message.id === id);
       const said = row?.reported ?? row?.status;
-      return said === 'delivered' || said === 'read';
+      return said === 'delivered' || said === 'read' ? now() : undefined;
     },
 
     /**
      * Files anew what the gateway has. If it was written into a dead line, it was taken long after it was numbered. Its
-     * id stays the one that both sides know. What its reader has filed already stays, unless an earlier text has just
-     * been moved behind it, or a clock that ran ahead has numbered it: nobody files anything later than it was taken.
+     * id stays the one that both sides know. What its reader has filed already stays where the gateway no longer knows
+     * of that, unless an earlier text has just been moved behind it, or a clock that ran ahead has numbered it: nobody
+     * files anything later than it was taken.
      */
-    fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number, isFiled = false): void {
+    fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number, filedBefore = Infinity): void {
       if (notify === false) return;
       const messages = messagesOf(store.get().conversations, did);
       const row = messages.find((message) => message.isSelf && message.id === id);
@@ -196,7 +203,7 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       const filedId = clampMessageId(claimedId, takenAt);
       if (!row || filedId === id) return;
       const isBehind = (other: ChatMessage) => other.isSelf && other.id > id && sharedIdOf(other) < claimedId;
-      if (isFiled && id < takenAt && !messages.some(isBehind)) return;
+      if (filedBefore <= takenAt && id < takenAt && !messages.some(isBehind)) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
       move([{ did, from: id, to: { id: free, claimedId } }]);
     },
