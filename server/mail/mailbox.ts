@@ -67,7 +67,14 @@ export type Delivered = readonly [id: string, n: number];
  * there, and `place` says where the recipient is connected.
  */
 export type Filed = { takenAt: number } | FiledNow;
-export type FiledNow = { stored: boolean; dropped: number; place: 'here' | 'elsewhere' | 'away'; n: number };
+export type FiledNow = {
+  stored: boolean;
+  dropped: number;
+  /** That is why it was not stored. */
+  isFull?: boolean;
+  place: 'here' | 'elsewhere' | 'away';
+  n: number;
+};
 
 export type Mailbox = {
   letter(key: string, envelope: string, keepMs?: number, wake?: Wake): Letter;
@@ -86,6 +93,8 @@ export type Mailbox = {
   claimWake(recipient: Did, n: number): Promise<boolean>;
   /** That has been done. */
   woken(recipient: Did, n: number): void;
+  /** Whether each of these letters still waits for its reader. */
+  areUnread(letters: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
   /** Who had still to be woken when this gateway ended, and whom nobody else has woken meanwhile. */
   toWake(): { recipient: Did; n: number; wake: Wake }[];
   /** Whether it reads only a few pages at a time, however many people ask for theirs. */
@@ -175,6 +184,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
   const unwoken = sqlite.read<{ recipient: Did; n: number; sender: Did; wake: string }>(
     'SELECT recipient, n, sender, wake FROM mail JOIN letters ON n = letter WHERE unwoken = 1',
   );
+  const isThere = sqlite.read('SELECT 1 FROM mail WHERE recipient = ? AND letter = ?');
   const isUnwoken = sqlite.read('SELECT 1 FROM mail WHERE recipient = ? AND letter = ? AND unwoken = 1');
   const noteWoken = sqlite.write('UPDATE mail SET unwoken = 0 WHERE recipient = ? AND letter = ?');
   let lastN = sqlite.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
@@ -290,17 +300,19 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
         const isOnline = sockets().isOnline(recipient);
         let stored = false;
         let dropped = 0;
+        let isFull = false;
         if (disk.hasRoomFor(isOnline ? 'live' : 'mail') && allowances.hasRoom(sender, size, isOnline)) {
           const share = shareFor(letter);
           stored = room.hasRoom(recipient, size, share);
           if (!stored) {
             dropped = room.makeRoom(sender, recipient, size, quiet);
             stored = room.hasRoom(recipient, size, share);
+            isFull = !stored;
           }
           if (!isOnline) bytes += bytes ? READER_AS_BYTES : size;
         }
         if (stored) readers.push({ recipient, mark, isToWake: letter.wake !== undefined });
-        filed.push([recipient, { stored, dropped, place: isOnline ? 'here' : 'away', n }]);
+        filed.push([recipient, { stored, dropped, isFull, place: isOnline ? 'here' : 'away', n }]);
       }
       for (const { recipient, mark } of readers) {
         const box = room.boxOf(recipient);
@@ -347,6 +359,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       if (reader) reader.isToWake = false;
       else noteWoken(recipient, n);
     },
+    areUnread: async (letters) =>
+      letters.map(([recipient, n]) => heldFor(recipient, n) !== undefined || isThere.one(recipient, n) !== undefined),
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
     readsInPieces: false,

@@ -2,7 +2,17 @@
  * Everything the page may ask of the crypto worker. One row fixes an action's payload and result and where it runs;
  * the worker's dispatch, the forwarding between tabs and the client's methods all derive from this file.
  */
-import type { AuthProof, CipherEnvelope, Did, GroupId, PrekeyBundle } from '../foundation/records';
+import type {
+  AuthProof,
+  CipherEnvelope,
+  Did,
+  GroupCiphertext,
+  GroupId,
+  OfChain,
+  PrekeyBundle,
+} from '../foundation/records';
+
+export type { GroupCiphertext };
 
 /** The identity as the core reports it. */
 export type CoreIdentity = { did: Did; nickname: string; created_at: number };
@@ -12,10 +22,11 @@ export type DecryptResult = {
   senderDid: Did;
   isSessionReset: boolean;
   shouldRepublishBundle: boolean;
+  /** Leading tabs of an older version do not say it. */
+  tookMs?: number;
 };
 /** Made and read by the core only. */
-export type SenderKeyDistribution = { group_id: GroupId; sender_did: Did; [field: string]: unknown };
-export type GroupCiphertext = { group_id: GroupId; sender_did: Did; [field: string]: unknown };
+export type SenderKeyDistribution = OfChain;
 export type HistoryBackup = { ciphertext: string; salt: string; item_count: number; [field: string]: unknown };
 export type AccountExport = { kind: 'account'; ciphertext: string; [field: string]: unknown };
 
@@ -47,9 +58,10 @@ export type Actions = {
   PREFETCH_BUNDLES: [{ dids: Did[] }, { fetched: number }];
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
   ENCRYPT: [{ peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle }, CipherEnvelope];
-  DECRYPT: [{ envelope: CipherEnvelope }, DecryptResult];
-  /** The texts of these envelopes are stored as rows: the worker need not keep them any longer. */
-  CONFIRM_SAVED: [{ envelopeIds: string[] }, true];
+  /** `rank`: of several that wait, those with the lowest are opened first. */
+  DECRYPT: [{ envelope: CipherEnvelope; rank?: number }, DecryptResult];
+  /** The texts of these envelopes, each by its `keptName`, are stored as rows: the worker need not keep them any longer. */
+  CONFIRM_SAVED: [{ names: string[] }, true];
   RESET_SESSION: [{ peerDid: Did; reason: string }, CipherEnvelope];
   EVICT_BUNDLE: [{ peerDid: Did }, true];
   DROP_SESSION: [{ peerDid: Did }, true];
@@ -57,7 +69,7 @@ export type Actions = {
   GROUP_ACCEPT_DISTRIBUTION: [{ distribution: SenderKeyDistribution }, true];
   GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number }, SenderKeyDistribution];
   GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string }, GroupCiphertext];
-  GROUP_DECRYPT: [{ ciphertext: GroupCiphertext }, string];
+  GROUP_DECRYPT: [{ ciphertext: GroupCiphertext; rank?: number }, string];
   /** The signature in hex. */
   SIGN_COMMIT: [{ text: string }, string];
   CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];

@@ -5,9 +5,11 @@
  * Within a page it runs on from the gateway's last word by a clock that nobody can set. That one may stand still while the device
  * sleeps. So when the device's own clock leaps forward, it is believed, but the time is not known before the next word.
  */
+
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { Moment } from './expiry';
 import { readWhole } from './readers';
+import type { Time } from './records';
 
 /** Less may be a correction by the system. */
 const LEAP_MS = 1_000;
@@ -21,7 +23,7 @@ const PRECISION_MS = 200;
  * What a gateway says of the time. Where its clock has just jumped, `earliest` and `latest` are what it can be. Former versions name
  * neither, and the one that names no `latest` was not set back.
  */
-export type GatewayTime = { ts: number; earliest?: number; latest?: number };
+export type GatewayTime = { ts: Time; earliest?: Time; latest?: Time };
 
 export type SharedClock = ReturnType<typeof createSharedClock>;
 

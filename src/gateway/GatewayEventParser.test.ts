@@ -17,7 +17,7 @@ function recorder(authSigner: GatewayEventContext['authSigner'] = null) {
 }
 
 const did = 'did:quor:0123456789abcdef0123456789abcdef';
-const envelope = { type: 'MESSAGE', id: 'x' };
+const envelope = { type: 'MESSAGE', sender_did: did, id: 'x' };
 const commit = { group_id: 'did:quor:group:0123456789abcdef', seq: 3, term: 1, sender_did: did, payload_hex: '7b7d' };
 
 const frames: [frame: Record<string, unknown> & { event: string }, call: unknown[] | null][] = [
@@ -53,8 +53,8 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
     ['onGroupSync', { group_id: commit.group_id, latest_seq: 0, commits: [] }],
   ],
   [
-    { event: 'GROUP_REFUSED', group_id: 'g', reason: 'no room' },
-    ['onGroupRefused', { group_id: 'g', reason: 'no room' }],
+    { event: 'GROUP_REFUSED', group_id: commit.group_id, reason: 'no room' },
+    ['onGroupRefused', { group_id: commit.group_id, reason: 'no room' }],
   ],
   [{ event: 'BUNDLE_STORED' }, ['onBundleStored', '']],
   [{ event: 'BUNDLE_REJECTED' }, ['onBundleRejected', 'rejected']],

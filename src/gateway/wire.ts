@@ -11,6 +11,7 @@ import type {
   PrekeyBundle,
   PresenceMode,
   PresenceState,
+  Time,
 } from '../foundation/records';
 
 /** Whatever a relay request carries; the gateway passes it on unchanged. */
@@ -42,7 +43,7 @@ export type GatewayAction =
 export type InboundDelivery = {
   envelope: RelayEnvelope;
   /** When the gateway accepted it: the clock for everything that arrives. */
-  relayed_at: number;
+  relayed_at: Time;
   /** The same on every repeat. */
   delivery_id?: string;
 };
@@ -54,7 +55,7 @@ export type GroupCommit = {
   sender_did?: Did;
   payload_hex: string;
   /** When it was taken, by the gateway's clock. */
-  taken_at?: number;
+  taken_at?: Time;
 };
 export type GroupSyncResult = {
   group_id: GroupId;

@@ -23,7 +23,7 @@ export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'onGone' | 'siblings
   chores: Chores;
   sources: Pick<Sources, 'surroundingsOf'>;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
-  absent(recipient: Did, wake: Wake, woken: () => void): Promise<void>;
+  absent(recipient: Did, n: number, wake: Wake, woken: () => void): Promise<void>;
 };
 
 export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mailbox> {
@@ -88,6 +88,16 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       ),
     claimWake,
     woken,
+    async areUnread(letters) {
+      const rows = await postgres.query<{ place: number; key: string }>(
+        `SELECT place, mail.key FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) WITH ORDINALITY AS asked (did, number, place)
+         JOIN mail ON recipient = did AND n = number`,
+        listOf(letters.map(([did]) => did)),
+        listOf(letters.map(([, n]) => n)),
+      );
+      const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...letters[place - 1]!, key) ? [] : place)));
+      return letters.map((_, i) => unread.has(i + 1));
+    },
     // The gateways that are left see to it.
     toWake: () => [],
     readsInPieces: true,

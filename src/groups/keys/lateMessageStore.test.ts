@@ -12,7 +12,7 @@ test('nobody’s large texts without a key keep out those of the other members',
   const add = (senderDid: string, msgLocalId: number, ct: string) =>
     store.enqueue(group, {
       senderDid,
-      sk: { group_id: group, sender_did: senderDid, ct },
+      sk: { group_id: group, sender_did: senderDid, chain_id: 'a'.repeat(22), id: `${msgLocalId}`, ct },
       msgLocalId,
       receivedAt: 1_000,
       fromMe: false,

@@ -4,8 +4,9 @@ import type { Kv } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
 import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
-import { readBoolean, readFields, readList, readNumber, readText } from '../../foundation/readers';
+import { readBoolean, readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
+import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
@@ -36,15 +37,15 @@ export type GroupRetryEntry = {
 
 function readEntry(value: unknown): GroupRetryEntry | null {
   const fields = readFields(value);
-  const [senderDid, sk] = [readText(fields?.senderDid), readFields(fields?.sk)];
-  const [msgLocalId, receivedAt] = [readNumber(fields?.msgLocalId), readNumber(fields?.receivedAt)];
+  const [senderDid, sk] = [readDid(fields?.senderDid), readGroupCiphertext(fields?.sk)];
+  const [msgLocalId, receivedAt] = [readTime(fields?.msgLocalId), readTime(fields?.receivedAt)];
   if (!senderDid || !sk || msgLocalId === undefined || receivedAt === undefined) return null;
   return {
     senderDid,
-    sk: sk as GroupCiphertext,
+    sk,
     msgLocalId,
     receivedAt,
-    arrivedAt: readNumber(fields?.arrivedAt),
+    arrivedAt: readTime(fields?.arrivedAt),
     deliveryId: readText(fields?.deliveryId),
     fromMe: readBoolean(fields?.fromMe) ?? false,
     text: readText(fields?.text),

@@ -7,7 +7,7 @@ import type { Kv } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
 import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
-import { readFields, readList, readNumber, readText } from '../../foundation/readers';
+import { readDid, readFields, readList, readNumber, readText, readTime } from '../../foundation/readers';
 import type { Did, GroupId } from '../../foundation/records';
 
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
@@ -36,7 +36,7 @@ export type OwnChain = {
 export type OwnChains = readonly OwnChain[];
 
 export const chainOf = (distribution: SenderKeyDistribution) => ({
-  id: String(distribution.chain_id),
+  id: distribution.chain_id,
   epoch: Number(distribution.epoch),
 });
 
@@ -122,9 +122,9 @@ function readChain(value: unknown): OwnChain | null {
     epoch,
     distribution: distribution as SenderKeyDistribution,
     holders: holders as never,
-    answered: readList(fields?.answered, 1_000, (did) => readText(did)) ?? [],
+    answered: readList(fields?.answered, 1_000, readDid) ?? [],
     isUnused: fields?.isUnused === true || undefined,
-    replacedAt: readNumber(fields?.replacedAt),
+    replacedAt: readTime(fields?.replacedAt),
     had: readText(fields?.had),
   };
 }

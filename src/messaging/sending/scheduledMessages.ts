@@ -7,7 +7,7 @@ import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import { createQueue } from '../../foundation/queues';
-import { readFields, readList, readText, readWhole } from '../../foundation/readers';
+import { readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { messageContent } from '../../protocol/messageContent';
@@ -29,14 +29,14 @@ const MOST_MOVED = 1_000;
 
 function readReply(value: unknown): Job['reply'] {
   const fields = readFields(value);
-  const [msgId, author] = [readWhole(fields?.msgId), normalizeDid(readText(fields?.author) ?? '')];
+  const [msgId, author] = [readTime(fields?.msgId), normalizeDid(readDid(fields?.author) ?? '')];
   return msgId === undefined || !author ? undefined : { msgId, author };
 }
 
 function readMoved(value: unknown): NewJob<Job> | undefined {
   const fields = readFields(value);
-  const [id, scheduledForMs] = [readWhole(fields?.id), readWhole(fields?.scheduledForMs)];
-  const [conversationId, text] = [normalizeDid(readText(fields?.conversationId) ?? ''), readText(fields?.text)];
+  const [id, scheduledForMs] = [readTime(fields?.id), readTime(fields?.scheduledForMs)];
+  const [conversationId, text] = [normalizeDid(readDid(fields?.conversationId) ?? ''), readText(fields?.text)];
   if (id === undefined || scheduledForMs === undefined || !conversationId || !text) return undefined;
   return {
     id,

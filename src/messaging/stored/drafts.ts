@@ -65,7 +65,7 @@ function entriesOf(composer: Composer): Record<string, string> {
 }
 
 /** An empty one goes. The same map where nothing changes. */
-function withEntries(drafts: Drafts, entries: Readonly<Record<string, string>>): Drafts {
+function withEntries(drafts: Drafts, entries: Drafts): Drafts {
   if (Object.entries(entries).every(([key, entry]) => (drafts[key] ?? '') === entry)) return drafts;
   return Object.fromEntries(Object.entries({ ...drafts, ...entries }).filter(([, entry]) => entry));
 }

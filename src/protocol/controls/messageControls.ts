@@ -1,7 +1,17 @@
 /** What people's devices tell each other about messages: read, delivered, being typed, reacted to, unsent, edited. */
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { readNickname } from '../../foundation/nickname';
-import { type Fields, readBoolean, readList, readText, readTrimmed, readWhole } from '../../foundation/readers';
+import {
+  type Fields,
+  readBoolean,
+  readDid,
+  readGroupId,
+  readList,
+  readText,
+  readTime,
+  readTrimmed,
+  readWhole,
+} from '../../foundation/readers';
 import type { Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { encodeControl } from './encodeControl';
@@ -16,6 +26,11 @@ export type Gap = readonly [after: MessageId, last: MessageId];
 export const isInGap = (gaps: readonly Gap[] | undefined, id: MessageId): boolean =>
   gaps?.some(([after, last]) => id > after && id <= last) ?? false;
 
+export function readGap(value: unknown): Gap | null {
+  const [after, last] = readList(value, 2, readTime) ?? [];
+  return after === undefined || last === undefined ? null : [after, last];
+}
+
 /** More than anybody names. */
 const MOST_MISSING = 100;
 /** The last text of each gap, and beside it where the gap begins: some versions of the app name and know that one text alone. */
@@ -25,41 +40,48 @@ const encodeMissing = (gaps: readonly Gap[]) => ({
 });
 /** Older versions don't say which texts they lack. */
 function readMissing({ m, a }: Fields): Gap[] | undefined {
-  const begins = readList(a, MOST_MISSING, (id) => readWhole(id) ?? Number.POSITIVE_INFINITY) ?? [];
-  const ends = readList(m, MOST_MISSING, (id) => readWhole(id) ?? 0);
+  const begins = readList(a, MOST_MISSING, (id) => readTime(id) ?? Number.POSITIVE_INFINITY) ?? [];
+  const ends = readList(m, MOST_MISSING, (id) => readTime(id) ?? 0);
   return ends?.map((last, i) => [Math.min(begins[i] ?? last, last - 1), last]);
 }
 
-/** What a receipt does not cover: texts that never came, and those that came only after later ones had been read. */
-export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[] };
+/**
+ * What a receipt does not cover: texts that never came, those that came only after later ones had been read, and those of somebody who was
+ * blocked then. Of these `unseen` names the last ones, too: older versions know nothing else.
+ */
+export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; refused?: readonly Gap[] };
 
 /** Everything else up to and including `upTo` was read. */
 export const encodeReceiptControl = (
   upTo: MessageId,
   groupId?: GroupId,
-  { missing = [], unseen = [] }: Uncovered = {},
+  { missing = [], unseen = [], refused = [] }: Uncovered = {},
 ): string =>
   encodeControl('receipt', {
     upTo,
     gid: groupId || undefined,
     ...(!groupId || missing.length ? encodeMissing(missing) : undefined),
     u: unseen.length ? unseen : undefined,
+    n: refused.length ? refused : undefined,
   });
 
 export function parseReceipt(
   fields: Fields,
 ): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & Uncovered) | null {
-  const upTo = readWhole(fields.upTo);
+  const upTo = readTime(fields.upTo);
   if (upTo === undefined) return null;
-  const unseen = readList(fields.u, MOST_MISSING, readWhole);
-  return { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid), missing: readMissing(fields), unseen };
+  const unseen = readList(fields.u, MOST_MISSING, readTime);
+  const groupId = readGroupId(fields.gid);
+  if (readTrimmed(fields.gid) && !groupId) return null;
+  const refused = readList(fields.n, MOST_MISSING, readGap);
+  return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, refused };
 }
 
 export const encodeDeliveredControl = (upTo: MessageId, missing: readonly Gap[] = []): string =>
   encodeControl('delivered', { upTo: Math.floor(upTo), ...encodeMissing(missing) });
 
 export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: MessageId; missing?: Gap[] } | null {
-  const upTo = readWhole(fields.upTo);
+  const upTo = readTime(fields.upTo);
   return upTo === undefined ? null : { kind: 'delivered', upTo, missing: readMissing(fields) };
 }
 
@@ -75,9 +97,9 @@ export const encodeReactionControl = (msgId: MessageId, emoji: string, author?: 
   encodeControl('react', { mid: Math.floor(msgId), e: emoji.slice(0, MAX_EMOJI_LENGTH), by: author });
 
 export function parseReaction(fields: Fields): { kind: 'react'; msgId: MessageId; emoji: string; author?: Did } | null {
-  const msgId = readWhole(fields.mid);
+  const msgId = readTime(fields.mid);
   if (msgId === undefined) return null;
-  return { kind: 'react', msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '', author: readTrimmed(fields.by) };
+  return { kind: 'react', msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '', author: readDid(fields.by) };
 }
 
 /** 0 switches disappearing messages off. `setAt` decides when both sides choose without a connection. */
@@ -86,7 +108,9 @@ export const encodeExpireControl = (ttlSec: number, setAt?: MessageId): string =
 
 export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; setAt?: MessageId } | null {
   const ttl = readWhole(fields.ttl);
-  return ttl === undefined ? null : { kind: 'expire', ttlSec: clampExpireSeconds(ttl), setAt: readWhole(fields.at) };
+  return ttl === undefined
+    ? null
+    : { kind: 'expire', ttlSec: clampExpireSeconds(ttl), setAt: readTime(fields.at) || undefined };
 }
 
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
@@ -113,7 +137,7 @@ export function parseProfile(
 export const encodeRecallControl = (msgId: MessageId): string => encodeControl('recall', { mid: Math.floor(msgId) });
 
 export function parseRecall(fields: Fields) {
-  const msgId = readWhole(fields.mid);
+  const msgId = readTime(fields.mid);
   return msgId === undefined ? null : { kind: 'recall' as const, msgId };
 }
 
@@ -125,7 +149,7 @@ export const encodeEditControl = (msgId: MessageId, newText: string, editedAt = 
   });
 
 export function parseEdit(fields: Fields) {
-  const [msgId, newText] = [readWhole(fields.mid), readText(fields.t, MAX_EDIT_LENGTH)];
+  const [msgId, newText] = [readTime(fields.mid), readText(fields.t, MAX_EDIT_LENGTH)];
   if (msgId === undefined || newText === undefined) return null;
-  return { kind: 'edit' as const, msgId, newText, editedAt: readWhole(fields.at) ?? Date.now() };
+  return { kind: 'edit' as const, msgId, newText, editedAt: readTime(fields.at) ?? Date.now() };
 }
