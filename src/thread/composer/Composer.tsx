@@ -83,9 +83,10 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const { messageSender, attachments, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
+  /** Whoever speaks goes on, whatever becomes of the field beside the button. */
+  const isRecording = useApp((state) => state.isRecording);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);
-  const [isTalking, setTalking] = useState(false);
   const frame = useRef<HTMLDivElement>(null);
   const mayAttach = !contact.isAi && !isMuted;
   const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
@@ -173,8 +174,8 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
           onPaste={onPaste}
           onBlur={actions.pause}
         />
-        {isTalking || (mayAttach && !editing && !text.trim()) ? (
-          <VoiceButton did={did} className={styles.send} onTalk={setTalking} />
+        {isRecording || (mayAttach && !editing && !text.trim()) ? (
+          <VoiceButton did={did} className={styles.send} />
         ) : (
           <IconButton
             label={t(editing ? 'common.save' : 'thread.send')}
