@@ -67,7 +67,7 @@ type Graph = { getModuleInfo(id: string): { dynamicImporters: readonly string[] 
  * that speak before they have one.
  */
 const isForSession = (id: string, graph: Graph): boolean =>
-  /\/(calls|meeting|whiteboard|files|live)\/texts\.ts$|\/start(Session|Effects)\.ts$/.test(id) ||
+  /\/(calls|meeting|files|live)\/texts\.ts$|\/start(Session|Effects)\.ts$/.test(id) ||
   (/(?<!\/(texts|screens|meRows))\.ts$/.test(id) &&
     graph.getModuleInfo(id)?.dynamicImporters.some((from) => /\/src\/.*\/index\.tsx?$/.test(from)) === true);
 

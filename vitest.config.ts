@@ -101,7 +101,7 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             provider: playwright({ launchOptions: launchOptions(), contextOptions: { reducedMotion: 'reduce' } }),
-            // For `letMove`.
+            // Tests call this by `letMove`.
             commands: {
               emulateMotion: ({ page }, reducedMotion: 'no-preference' | 'reduce') =>
                 page.emulateMedia({ reducedMotion }),

@@ -2,7 +2,7 @@
 import type { Locator, Page } from 'playwright';
 
 const PASSWORD = 'long enough';
-/** Of the longest history, on a busy machine. */
+/** The longest history may take so long on a busy machine. */
 const PATIENCE_MS = 300_000;
 
 /** From the section above which it opens. */

@@ -90,7 +90,7 @@ const benchMemory = (report: Report, folder: string) =>
     report(`memory with ${PEOPLE} people online`, kilobytes / 1024, 'MB', '< 300');
   });
 
-/** Of an ordinary day, whose people are there. */
+/** Measures an ordinary day, whose people are there. */
 async function reportWaits(report: Report, name: string, people: ChildProcess[], half: number) {
   const perSecond = DAY.messagesPerSecond / LOADS;
   const waits = await askAll(people, { do: 'live on', perSecond, seconds: DAY.seconds });

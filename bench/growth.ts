@@ -39,7 +39,7 @@ async function peakMegabytes(page: Page, work: Promise<unknown>): Promise<number
   return most / 1_000_000;
 }
 
-/** To the gateway from this page, and back on a new phone. */
+/** A backup goes to the gateway from this page, and comes back on a new phone. */
 async function measureBackup({ page, context, name }: Person, newDevice: () => Promise<Person>) {
   await openSettings(page, 'Chat backup');
   const sheet = await openCloud(page);

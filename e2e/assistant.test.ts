@@ -9,7 +9,7 @@ const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m'
 
 const NAME = 'Private AI Assistant';
 const rows = (page: Page) => page.getByRole('log').getByRole('article');
-/** By whom and how it begins, as a screen reader hears it. */
+/** An answer is found by whom it is from and how it begins, as a screen reader hears it. */
 const answer = (page: Page, start: string) => page.getByRole('article', { name: `${NAME}: ${start}` });
 
 test('an answer comes from this device alone, stays under its own name, and the friend gets the question only', async () => {

@@ -12,7 +12,7 @@ export const brokenText = (page: Page): Promise<string[]> =>
       element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
       !element.closest('[inert], [aria-hidden=true], .visually-hidden');
 
-    /** By something that does not scroll. */
+    /** Whether something that does not scroll cuts the text off. */
     function isCut(text: Text): boolean {
       range.selectNodeContents(text);
       const { left, right } = range.getBoundingClientRect();

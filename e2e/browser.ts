@@ -10,5 +10,5 @@ export async function sharedBrowser(): Promise<Browser> {
   return running;
 }
 
-/** For a process that goes on after its last test. */
+/** A process that goes on after its last test has to close the browser itself. */
 export const closeBrowser = async (): Promise<void> => running?.close();

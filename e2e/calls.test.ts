@@ -16,7 +16,7 @@ declare global {
   }
 }
 
-/** Of every connection that the page makes from here on. */
+/** Keeps every connection that the page makes from here on. */
 const watchConnections = (page: Page) =>
   page.evaluate(() => {
     window.connections = [];

@@ -80,7 +80,7 @@ test('a document that is too large for the gateway is offered instead, and arriv
   await receive(ben.page, 'plan.pdf');
   expect(await open(ben.page, 'plan.pdf')).toBe(hashOf(25_200_000));
   expect(app.gateway.frames.some(({ action }) => action === 'PutBlob')).toBe(false);
-  // Of its 385 pieces those that left before the two devices had found each other.
+  // Only those of its 385 pieces came this way that left before the two devices had found each other.
   expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length).toBeLessThan(385);
 
   // With its message it leaves the device.
@@ -109,7 +109,7 @@ test('it is sent and received in any tab, whichever leads, and whichever is clos
   [ada.page, ben.page] = [adas, bens];
 });
 
-/** By the service: a finger may come too late. */
+/** The service pauses it, since a finger may come too late. */
 const pauseEarly = async (page: Page) =>
   (await appIn(page)).evaluate(
     ({ store, services }) =>

@@ -103,7 +103,7 @@ test('what waits is counted, listed and cleared; nothing of it leaves unless its
   await expect.poll(() => ben.page.getByRole('img', { name: 'beach.jpg' }).count()).toBe(1);
 });
 
-/** Of files: in the private file store, and as records. */
+/** The names of all files that are kept: in the private file store, and as records. */
 const keptFiles = ({ page }: Person) =>
   page.evaluate(async () => {
     const names: string[] = [];

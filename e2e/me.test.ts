@@ -92,7 +92,7 @@ test('one section at a time is open, and nothing in any shuts anybody out, on bo
     expect(await bodies(page).count()).toBe(0);
   }
 
-  // By the keyboard alone.
+  // Everything can be reached by the keyboard alone.
   await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
   const missed = await page.getByRole('region').first().getByRole('button').count();
   const reached = new Set<string>();

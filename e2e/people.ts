@@ -34,7 +34,7 @@ export const hasDevice = (name: string): boolean => existsSync(deviceOf(name));
  */
 export async function bringDevice(page: Page, name: string, origin: string): Promise<void> {
   const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(PEOPLES_ORIGIN, origin));
-  // Of the same address, and without the app.
+  // This has the same address, and does not start the app.
   await page.goto(`${origin}/version.json`);
   await page.evaluate(putBack, origins[0] as Kept);
 }

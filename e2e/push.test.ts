@@ -96,12 +96,12 @@ function askInTurn(): void {
   const { prototype } = ServiceWorkerRegistration;
   for (const name of ['showNotification', 'getNotifications'] as const) {
     const ask = prototype[name] as (...values: unknown[]) => Promise<unknown>;
-    const inTurn = function (this: ServiceWorkerRegistration, ...values: unknown[]) {
+    const askAfterTheLast = function (this: ServiceWorkerRegistration, ...values: unknown[]) {
       const answer = last.then(() => ask.apply(this, values));
       last = answer.catch(() => undefined);
       return answer;
     };
-    Object.assign(prototype, { [name]: inTurn });
+    Object.assign(prototype, { [name]: askAfterTheLast });
   }
 }
 

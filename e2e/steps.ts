@@ -67,7 +67,7 @@ export async function register(page: Page, quorId: string, password = PASSWORD):
 
 export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await register(page, quorId, password);
-  // Of whoever came by an invite link, a sheet lies above it.
+  // When somebody came by an invite link, a sheet lies above it.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
   // A new account begins with none of the answers that were kept for the last one.
   await settleOffers(page);
@@ -146,7 +146,7 @@ export async function acceptFriend(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'Accept' }).click();
 }
 
-/** Of friends, from the list of chats. Ends in its thread. */
+/** Makes a group of friends, from the list of chats. Ends in its thread. */
 export async function makeGroup(page: Page, name: string, members: readonly string[]): Promise<void> {
   await page.getByRole('button', { name: 'New group', exact: true }).click();
   const sheet = page.getByRole('dialog', { name: 'New group' });

@@ -97,7 +97,7 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
   };
 }
 
-/** For all tests of a file. It goes with the last of them. */
+/** All tests of a file share this app. It goes with the last of them. */
 export async function startAppForFile(...options: Parameters<typeof startTestApp>) {
   const app = await startTestApp(...options);
   afterAll(() => app.stop());

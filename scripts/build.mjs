@@ -32,7 +32,7 @@ function fingerprint() {
           .map((entry) => join(entry.parentPath, entry.name))
           .sort()
       : [path];
-    // By its name in here, so that a built copy in another place is as good.
+    // Files count by their names in here, so that a built copy in another place is as good.
     for (const file of files) hash.update(relative(root, file)).update(readFileSync(file));
   }
   return hash.digest('hex');

@@ -25,8 +25,8 @@ export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless,
 export const firefoxPath = () => process.env.FIREFOX_PATH || find(['firefox-esr', 'firefox']);
 
 /**
- * For every browser of the tests: a fake camera and microphone, and nothing that looks for the outside world. `whole`: with
- * notifications, which the windowless one lacks.
+ * Every browser of the tests starts with these: a fake camera and microphone, and nothing that looks for the outside
+ * world. `whole`: with notifications, which the windowless one lacks.
  */
 export const launchOptions = ({ whole: isWhole = false } = {}) => ({
   executablePath: (isWhole && !process.env.CHROMIUM_PATH && find(whole)) || chromiumPath(),

@@ -51,20 +51,11 @@ const allowed = {
     ...common,
     ...['row', 'list', 'composer', 'media', 'cards', 'sheets'].map((name) => `src/thread/${name}`),
   ],
-  'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection', 'src/messaging/inTurn'],
+  'src/calls/link': [...basics, 'src/gateway/certificates', 'src/gateway/peerConnection'],
   'src/calls': [...common, 'src/calls/link'],
   'src/accounts/facetoface': [...common, 'src/accounts'],
   'src/moments': [...common, 'src/calls/link/capture'],
-  // Neither knows the other's screens: they meet in the hub through which a meeting carries what is drawn.
-  'src/calls/whiteboard': [...common, 'src/calls/MuteButton'],
-  'src/calls/meeting': [
-    ...common,
-    'src/calls',
-    'src/calls/link',
-    'src/calls/whiteboard/texts',
-    'src/calls/whiteboard/whiteboardMessage',
-    'src/calls/whiteboard/WhiteboardSyncHub',
-  ],
+  'src/calls/meeting': [...common, 'src/calls', 'src/calls/link'],
   'src/sw': [...basics, 'src/gateway/wire'],
   server: ['src/gateway/wire', 'src/foundation', 'src/protocol/groups'],
   dev: ['src'],
@@ -97,10 +88,12 @@ const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
 });
 
 const problems = [];
-/** What would be missing from the screen without a word: texts and features, each with its file, as long as nobody asks for them. */
+/** What would be missing from the screen without a word: texts, each with its file, as long as nobody asks for them. */
 const unasked = new Map();
+/** Whatever calls itself a feature, with its file. */
+const features = new Map();
 const asked = new Set();
-/** Of each file those that it imports, types included. */
+/** What each file imports, types included. */
 const imports = new Map();
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
   let files;
@@ -127,7 +120,7 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
     else
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
-    if (source.includes('satisfies Feature;')) unasked.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
+    if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
     const { module } = parseSync(file, source);
     const targets = [
       ...module.staticImports.map((i) => i.moduleRequest.value),
@@ -138,13 +131,16 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       .filter((target) => target?.startsWith('.'))
       .map((target) => relative(root, resolve(root, dirname(file), target)).replaceAll('\\', '/'))
       .map((path) => path.replace(/\.tsx?$/, ''));
-    for (const path of paths) asked.add(path);
     imports.set(file.replace(/(\/index)?\.tsx?$/, ''), new Set(paths));
     for (const path of new Set(paths)) if (!mayImport(folder, path)) problems.push(`${file}: may not import ${path}`);
   }
 }
 
 for (const [name, file] of unasked) if (!asked.has(name)) problems.push(`${file}: nobody asks for ${name}`);
+/** Whoever merely imports a feature brings nothing of it into the app. */
+const listed = imports.get('src/shell/features');
+for (const [name, file] of features)
+  if (!listed.has(name)) problems.push(`${file}: shell/features.ts does not list it`);
 
 /** Whoever imports nothing that is left, or is imported by nothing, stands in no circle. */
 const isOutside = (file, paths) =>

@@ -52,7 +52,7 @@ const checks = only.length
       buildAll().catch(() => {}),
     ]);
 async function giveUp(reason) {
-  // For the next time.
+  // The next time needs what is being installed.
   await installed;
   console.log(reason);
   process.exit(1);

@@ -45,7 +45,7 @@ type Standing = {
   mayRing: boolean;
   hasPhone: boolean;
 };
-/** Of somebody who has no phone and does not hide, for a stranger. */
+/** How a stranger stands to somebody who has no phone and does not hide. */
 const NOTHING_SAID: Standing = {
   isFriend: false,
   mayHearOfAbsence: (isRequest = false) => isRequest,
@@ -55,9 +55,12 @@ const NOTHING_SAID: Standing = {
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
 const RING_EVERY_MS = 6_000;
-/** Of one person, who may call a whole group. All that ring are looked through every second. */
+/**
+ * One person may have so many phones ring, since they may call a whole group. All that ring are looked through every
+ * second.
+ */
 const MOST_CALLS = 500;
-/** Of one network, while they may ring: accounts cost nothing. */
+/** So many phones may ring for one network: accounts cost nothing. */
 const MOST_CALLS_FROM_THERE = 2_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
@@ -69,7 +72,7 @@ const WAKE_ID_LENGTH = 22;
 const WAKE_BYTES = 200;
 /** Letters of one person to another: those behind them would say the same to the phone. */
 const MOST_UNDER_WAY = 10;
-/** Of all people: more would fill the memory. */
+/** No more people may wait to be woken: they would fill the memory. */
 const MOST_UNWOKEN = 5_000;
 /**
  * Letters whose readers are looked up together, and those of them who are woken. As many as come between two commits: of a letter that
@@ -80,7 +83,10 @@ const MOST_WRITTEN_AT_ONCE = 50;
 /** Letters of strangers that wake one person in a time: the phone has rung enough for the others, too. */
 const MOST_STRANGERS = 50;
 const STRANGERS_MS = 10_000;
-/** Of all strangers, whom most members of a large group are to each other. Each push takes almost a millisecond, and friends come between. */
+/**
+ * So many are woken at once for strangers, which most members of a large group are to each other. Each push takes
+ * almost a millisecond, and friends come between.
+ */
 const MOST_STRANGE_AT_ONCE = 20;
 
 type Deps = {
@@ -112,10 +118,10 @@ export function createAlerts(deps: Deps) {
   const calls = createQuota(MOST_CALLS_FROM_THERE, RING_MS, now);
   const strangers = createQuota(MOST_STRANGERS, STRANGERS_MS, now);
 
-  const queues = createQueues();
+  const inTurnOf = createQueues();
   /** What one person says of their calls, one after the other: an invitation must not come behind the word that ends it. */
-  const inTurn = (caller: Did, work: () => Promise<unknown>) =>
-    queues(caller, work).catch((error) => report('a call could not be noted', error));
+  const inTurnOrReport = (caller: Did, work: () => Promise<unknown>) =>
+    inTurnOf(caller, work).catch((error) => report('a call could not be noted', error));
 
   const ring = ({ caller, recipient, wake, mode, pulse }: Ringing) =>
     push.send(recipient, { w: wake, c: true, m: mode, p: pulse }, wake, { source: sources.surroundingsOf(caller) });
@@ -339,7 +345,7 @@ export function createAlerts(deps: Deps) {
     if (!hasPhone) return woken();
     // A call that is over, or rings already, needs no other push.
     return call?.action === 'invite'
-      ? inTurn(sender, () => startRinging(sender, recipient, call, id).then(woken))
+      ? inTurnOrReport(sender, () => startRinging(sender, recipient, call, id).then(woken))
       : push.send(recipient, { w: id, p: 0 }, thread, {
           source: sources.surroundingsOf(sender),
           isFriend,
@@ -356,7 +362,7 @@ export function createAlerts(deps: Deps) {
     /** Follows a call by the signals of the caller. */
     async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
       if (action === 'ice' || (action === 'invite' && !calls.take(sources.surroundingsOf(caller)))) return;
-      await inTurn(caller, () =>
+      await inTurnOrReport(caller, () =>
         action === 'invite'
           ? query(
               `INSERT INTO ringing

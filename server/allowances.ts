@@ -33,7 +33,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, now,
   const notices = createQuota(1, 86_400_000, now);
   const known = new Map<Did, Usage>();
   const changed = new Map<Did, Usage>();
-  /** Of those whose sums change elsewhere, too. */
+  /** People whose sums change elsewhere, too. */
   const noted = new Set<Did>();
 
   /** One statement for all: each of its own would cost as much as to write a letter. */

@@ -8,7 +8,7 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 
-/** Of one person, as far as they fit into the room for them. */
+/** Each person has so many backups, as far as they fit into the room for them. */
 const MOST_KEPT = 3;
 const TIME_DIGITS = 15;
 

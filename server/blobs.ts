@@ -49,8 +49,8 @@ export function createBlobs(deps: Deps) {
   const today = () => dayOf(clock.now());
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
-  /** Of one person, whose lines would all find the same room. */
-  const inTurn = createQueues();
+  /** One person's files are saved one after the other: several connections would all find the same room. */
+  const inTurnOf = createQueues();
 
   const find = async (cid: string) => (/^[0-9a-f]{64}$/.test(cid) ? files.find(pathOf(cid)) : undefined);
 
@@ -132,12 +132,12 @@ export function createBlobs(deps: Deps) {
     const bytes = readText(data_b64)?.length ?? 0;
     // Whoever has gone meanwhile sends it again, and fills no memory by coming back.
     const work = async () => (sockets().named(connection.name) ? save(connection, data_b64) : later());
-    enqueue(connection, () => inTurn(connection.did, work), bytes);
+    enqueue(connection, () => inTurnOf(connection.did, work), bytes);
   };
 
   return {
     put,
-    /** For somebody who asks for it; undefined for anything that is not here. */
+    /** The file that somebody asks for; undefined for anything that is not here. */
     async find(cid: string): Promise<StoredFile | undefined> {
       const file = await find(cid);
       if (!file) return undefined;

@@ -14,7 +14,7 @@ type Build = { folder: string; name: string; isHereSince: number };
 
 /** Short, since gateways tell them as a part of their own names. */
 const NAME_LENGTH = 4;
-/** Of builds from before they had names, and of gateways that do not tell theirs. */
+/** Builds from before they had names are called this, and those of gateways that do not tell theirs. */
 const UNNAMED = '0'.repeat(NAME_LENGTH);
 const MOST_BUILDS = 4;
 

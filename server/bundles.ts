@@ -14,10 +14,10 @@ const MOST_LOOKED_UP = 16;
 type Deps = { store: Store; disk: Disk; sources: Sources; now(): number };
 
 export function createBundles({ store: { query, committed }, disk, sources, now }: Deps) {
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   /** The one that was sent last counts, also when two come at once. */
   const publish: FrameHandlers['PublishBundle'] = (connection, { bundle }) =>
-    inTurn(connection.did, () => keep(connection, bundle));
+    inTurnOf(connection.did, () => keep(connection, bundle));
 
   async function keep(connection: Connection, bundle: unknown): Promise<void> {
     const reject = (reason: string) => connection.send({ event: 'BUNDLE_REJECTED', reason });

@@ -19,7 +19,7 @@ export function createClock(machineNow: () => number) {
   const elapsed = () => performance.now() + passedMs;
 
   let trusted = { time: now(), at: elapsed() };
-  /** By how much it is later than what can be trusted. */
+  /** The clock is so much later than what can be trusted. */
   let laterMs = 0;
   /** It has been at least so much later since then. A machine that sleeps at night is later each day. */
   let doubt: { byMs: number; since: number } | undefined;
@@ -61,7 +61,10 @@ export function createClock(machineNow: () => number) {
       const time = now();
       return time - Math.min(0, doubtful(time));
     },
-    /** For what is new and has to count as the newest, though what is there may bear the date of a clock that was ahead. */
+    /**
+     * A time for what is new and has to count as the newest, though what is there may bear the date of a clock that was
+     * ahead.
+     */
     laterThan: (newest = 0) => Math.max(now(), newest + 1),
     machineNow,
     /** The time of a shared database, which counts for all its gateways. */

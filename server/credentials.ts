@@ -28,7 +28,10 @@ export function personDid(value: unknown): Did | undefined {
 
 export const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data);
 
-/** Of many short texts that are only to be recognised: a million of them lie in memory. No two are the same by chance. */
+/**
+ * Short texts that are only to be recognised are kept like this: a million of them lie in memory. No two are the same
+ * by chance.
+ */
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, FINGERPRINT_LENGTH);
 export const FINGERPRINT_LENGTH = 12;
 

@@ -1,4 +1,5 @@
 /** Short handles and the people they stand for. */
+import { readHandle } from '../src/foundation/handle';
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import type { Did } from '../src/foundation/records';
 import type { Clock } from './clock';
@@ -13,11 +14,6 @@ const MOST_PER_PERSON = 5;
 /** What a handle takes on the disk. */
 const ROW_BYTES = 300;
 
-export function handleOf(value: unknown): string | undefined {
-  const handle = typeof value === 'string' ? value.trim().replace(/^@+/, '').toLowerCase() : '';
-  return /^[a-z0-9_]{3,20}$/.test(handle) ? handle : undefined;
-}
-
 /** A name as people may see it: no control characters, nothing that turns the reading direction, cut to its length. */
 export const plainText = (value: unknown, length: number): string =>
   typeof value === 'string'
@@ -30,7 +26,7 @@ export const plainText = (value: unknown, length: number): string =>
     : '';
 
 export const findHandle = (query: Query, handle: unknown): Promise<Entry | undefined> =>
-  one(query('SELECT * FROM handles WHERE quor_id = ?', handleOf(handle) ?? ''));
+  one(query('SELECT * FROM handles WHERE quor_id = ?', readHandle(handle) ?? ''));
 
 type Deps = {
   store: Store;

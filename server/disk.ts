@@ -4,12 +4,15 @@ import type { Allowances } from './allowances';
 import type { Settings } from './settings';
 import type { Sqlite } from './store/sqlite/sqliteStore';
 
-/** Of `reservedBytes`, so much has to be left for what comes in. */
+/** What comes in is taken while this share of `reservedBytes` is left. */
 const left = {
   files: 1,
-  /** For people who are away. Room inside the database counts, too: mail that was fetched leaves it there. */
+  /** Mail for people who are away. Room inside the database counts, too: mail that was fetched leaves it there. */
   mail: 1 / 8,
-  /** For people who are there: they take it at once, so it hardly touches the disk. The database's journal needs it, too. */
+  /**
+   * Mail for people who are there: they take it at once, so it hardly touches the disk. The database's journal needs
+   * it, too.
+   */
   live: 1 / 16,
 };
 const LOOK_EVERY_MS = 100;

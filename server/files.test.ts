@@ -4,7 +4,7 @@ import { request } from 'node:http';
 import { join } from 'node:path';
 import { brotliDecompressSync, gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
-import { MOST_BACKUP_BYTES } from '../src/foundation/gatewayRequests';
+import { MOST_BACKUP_BYTES_HEADER } from '../src/foundation/gatewayRequests';
 import { NO_ROOM } from '../src/gateway/wire';
 import { headerPolicy } from './contentPolicy';
 import { createOutline } from './outline';
@@ -168,7 +168,7 @@ test('a backup is read and replaced by its owner alone', async () => {
   for (const who of [ann, eve]) {
     const headers = { Authorization: `Bearer ${who.token}`, 'X-Quor-Did': who.did };
     const head = await fetch(`${gateway.origin}/backup/latest?did=${who.did}`, { method: 'HEAD', headers });
-    expect(head.headers.get(MOST_BACKUP_BYTES)).toBe('300000');
+    expect(head.headers.get(MOST_BACKUP_BYTES_HEADER)).toBe('300000');
   }
 });
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { frameOf } from '../src/gateway/gatewayRequest';
+import { frameOf } from '../src/gateway/connectionRequest';
 import { readFrame } from './frames';
 import { testEnvelope } from './testing/testClient';
 

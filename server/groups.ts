@@ -88,7 +88,7 @@ export function createGroups(deps: Deps) {
   /** The last commit that the members here were sent, and when. */
   const passed = new Map<GroupId, { seq: number; at: number }>();
   /** What one frame changes, the next one finds. */
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   /** Groups whose last change is not on disk yet: a kill could still undo it. */
   const unwritten = new Map<GroupId, Promise<void>>();
 
@@ -152,7 +152,7 @@ export function createGroups(deps: Deps) {
   /** One after the other for each person: a flood of one would hold up what others ask. */
   const inTheirTurn =
     (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
-      inTurn(connection.did, () => handle(connection, data));
+      inTurnOf(connection.did, () => handle(connection, data));
 
   const commit: FrameHandlers['GroupCommit'] = inTheirTurn(async (connection, data) => {
     const { did } = connection;
@@ -192,7 +192,7 @@ export function createGroups(deps: Deps) {
       noteUnwritten(groupId);
       return log;
     };
-    const log = await inTurn(groupId, async () => {
+    const log = await inTurnOf(groupId, async () => {
       if (!logs.has(groupId)) await logOf(groupId);
       return store.alone(`group ${groupId}`, change);
     });
@@ -204,8 +204,8 @@ export function createGroups(deps: Deps) {
   });
 
   /**
-   * To the members who are connected here, and with it all before it that was missed. A database that has lost the last ones numbers them
-   * anew: what was taken since has not been sent yet, whatever its number.
+   * Passes the log on to the members who are connected here, with all before it that was missed. A database that has
+   * lost the last ones numbers them anew: what was taken since has not been sent yet, whatever its number.
    */
   async function pass(groupId: GroupId, seq: number, takenAt = Number.POSITIVE_INFINITY) {
     const last = passed.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
@@ -239,7 +239,7 @@ export function createGroups(deps: Deps) {
     keep(passed, groupId, { seq, at: Math.max(now(), ...rows.map(({ taken_at }) => taken_at)) });
   }
   const passInTurn = (groupId: GroupId, seq: number, takenAt?: number) =>
-    inTurn(groupId, () => pass(groupId, seq, takenAt)).catch((error) =>
+    inTurnOf(groupId, () => pass(groupId, seq, takenAt)).catch((error) =>
       report('members did not hear of a change', error),
     );
 
@@ -262,7 +262,7 @@ export function createGroups(deps: Deps) {
 
   /** What members have read stays true for them, so they read nothing that could still be undone. */
   const writtenLogOf = (groupId: GroupId) =>
-    inTurn(groupId, async () => {
+    inTurnOf(groupId, async () => {
       await unwritten.get(groupId);
       return logOf(groupId);
     });
@@ -304,7 +304,9 @@ export function createGroups(deps: Deps) {
       const groupId = groupIdOf(group);
       if (!groupId) return undefined;
       const isMember = (log: LoggedGroup | undefined) => log && membersOf(log).includes(did);
-      return isMember(logs.get(groupId)) || isMember(await inTurn(groupId, () => logOf(groupId))) ? groupId : undefined;
+      return isMember(logs.get(groupId)) || isMember(await inTurnOf(groupId, () => logOf(groupId)))
+        ? groupId
+        : undefined;
     },
     forget: () => logs.clear(),
   };

@@ -2,7 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
-import { MOST_BACKUP_BYTES } from '../src/foundation/gatewayRequests';
+import { MOST_BACKUP_BYTES_HEADER } from '../src/foundation/gatewayRequests';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createAddressReader, type Network, plainAddress, surroundingsOf } from './addresses';
@@ -57,9 +57,12 @@ const MOST_DOWNLOADS = 200;
 const MOST_DOWNLOADS_OF_ONE = 20;
 /** Between two slices of time in which files are sent others may need so many. */
 const MOST_FREE_OF_FILES = 10;
-/** Of an upload without a limit, so much may lie in memory while it is written. */
+/** An upload without a limit may have so much in memory while it is written. */
 const BYTES_OF_A_STREAM = 1024 * 1024;
-/** Of one address, apart from sockets. Only one is accepted in each round of the event loop, so a flood of them must cost next to nothing. */
+/**
+ * One address may have so many connections, apart from sockets. Only one is accepted in each round of the event loop,
+ * so a flood of them must cost next to nothing.
+ */
 const MOST_CONNECTIONS = 1_000;
 /** Requests of one address, or of the network around it, that are worked on at once. */
 const MOST_AT_WORK = 20;
@@ -74,7 +77,7 @@ const openToAll = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Methods': 'GET, POST, HEAD, OPTIONS',
   'Access-Control-Allow-Headers': 'Content-Type, Authorization, X-Quor-Did, Accept',
-  'Access-Control-Expose-Headers': `ETag, ${MOST_BACKUP_BYTES}`,
+  'Access-Control-Expose-Headers': `ETag, ${MOST_BACKUP_BYTES_HEADER}`,
   'Access-Control-Max-Age': '86400',
 };
 
@@ -110,7 +113,7 @@ async function readJson(
 
 type Deps = {
   routes: Route[];
-  /** For paths without a route. */
+  /** Answers where a path has no route. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
   nextRound: Rounds;
@@ -134,7 +137,7 @@ export function createHttp(deps: Deps) {
   const nextPiece = createRounds(MOST_FREE_OF_FILES);
   /** Requests of one connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
-  /** By address. Those without a request are in the order in which they became so. */
+  /** The connections of each address. Those without a request are in the order in which they became so. */
   const connections = new Map<string, { used: Set<Socket>; unused: Set<Socket> }>();
   /** Those of the networks around each, too. */
   const connected = createTally();
@@ -144,7 +147,7 @@ export function createHttp(deps: Deps) {
 
   const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
   /** What one address asks of one kind has so many places. Each is free again a round later, so that others come between. */
-  async function inTurn<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
+  async function whenPlaceIsFree<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
     const name = `${surroundingsOf(address)} ${kind}`;
     const line = lines.get(name) ?? { taken: 0, waiting: [] };
     lines.set(name, line);
@@ -163,7 +166,7 @@ export function createHttp(deps: Deps) {
 
   async function answerTo(request: IncomingMessage): Promise<Answer | undefined> {
     const address = addressOf(request);
-    await inTurn(address, '', () => {});
+    await whenPlaceIsFree(address, '', () => {});
     if (request.method === 'OPTIONS') return { status: 204 };
     const [pathname = '/', query] = (request.url ?? '/').split('?', 2);
     const method = request.method === 'HEAD' ? 'GET' : request.method;
@@ -199,7 +202,7 @@ export function createHttp(deps: Deps) {
       address,
       request,
     };
-    if (route.takes !== 'stream') return inTurn(address, route.path, () => route.answer(ask));
+    if (route.takes !== 'stream') return whenPlaceIsFree(address, route.path, () => route.answer(ask));
     // An upload may take an hour.
     const unfinished = intake.open(address, () => request.destroy());
     unfinished.add(BYTES_OF_A_STREAM);

@@ -2,7 +2,7 @@
 import { type Network, networksOf } from './addresses';
 import { createTally } from './rates';
 
-/** Of one address, and of all together. The largest upload is 2 MB. */
+/** So many bytes may be unfinished from one address, and from all together. The largest upload is 2 MB. */
 const MOST_UNFINISHED = 32 * 1024 * 1024;
 const MOST_UNFINISHED_OF_ALL = 128 * 1024 * 1024;
 

@@ -57,7 +57,7 @@ async function startOne(settings: Settings): Promise<Started & { stop(): Promise
 async function run() {
   // On a machine with much memory garbage may take four times the room of all that is needed.
   setFlagsFromString('--heap-growing-percent=100');
-  // For this user alone, also in a folder that others may open.
+  // Files are for this user alone, also in a folder that others may open.
   process.umask(0o077);
   const settings = settingsFromEnvironment(process.env, cluster.isWorker ? undefined : log);
   if (process.argv[2] === 'take-over') return takeOverFolder(settings);

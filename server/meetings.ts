@@ -11,7 +11,7 @@ import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, gatewayOf, type 
 const STAY_MS = 600_000;
 const MOST_OTHERS = 3;
 const MOST_DATA = 16 * 1_024;
-/** Of one connection at once. */
+/** One connection may be in so many meetings at once. */
 const MOST_MEETINGS = 8;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 

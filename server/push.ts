@@ -27,7 +27,10 @@ const MOST_PUSH_DAYS = 28;
 const MOST_PER_PERSON = 10;
 /** Browsers need 87 characters for the longer one. */
 const MOST_OF_A_KEY = 100;
-/** Of an answer only its status counts. Whoever says more, or goes on announcing one, would have the gateway listen to nobody else. */
+/**
+ * Only the status of an answer counts. Whoever says more, or goes on announcing one, would have the gateway listen to
+ * nobody else.
+ */
 const MOST_ANSWERED = 16 * 1024;
 const MOST_ANNOUNCED = 10;
 /** What a subscription takes on the disk besides its address. */

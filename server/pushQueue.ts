@@ -13,7 +13,7 @@ type Job = {
   /** Where the one is who wakes them. */
   source: string;
   host: string;
-  /** To this phone, about this conversation. */
+  /** Names the phone and the conversation that it is about. */
   about: string;
   rank: keyof typeof RANKS;
   /** False when it shall come again later. Rejects with `ABORT_ERR` when nobody has answered for so long. */
@@ -40,7 +40,7 @@ const MOST_AT_ONCE = 200;
 const MOST_OF_ONE = 10;
 /** Accounts cost nothing, and a host may take its time for each answer. */
 const MOST_OF_SOURCE = 60;
-/** To hosts that have not answered yet. */
+/** So many may be under way to hosts that have not answered yet. */
 const MOST_UNSURE = 20;
 const MOST_WAITING_OF_ONE = 200;
 /** When more than that wait, each person has a tenth of the room. */
@@ -50,7 +50,7 @@ const PATIENCE_MS = 15_000;
 const UNSURE_PATIENCE_MS = 5_000;
 const FIRST_REST_MS = 2_000;
 const LONGEST_REST_MS = 600_000;
-/** Of a host that has answered before: it may be back at any moment. */
+/** A host that has answered before rests no longer than this: it may be back at any moment. */
 const LONGEST_OUTAGE_MS = 15_000;
 /** From one try to the next. Calls ring on by themselves. */
 const AGAIN_MS = [3_000, 15_000, 60_000, 300_000, 1_200_000];
@@ -65,7 +65,7 @@ export function createPushQueue({ now, report }: Deps) {
   const hosts = new Map<string, Host>();
   const ready: Job[] = [];
   const unsure: Host[] = [];
-  /** For another try, by person and what they are about: of those about the same, the newest is enough. */
+  /** What waits for another try, by person and what it is about: of several about the same, the newest is enough. */
   const late = new Map<Did, Map<string, Late>>();
   let running = 0;
   const runningFrom = createTally();

@@ -27,8 +27,8 @@ export function createPace(perSecond: number, now: () => number) {
 }
 
 /**
- * For all who come from one address together, and those of the networks around it: accounts cost nothing, and thousands that each ask for
- * little are as much work as one that asks for all of it.
+ * All who come from one address share a pace, and so do those of the networks around it: accounts cost nothing, and
+ * thousands that each ask for little are as much work as one that asks for all of it.
  */
 export function createCrowdPaces(perSecond: number, now: () => number) {
   const paces = new Map<string, { pace: ReturnType<typeof createPace>; times: number; members: number }>();

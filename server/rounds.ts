@@ -1,7 +1,7 @@
 import { createLanes } from './lanes';
 
 const SLICE_MS = 2;
-/** For each millisecond that a slice took, unless they take longer than so many slices. */
+/** Others get so many rounds for each millisecond that a slice took, unless they take longer than so many slices. */
 const FREE_ROUNDS = 10;
 const MOST_FREE = 4;
 

@@ -3,10 +3,11 @@ import { createHmac } from 'node:crypto';
 import {
   type AnswerTo,
   type GatewayRequest,
-  MOST_BACKUP_BYTES,
+  MOST_BACKUP_BYTES_HEADER,
   type RefusalOf,
   type UncheckedBody,
 } from '../src/foundation/gatewayRequests';
+import { readHandle } from '../src/foundation/handle';
 import { readNumber } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { AccountPeople } from './accountPeople';
@@ -15,7 +16,7 @@ import type { Backups } from './backups';
 import type { Blobs } from './blobs';
 import type { Bundles } from './bundles';
 import { personDid } from './credentials';
-import { type Directory, type Entry, handleOf } from './directory';
+import type { Directory, Entry } from './directory';
 import type { Disk } from './disk';
 import { type Answer, type Ask, bodyOf, type Route, refuse } from './http';
 import type { Push } from './push';
@@ -102,7 +103,7 @@ export function createRoutes(deps: Deps): Route[] {
     ...route,
     quota: createAddressQuota(settings.lookupsPerMinute, 60_000, now, deps.sources.breadthOf),
   });
-  /** For requests that name a DID: the token has to prove that very one. */
+  /** When a request names a DID, the token has to prove that very one. */
   const proven = (ask: Pick<Ask, 'bearer'>, did: unknown): Did | undefined =>
     ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;
   const stored = async <A>(answer: A): Promise<A> => {
@@ -125,7 +126,7 @@ export function createRoutes(deps: Deps): Route[] {
     const did = proven(ask, ask.query.get('did'));
     if (!did || !proven(ask, ask.request.headers['x-quor-did'])) return unproven;
     const latest = await backups.latest(did);
-    const most = { [MOST_BACKUP_BYTES]: String(settings.backupBytes) };
+    const most = { [MOST_BACKUP_BYTES_HEADER]: String(settings.backupBytes) };
     if (!latest) return { ...refuse(404, 'no backup'), headers: most };
     const headers = { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store', ...most };
     return { file: latest.file, headers: { ...headers, ETag: `"${latest.mark}"` } };
@@ -159,7 +160,7 @@ export function createRoutes(deps: Deps): Route[] {
   async function putVault({ body, bearer, address }: Asked<'POST /quorid/vault/put'>) {
     if (bearer === undefined && !unprovenCopies.take(address)) return refuse(429, 'too many requests');
     const { auth_token: authToken, encrypted_blob: blob, nickname } = body;
-    const handle = handleOf(body.quor_id);
+    const handle = readHandle(body.quor_id);
     const did = personDid(body.did);
     if (!handle || !did || typeof authToken !== 'string' || !authToken || typeof blob !== 'string' || !blob)
       return refuse(400, 'incomplete');
@@ -175,7 +176,7 @@ export function createRoutes(deps: Deps): Route[] {
     address,
   }: Asked<'POST /quorid/vault/fetch'>): Promise<Said<'POST /quorid/vault/fetch'>> {
     const { auth_token: token } = body;
-    const handle = handleOf(body.quor_id);
+    const handle = readHandle(body.quor_id);
     const copy = handle && typeof token === 'string' ? await vaultCopies.fetch(handle, token, address) : 'none';
     if (typeof copy === 'object') return { json: { ok: true, ...copy } };
     return refuse({ none: 404, 'wrong token': 401, 'too many tries': 429 }[copy], copy);
@@ -202,7 +203,7 @@ export function createRoutes(deps: Deps): Route[] {
   async function register(ask: Asked<'POST /quorid/register'>) {
     const did = proven(ask, ask.body.did);
     if (!did) return unproven;
-    const handle = handleOf(ask.body.quor_id);
+    const handle = readHandle(ask.body.quor_id);
     if (!handle) return refuse(400, 'not a handle');
     const { nickname, avatar } = ask.body;
     // The app does so after each login.

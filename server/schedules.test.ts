@@ -37,7 +37,7 @@ type Person = {
   client?: TestClient;
   /** What the gateway has not receipted yet, as the app keeps it. */
   queue: Frame[];
-  /** By its text, the ids of the deliveries that brought it. */
+  /** The ids of the deliveries that brought each text. */
   got: Map<string, Set<string>>;
   /** What the gateway need not keep any longer. */
   saved: Set<string>;

@@ -4,11 +4,11 @@ import type { Query, Store } from './store/store';
 export type Siblings = {
   /** How the others call this process: by another name after each start, at whose end stand the builds that it has. */
   readonly own: string;
-  /** To one of the others, or to all of them; never to this one. Words leave in their order. */
+  /** Tells one of the others, or all of them; never this one. Words leave in their order. */
   tell(topic: string, text: string, to?: string): void;
   /**
-   * To all of them and to this one, once what `query` writes can be read. It is the one of `Store.alone`: whoever names the same thing
-   * there is heard in the same order everywhere.
+   * Tells all of them and this one, once what `query` writes can be read. It is the one of `Store.alone`: whoever names
+   * the same thing there is heard in the same order everywhere.
    */
   announce(query: Query, topic: string, text: string): Promise<void>;
   hear(topic: string, run: (text: string, from: string) => void): void;
@@ -20,7 +20,7 @@ export type Siblings = {
   builds(): Promise<string[]>;
 };
 
-/** Of a gateway that stands alone. */
+/** A gateway that stands alone hears only itself. */
 export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
   const heard = new Map<string, (text: string, from: string) => void>();
   return {

@@ -52,7 +52,7 @@ export type Connection = {
   weigh(bytes: number): void;
   /** Bytes that the other side has not taken yet. */
   backlog(): number;
-  /** Of one that was cut off for its silence: how long that lasted. */
+  /** How long it had been silent, if it was cut off for that. */
   silentMs(): number | undefined;
   cut(): void;
 };
@@ -250,7 +250,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     let pause: ReturnType<typeof setTimeout> | undefined;
     /** Frames that the database still works on, and how many there have been. */
     let undone = 0;
-    /** Of the frame at hand. */
+    /** What the frame at hand costs. */
     let cost = 0;
     let lastFrame = 0;
     /** Each waits for so many of the frames up to its own place. */

@@ -29,7 +29,7 @@ type Deps = {
 export function createSources({ settings, chores, sockets, freeBytes, now, say }: Deps) {
   /** Those who are not connected may be forgotten. */
   const addresses = new Map<Did, string>();
-  /** Of those who have not logged in since the start together. */
+  /** What was kept from each address. Those who have not logged in since the start count together. */
   const kept = createTally();
   /** People who are connected, by network, as of the last look. */
   let crowds = new Map<string, number>();
@@ -74,7 +74,7 @@ export function createSources({ settings, chores, sockets, freeBytes, now, say }
       if (addresses.size > MOST_KNOWN) forgetOne();
     },
     surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
-    /** By how much the limit of one person at one address has to grow for a network and those who share it. */
+    /** How much the limit of one person at one address has to grow for a network and those who share it. */
     breadthOf({ name, times }: Network): number {
       if (Math.abs(now() - countedAt) >= COUNT_EVERY_MS) countCrowds();
       return times * Math.min(LARGEST_CROWD, Math.max(1, crowds.get(name) ?? 0));

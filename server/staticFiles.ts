@@ -92,7 +92,7 @@ export function createStaticFiles(appDir: string, best: boolean) {
       if (/^text\/(html|javascript)/.test(type)) headers['Content-Security-Policy'] = headerPolicy;
       if (type.startsWith('text/html')) {
         headers['Referrer-Policy'] = 'no-referrer';
-        // For browsers that do not know "frame-ancestors".
+        // Some browsers do not know "frame-ancestors".
         headers['X-Frame-Options'] = 'SAMEORIGIN';
       }
       if (knownTag === file.tag) return { status: 304, headers };

@@ -38,7 +38,7 @@ const MOST_CLAIMANTS = 5;
 const MOST_UNCLAIMED = 20;
 /** From one address. */
 const MOST_WRONG = 10;
-/** For one handle. Its owner still comes in from where they have been before. */
+/** One handle may be tried so often from everywhere. Its owner still comes in from where they have been before. */
 const MOST_WRONG_FROM_ALL = 50;
 const WRONG_WINDOW_MS = 15 * 60_000;
 
@@ -65,7 +65,7 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
   // Half the tokens' worth lies in this limit: they are made from passwords.
   const wrongFrom = createAddressQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
-  /** For one handle from one place. */
+  /** Wrong tries for one handle from one place. */
   const wrongThere = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
   const placeOf = (handle: string, address: string) => `${handle} ${surroundingsOf(address)}`;
   const countWrong = (handle: string, address: string) => {
@@ -74,7 +74,7 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     wrongThere.add(placeOf(handle, address));
   };
   siblings.hear('wrong token', (text) => countWrong(...(JSON.parse(text) as [string, string])));
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
 
   // The token stands for the password, so only its hash is kept.
   const hashOf = (token: string) => sha256(token).digest('hex');
@@ -230,8 +230,8 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     /** In turn, or many tries would be judged before the first of them counts. What is refused anyway holds up no owner there. */
     fetch: async (handle: string, authToken: string, address: string): Promise<Fetched> => {
       if (await mayNotTry(handle, address)) return 'too many tries';
-      return inTurn(address, () =>
-        inTurn(handle, async () => {
+      return inTurnOf(address, () =>
+        inTurnOf(handle, async () => {
           if (await mayNotTry(handle, address)) return 'too many tries';
           const fetched = await open(handle, authToken);
           if (fetched !== 'wrong token') return fetched;

@@ -65,7 +65,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   const children = Array.from({ length: players }, () => fork(join(folder, 'people.js')));
   const askAll = <Answer>(command: Command) => Promise.all(children.map((child) => askProcess<Answer>(child, command)));
 
-  /** Of the database, when nobody can help. */
+  /** In these times the database was away, and nobody could help. */
   const outages: [from: number, to: number][] = [];
   async function restartDatabase(awayMs: number) {
     // In turns as its host ends it, and as if the power had failed.

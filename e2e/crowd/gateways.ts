@@ -21,7 +21,7 @@ type Options = {
   /** Where each writes what it has to say. */
   logs: string;
   databaseUrl?: string;
-  /** Of a single one, which leaves there what it keeps. */
+  /** A single gateway leaves there what it keeps. */
   dataDir?: string;
 };
 

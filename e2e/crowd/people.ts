@@ -114,7 +114,7 @@ function live(i: number) {
   client.setAuthSigner(me.sign);
 
   const seen = new Set<string>();
-  /** By thread, the last text that came, and those before it that did not. */
+  /** The last text that came in each thread, and those before it that did not. */
   const heard = new Map<Thread, { last: number; missing: Set<number> }>();
   function hear(thread: Thread, n: number, sentAt: number) {
     const trouble = (what: string) => {
@@ -141,7 +141,7 @@ function live(i: number) {
     }
   });
 
-  /** By thread, what became of each text: when it was written, and when and where it was taken. */
+  /** What became of each text in a thread: when it was written, and when and where it was taken. */
   const written = new Map<Thread, { at: number; takenAt?: number; on?: string }[]>();
   async function deliver(thread: Thread, n: number): Promise<void> {
     const readers = readersOf(thread).map((reader) => everybody[reader]!.did);

@@ -6,7 +6,7 @@ import { commit, founding } from '../../server/testing/groupCommits';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import { groupIdOf } from '../../src/protocol/groups/groupId';
 
-/** For each of them. */
+/** So many letters wait for each of them. */
 const LETTERS = 10;
 const FILE_BYTES = 750_000;
 /** One in so many has left a copy of the account, a file, a backup, a group. */

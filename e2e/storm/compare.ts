@@ -25,7 +25,7 @@ function difference(a: readonly string[], b: readonly string[]): string | undefi
 
 type Check = (what: string, a: readonly string[], b: readonly string[]) => void;
 
-/** Of one person. */
+/** All tabs of one person have to hold the same. */
 function compareTabs({ name }: Device, [first, ...others]: readonly View[], check: Check) {
   for (const [i, tab] of others.entries()) {
     check(`${name}'s tabs 1 and ${i + 2} hold other texts`, keys(first!), keys(tab));
@@ -60,7 +60,7 @@ function problemsIn(room: Room, held: readonly View[][], written: readonly Writt
   const unsent = new Set(own.filter(({ isUnsent }) => isUnsent).map(({ key }) => key));
   const views = held.map((tabs) => tabs.map((view) => withoutLost(view, unsent)));
   const deleted = new Set(own.filter(({ isDeleted }) => isDeleted).map(({ key }) => key));
-  // Of a photo its writer learns only later that it could not be sent.
+  // The writer of a photo learns only later that it could not be sent.
   const refused = views.flatMap(([tab]) =>
     tab!.rows.filter(({ status }) => status === 'failed').map(({ text }) => text),
   );
@@ -116,7 +116,7 @@ async function comparePhotos({ name, people, didFor }: Room, written: readonly W
   return problems;
 }
 
-/** For whoever looks for the cause. */
+/** Whoever looks for the cause finds here what each device holds. */
 export async function logHeld(rooms: readonly Room[], log: (line: string) => void): Promise<void> {
   for (const { name, people, didFor } of rooms)
     for (const person of people) {

@@ -8,7 +8,7 @@ import type { Line } from './line';
 /** What stands in a thread. */
 export type Row = {
   id: number;
-  /** Of a photo its name. */
+  /** A photo has its name here. */
   text: string;
   /** What its writer made of it. */
   edit: string;
@@ -277,7 +277,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         [did, by] as const,
       ),
 
-    /** Of a photo, as this device has it: the same for everybody who has the same. */
+    /** A hash of the photo as this device has it: the same for everybody who has the same. */
     async photo(page: Page, did: Did, id: number): Promise<string> {
       return (await appIn(page)).evaluate(
         async ({ store, services }, [did, id]) => {

@@ -55,7 +55,7 @@ export async function openLine(gatewayPort: () => number) {
       const pair: Pair = [client, gateway];
       connections.add(pair);
       const end = () => {
-        // Of a dead line neither side hears that the other has gone.
+        // When a line is dead, neither side hears that the other has gone.
         if (dead.has(pair)) return;
         connections.delete(pair);
         for (const side of pair) side.destroy();

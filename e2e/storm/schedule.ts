@@ -11,7 +11,7 @@ const NIGHT_MS = 8 * HOUR;
 /** Fewer hours than the shortest timer, so that no text may have disappeared at the end. */
 const MOST_NIGHTS = 2;
 
-/** Of each text and photo: who sent it, and who deleted it on their own device. */
+/** A text or photo, with who sent it, and who deleted it on their own device. */
 export type Written = {
   key: string;
   room: Room;

@@ -35,7 +35,7 @@ async function fillHistory({ tabs, did: me }: Device) {
   );
 }
 
-/** For whoever looks for the cause: which tab has the connection, and where the texts are. */
+/** Whoever looks for the cause has to know which tab has the connection, and where the texts are. */
 const stateOf = async (page: Page, did: Did) =>
   (await appIn(page)).evaluate(async ({ store, services }, did) => {
     const { isCryptoLeader, gatewayStatus, conversations } = store.get();

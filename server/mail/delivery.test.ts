@@ -36,6 +36,10 @@ function start(count: number, envelope: string) {
       take(page, page.length ? undefined : n);
     },
     settle() {},
+    toWake: () => [],
+    readsInPieces: false,
+    isNext: () => true,
+    onNews() {},
   } as Partial<Mailbox> as Mailbox;
   const looks: (() => unknown)[] = [];
   const delivery = createDelivery({

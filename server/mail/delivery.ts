@@ -73,7 +73,7 @@ const SHORT_BYTES = 4_096;
 const MOST_OF_AN_ID = 100;
 /** What each of them takes in memory. */
 const ID_BYTES = 200;
-/** Of one person. */
+/** So many letters to one person are watched at once. */
 const MOST_WATCHED = 1_000;
 /** From one sender: the others would say the same to their phone. */
 const MOST_OF_SAME = 3;
@@ -208,8 +208,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
 
   function sendPageInTime(flow: Flow) {
     const { connection } = flow;
-    // The others' database brings the pages in pieces.
-    if (sentNow < MOST_SENT_NOW || mailbox.shared) return sendPage(flow);
+    if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return sendPage(flow);
     if (flow.waits) return;
     flow.waits = true;
     nextRound(sources.surroundingsOf(connection.did))
@@ -276,7 +275,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     others.last = n;
   }
 
-  mailbox.shared?.onNews((recipient, n, isUnsure) => {
+  mailbox.onNews((recipient, n, isUnsure) => {
     for (const connection of sockets().of(recipient)) {
       const flow = flows.get(connection);
       if (!flow) continue;
@@ -293,7 +292,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   }
 
   // Their apps may still be on their way back.
-  for (const { recipient, n, wake } of mailbox.toWake?.() ?? []) watch(recipient, n, wake, RETURN_MS);
+  for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, RETURN_MS);
 
   chores.every(1_000, () => {
     const woken: Promise<void>[] = [];
@@ -353,10 +352,10 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     },
     end(connection: Connection) {
       flows.delete(connection);
-      mailbox.shared?.left(connection.did);
+      mailbox.left(connection.did);
     },
 
-    /** To every connection that has caught up; the others find it in the mailbox. */
+    /** Sends the letter to every connection that has caught up; the others find it in the mailbox. */
     deliver(letter: Letter, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);
@@ -365,7 +364,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
           flow.due = Math.max(flow.due, n);
           continue;
         }
-        if (mailbox.shared && n !== flow.sent + 1) {
+        if (!mailbox.isNext(flow.sent, n)) {
           if (n > flow.sent) readOn(flow);
           continue;
         }

@@ -29,7 +29,7 @@ export type Wake = {
   call?: Call;
   /** Whether the sender wants to hear that the recipient is away. */
   tellSender: boolean;
-  /** To be friends. */
+  /** Somebody asks to be friends. */
   isRequest?: true;
 };
 
@@ -86,20 +86,25 @@ export type Mailbox = {
   claimWake(recipient: Did, n: number): Promise<boolean>;
   /** That has been done. */
   woken(recipient: Did, n: number): void;
-  /** Of a gateway that stands alone: who had still to be woken when it ended. */
-  toWake?(): { recipient: Did; n: number; wake: Wake }[];
-  /** Set where other gateways file mail, too: each letter has the next number, so that none is passed over. */
-  shared?: {
-    /** Up to this number there is something to read. `isUnsure`: the database may have lost what it had, and number anew. */
-    onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
-    left(recipient: Did): void;
-  };
+  /** Who had still to be woken when this gateway ended, and whom nobody else has woken meanwhile. */
+  toWake(): { recipient: Did; n: number; wake: Wake }[];
+  /** Whether it reads only a few pages at a time, however many people ask for theirs. */
+  readsInPieces: boolean;
+  /** Whether nothing can lie between these two letters to one person that they have to be sent first. */
+  isNext(sent: number, n: number): boolean;
+  /**
+   * Up to this number there is something to read that was not filed here. `isUnsure`: the database may have lost what it had, and
+   * number anew.
+   */
+  onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
+  /** One of their connections has ended. */
+  left(recipient: Did): void;
 };
 
 export const DAY_MS = 86_400_000;
 /** On the disk, where many characters take three bytes. */
 export const sizeOf = ({ envelope }: Pick<Letter, 'envelope'>): number => Buffer.byteLength(envelope);
-/** Of mail that waited: each page costs its reader a way there and back, and letters may be large. */
+/** Mail that waited leaves in pages: each costs its reader a way there and back, and letters may be large. */
 const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** What a letter takes for each reader besides itself. */
@@ -109,17 +114,17 @@ const READER_AS_BYTES = 1_000;
 const MOST_BOXES = 50_000;
 
 /**
- * By which the recipient's client knows a letter. Made from sender, envelope and recipient, so that an envelope sent again after a
- * crash keeps its id even if the gateway has no trace of the first one. Joined, not added: a sum would keep its parts in memory, and cost
- * more to hash.
+ * The recipient's client knows a letter by this. It is made from sender, envelope and recipient, so that an envelope
+ * sent again after a crash keeps its id even if the gateway has no trace of the first one. Joined, not added: a sum
+ * would keep its parts in memory, and cost more to hash.
  */
 export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-END)].join('');
 const END = 16;
 export const keyOf = (deliveryId: string) => deliveryId.slice(0, -END);
 
 /**
- * By which the gateway knows what it has taken. With the whole DID: anybody can name people who end like another one, and these must
- * not take that one's place in a letter to both.
+ * The gateway knows by this what it has taken. It has the whole DID: anybody can name people who end like another one,
+ * and these must not take that one's place in a letter to both.
  */
 export const repeatId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-2 * END)].join('');
 
@@ -147,7 +152,7 @@ export type OwnMailbox = Mailbox & {
   reload(): void;
 };
 
-/** Of a gateway that stands alone. */
+/** The mailbox of a gateway that stands alone. */
 export function createMailbox({ sqlite, settings, disk, allowances, chores, clock, sockets }: Deps): OwnMailbox {
   const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?, ?)');
@@ -344,6 +349,11 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
     },
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
+    readsInPieces: false,
+    // All of it is filed here, and delivered in that order.
+    isNext: () => true,
+    onNews() {},
+    left() {},
 
     reload() {
       repeats.undo();

@@ -33,7 +33,10 @@ export type MailFacts = {
 
 /** Above this size a quiet envelope is a piece of a file, worthless without the others. */
 export const FILE_PIECE_BYTES = 32_768;
-/** For somebody who never was here: perhaps a friend who signed up without a network, more often nobody at all. */
+/**
+ * So many letters wait for somebody who never was here: perhaps a friend who signed up without a network, more often
+ * nobody at all.
+ */
 export const MOST_FOR_UNKNOWN = 200;
 /** Until so much of a box is taken, nobody asks whose letters these are. */
 export const STRANGE_SHARE = 0.05;

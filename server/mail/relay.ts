@@ -20,12 +20,12 @@ const KINDS: Record<RelayEnvelope['type'], true> = {
 const MOST_RECIPIENTS = 250;
 /** So many are as much work as another frame. */
 const RECIPIENTS_AS_A_FRAME = 10;
-/** Of its frame. */
+/** A letter that only came once more gives back this share of its frame. */
 const REPEAT_GIVES_BACK = 0.9;
 /** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
 const INVITE_KEPT_MS = 7 * 60_000;
 const SIGNAL_KEPT_MS = 60_000;
-/** For whoever loses their line at that moment. For people who are away it is not kept at all. */
+/** Whoever loses their line at that moment still gets it. For people who are away it is not kept at all. */
 const FLEETING_KEPT_MS = 10_000;
 /** Named in one answer; clients ask many times before that. */
 const MOST_NAMED = 10_000;
@@ -33,7 +33,10 @@ const MOST_NAMED = 10_000;
 const NAMED_AT_ONCE = 100;
 const NAMED_BYTES = 500;
 const RETRY_MS = 3_600_000;
-/** Of full mailboxes, to one sender in a minute: letters to people who were only made up would fill the memory with whom it was said of. */
+/**
+ * One sender hears of so many full mailboxes in a minute. Letters to people who were only made up would otherwise fill
+ * the memory with notes of whom it was said.
+ */
 const MOST_FULL_NOTICES = 100;
 /** What is noted of a letter besides itself. */
 const MOST_GROUP_ID = 100;
@@ -62,7 +65,7 @@ const allOf = (alerted: Promise<void>[]) => (alerted.length ? Promise.all(alerte
 type Notes = {
   /** Ids of the envelopes that nobody will get, since the last answer. */
   refused?: string[];
-  /** Of those that somebody reads: when they were taken, also if they came once more. */
+  /** When envelopes were taken that somebody reads, also if they came once more. */
   taken?: [id: string, takenAt: number][];
 };
 

@@ -10,7 +10,7 @@ import { inPieces } from './inPieces';
 
 /** Written at once: more would hold up the others. */
 const CHANGES_AT_ONCE = 200;
-/** Of those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
+/** Among those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
 const MOST_FUZZY = 2_000;
 /** What one name in a list takes on the disk. */
 const ROW_BYTES = 100;

@@ -80,7 +80,7 @@ export function createPresence(deps: Deps) {
     },
   });
   const { people, enter } = sights;
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   /** What is asked about thousands who come or go at once leaves the others time. */
   const nextPiece = createRounds();
   let askedAtOnce = ASKED_AT_ONCE;
@@ -272,7 +272,7 @@ export function createPresence(deps: Deps) {
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = friends === undefined ? undefined : read(friends, allowed);
     // One of each person at a time, so that nobody waits for somebody who changes theirs without end.
-    const written = inTurn(did, () => inPlace(did, () => write(connection, mode as PresenceMode, allowed, others)));
+    const written = inTurnOf(did, () => inPlace(did, () => write(connection, mode as PresenceMode, allowed, others)));
     const count = async () => void connection.spend(((await settled(did)).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
     return written;

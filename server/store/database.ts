@@ -33,7 +33,7 @@ export type Database = {
   store: Store;
   siblings: Siblings;
   files: Files;
-  /** By how much its clock is ahead of this machine's: what several gateways date has to agree. */
+  /** How much its clock is ahead of this machine's: what several gateways date has to agree. */
   clockAheadMs?(): Promise<number>;
   /** What letters have changed of the room of each person, where that is noted letter by letter. */
   addUpRoom(): Promise<unknown>;

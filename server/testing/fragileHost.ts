@@ -124,7 +124,7 @@ export async function startFragileHost(options: GatewayOptions) {
   const gateways: Gateway[] = [];
   const lines: Line[] = [];
   const clocks: { wrongByMs: number }[] = [];
-  /** By which names the gateways know each other, and who has ever had one. */
+  /** The names by which the gateways know each other, and who has ever had one. */
   const names: string[] = [];
   const named = new Set<string>();
   let dataDir = temporaryFolder();

@@ -1,4 +1,4 @@
-/** For tests that say nothing without PostgreSQL: on SQLite they have run already. */
+/** Some tests say nothing without PostgreSQL: on SQLite they have run already. */
 import { beforeEach, inject } from 'vitest';
 
 beforeEach(({ skip }) => {

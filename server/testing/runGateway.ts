@@ -11,7 +11,7 @@ import { createPostgresFiles } from '../store/postgres/postgresFiles';
 import { openPostgres } from '../store/postgres/postgresStore';
 import { createDatabase } from './postgres';
 
-/** By data folder: a gateway that is started again finds what it kept. */
+/** Each data folder has its database: a gateway that is started again finds what it kept. */
 const databases = new Map<string, Promise<string>>();
 
 /** The same tests run once more with PostgreSQL. */

@@ -94,7 +94,7 @@ type LoginOptions = {
   autoPong?: boolean;
   /** The browser, of which this is one tab. */
   device?: string;
-  /** Of this machine, which has many. */
+  /** Where the connection comes from: this machine has many addresses. */
   localAddress?: string;
 };
 

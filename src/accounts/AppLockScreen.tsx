@@ -11,7 +11,7 @@ type Props = {
   /** Each answers whether that opened the app. The screen stays until its host removes it. */
   onUnlock(pin: string): Promise<boolean>;
   onBiometricUnlock?(): Promise<boolean>;
-  /** For who forgot the PIN. */
+  /** Lets in whoever forgot the PIN. */
   onPasswordUnlock?(password: string): Promise<boolean>;
 };
 

@@ -39,7 +39,7 @@ type Props = {
   statusText?: string;
   error?: string | null;
   onRetry?(): void;
-  /** To the gate, where an account comes back also without what this device has stored. */
+  /** Leads to the gate, where an account comes back also without what this device has stored. */
   onRestore?(): void;
   /** Also called by itself after a moment. A new function starts that moment again. */
   onEnter?(): void;

@@ -1,9 +1,8 @@
 import { useRef, useState } from 'react';
+import { keepHandleLetters } from '../foundation/handle';
 import { useT } from '../foundation/LocaleProvider';
 import { TextField, type TextFieldProps } from '../ui';
 import styles from './VaultGate.module.css';
-
-const sanitize = (text: string) => text.toLowerCase().replace(/[^a-z0-9_]/g, '');
 
 /** Takes what a handle may consist of. What an input method is composing stays as it is until it is done. */
 export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
@@ -14,7 +13,7 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
   const [remainder, setRemainder] = useState<string | null>(null);
 
   function take(text: string) {
-    const handle = sanitize(text);
+    const handle = keepHandleLetters(text);
     setRemainder(handle === text.toLowerCase().replace(/^@/, '').trim() ? null : handle);
     onChange(handle);
   }

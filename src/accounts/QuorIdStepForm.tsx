@@ -1,11 +1,11 @@
 import { ArrowRight, Check, ScanLine, X } from 'lucide-react';
+import { MAX_HANDLE_LENGTH } from '../foundation/handle';
 import { useT } from '../foundation/LocaleProvider';
 import { Button } from '../ui';
 import { GateForm, type GateFormProps, GateLinks } from './GateForm';
 import { QuorIdField } from './QuorIdField';
 import styles from './VaultGate.module.css';
 
-const MAX_LETTERS = 20;
 const randomQuorId = () => `quor_${Math.random().toString(36).slice(2, 8)}`;
 
 export function QuorIdStepForm({ gate }: GateFormProps) {
@@ -26,7 +26,7 @@ export function QuorIdStepForm({ gate }: GateFormProps) {
         label={`${t('vault.quorIdLabel')}\u00a0*`}
         beside={{ label: t('gate.randomId'), onPress: () => setQuorId(randomQuorId()) }}
         placeholder={t('vault.quorIdPlaceholder')}
-        maxLength={MAX_LETTERS}
+        maxLength={MAX_HANDLE_LENGTH}
         autoFocus
         value={gate.quorIdInput}
         onChange={setQuorId}

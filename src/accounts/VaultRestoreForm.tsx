@@ -1,4 +1,5 @@
 import { ChevronDown, ClipboardPaste, LogIn, ScanLine } from 'lucide-react';
+import { MIN_HANDLE_LENGTH } from '../foundation/handle';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, TextArea } from '../ui';
 import { isEncryptedPayload } from '../vault/migrationLink';
@@ -19,7 +20,8 @@ function wayOf({ restoreMnemonic }: VaultGateState): 'pass' | 'secret' | 'cloud'
 function canRestore(gate: VaultGateState): boolean {
   if (isTooShort(gate.password) || gate.isResolvingId || gate.isHandleAwaited) return false;
   const typed = gate.manualRestoreQuorId.trim();
-  return { pass: true, secret: Boolean(gate.resolvedQuorId || typed), cloud: typed.length >= 3 }[wayOf(gate)];
+  const isLongEnough = typed.length >= MIN_HANDLE_LENGTH;
+  return { pass: true, secret: Boolean(gate.resolvedQuorId || typed), cloud: isLongEnough }[wayOf(gate)];
 }
 
 export function VaultRestoreForm({ gate }: GateFormProps) {

@@ -43,7 +43,7 @@ export function VaultUnlockForm({ gate }: GateFormProps) {
           side={<Tag tone="success">{t('profile.storageProtected')}</Tag>}
         />
       )}
-      {/* For password managers. */}
+      {/* Password managers read the name here. */}
       <input hidden readOnly autoComplete="username" value={account?.quorId ?? ''} />
       <GatePassword
         gate={gate}

@@ -254,7 +254,7 @@ export const answerSleepAndStress = answerFrom(SLEEP_AND_STRESS);
 export const answerWorkplace = answerFrom(WORKPLACE);
 export const answerMoney = answerFrom(MONEY);
 
-/** For whatever has no theme: how to think about it. */
+/** When a question has no theme, the answer says how to think about it. */
 export function answerGeneric(question: string, locale: 'zh' | 'en' = 'zh'): string {
   const topic = question.replace(/[，。！？、\s]+/g, ' ').trim();
   return locale === 'zh' ? genericZh(topic) : genericEn(topic);

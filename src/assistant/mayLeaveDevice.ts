@@ -1,7 +1,10 @@
 /** Whether a question may go to a cloud service: one that holds the words or the key of an account never does. */
 
 const ROW = 12;
-/** Of a row. Whoever asks why a phrase is refused may have mistyped it, and the rest would give it away. */
+/**
+ * A row may have so many unknown words and still be a phrase. Whoever asks why theirs is refused may have mistyped it,
+ * and the rest would give it away.
+ */
 const MOST_MISTYPED = 2;
 
 export async function mayLeaveDevice(question: string): Promise<boolean> {

@@ -13,7 +13,7 @@ export type BrainMode = 'fraud' | 'schedule' | 'summary';
 export type Ask = {
   question: string;
   mode?: BrainMode;
-  /** Of the answer. */
+  /** The language of the answer. */
   locale: Locale;
   cloud?: Cloud;
   random(): number;
@@ -36,7 +36,7 @@ const words =
   ({ question }: Ask): boolean =>
     holds(question, list);
 
-/** Of rules that can meet a question in either language. */
+/** An answer in the right language, for rules that can meet a question in either one. */
 const either =
   <T>(zh: T, en: T) =>
   ({ locale }: Ask): T =>

@@ -63,7 +63,7 @@ export function CallControls({ call }: { call: CallUiState }) {
 
 type ControlProps = {
   label: string;
-  /** For screen readers, where it says more than the label. */
+  /** Screen readers say this, where it says more than the label. */
   name?: string;
   isOn?: boolean;
   tone?: 'danger' | 'success';

@@ -4,7 +4,7 @@ import { hardCleanMediaElement, play } from './mediaElements';
 /** Wider than any camera's: a shared screen, of which nothing may be cut off. */
 const SCREEN_RATIO = 1.45;
 const LOOK_EVERY_MS = 1_000;
-/** Of 255. Even a dark room is lighter. */
+/** Colours go up to 255, and even a dark room is lighter than this. */
 const BLACK = 5;
 
 /** A camera that is switched off goes on sending, and nothing else tells it from one that is on. */

@@ -8,7 +8,7 @@ import type { CallUiState } from './callState';
 /** What browsers agree on, where they do not tell. */
 const USUAL_CIPHER = 'DTLS-SRTP (TLS_ECDHE_ECDSA_WITH_AES_128_GCM)';
 
-/** For two people who want to be sure that nobody stands between them. */
+/** Lets two people make sure that nobody stands between them. */
 export function CallSecuritySheet({ call, onClose }: { call: CallUiState; onClose(): void }) {
   const t = useT();
   const { securityMetrics, phase } = call;

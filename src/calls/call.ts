@@ -2,8 +2,8 @@
  * One call from its first signal to its end. Whoever waits for something on its behalf asks `signal` afterwards: the end of the
  * call, whatever its reason, has aborted it.
  */
+import { createQueue } from '../foundation/queues';
 import type { Did } from '../foundation/records';
-import { inTurn } from '../messaging/inTurn';
 import type { SendControl } from '../messaging/sending/sendControl';
 import { type CallSignal, encodeCallControl } from '../protocol/controls/callSignal';
 import type { CallMode } from '../protocol/controls/localNotices';
@@ -19,7 +19,7 @@ export type Call = ReturnType<typeof createCall>;
 
 export function createCall(about: About, sendControl: SendControl) {
   const end = new AbortController();
-  const next = inTurn();
+  const next = createQueue();
   const timers = new Map<Timer, ReturnType<typeof setTimeout>>();
   const forget = (...names: Timer[]) => {
     for (const name of names) clearTimeout(timers.get(name));
@@ -45,7 +45,7 @@ export function createCall(about: About, sendControl: SendControl) {
         return outcome === 'sent';
       }),
 
-    /** Of a call that rings here. */
+    /** What the caller offers, while their call rings here. */
     offer: undefined as string | undefined,
     isAnswering: false,
     /** From before there was a session that could take them. */

@@ -20,7 +20,7 @@ export function createCallRows({ store, services, nextMessageId }: CallRowsDeps)
   const place = (peerDid: Did, id: MessageId, text: string) =>
     store.set('conversations', (all) => placeMessages(all, peerDid, [systemRow(peerDid, id, text)]));
   const lastRow = () => readFields(readLocalJson(LAST_ROW_KEY)) ?? {};
-  /** By then it may be another one. */
+  /** Once this row is saved, the last one may be another. */
   const forgetOnceSaved = (id: MessageId) =>
     services.stateSaver.onSaved(() => lastRow().id === id && removeLocal(LAST_ROW_KEY));
 

@@ -31,7 +31,7 @@ export const play = (element: HTMLMediaElement): Promise<boolean> =>
 const LOUDSPEAKER = /speaker|loud|外放|扬声器|喇叭/i;
 const EARPIECE = /earpiece|receiver|headset|听筒|耳机|communication/i;
 
-/** To the loudspeaker or to the ear, where a page may choose. */
+/** Sound goes to the loudspeaker or to the ear, where a page may choose. */
 export async function applyCallAudioOutput(element: HTMLMediaElement | null, speakerOn: boolean): Promise<void> {
   if (!element) return;
   element.volume = speakerOn ? 1 : 0.85;

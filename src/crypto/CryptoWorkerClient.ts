@@ -262,7 +262,7 @@ export class CryptoWorkerClient {
   /** `identityKey` belongs into the text: `ed25519Hex`. */
   signCommit = (text: string): Promise<string> => this.call('SIGN_COMMIT', { text });
 
-  /** For each whether its sender made it. */
+  /** Says of each commit whether its sender made it. */
   checkCommits = (commits: SignedCommit[]): Promise<boolean[]> => this.call('CHECK_COMMITS', { commits });
 
   /** `history` may be a file of JSON: as a long text, it would halt the page. `messageCount`: how much there is to seal. */

@@ -33,7 +33,7 @@ type Job = {
 
 type Deps = {
   now(): number;
-  /** Of this tab; null while it follows. */
+  /** The term in which this tab leads; null while it follows. */
   term(): Term | null;
   /** Reads the stored state. */
   load(): Promise<EngineState>;
@@ -127,7 +127,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
         void run();
       });
     },
-    /** For the start and for a change of account: everything else waits until the new state is there. */
+    /** Serves the start and a change of account: everything else waits until the new state is there. */
     replaceState<T>(make: () => Promise<{ state: EngineState; result: T }>): Promise<T> {
       return new Promise((resolve, reject) => {
         replacements.push(async () => {

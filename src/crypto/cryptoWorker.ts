@@ -47,7 +47,7 @@ export type CryptoWorkerDeps = {
   fetch: typeof fetchWithTimeout;
   randomBytes: RandomBytes;
   randomIntBelow(max: number): number;
-  /** To the page. */
+  /** Sends a message to the page. */
   post(message: unknown): void;
 };
 

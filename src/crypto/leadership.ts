@@ -28,7 +28,7 @@ type Deps = {
 export function createLeadership({ locks, clock, claim, announce, onDecided }: Deps) {
   let term: Term | null = null;
   let ownEpoch = 0;
-  /** Of the own claims and of those heard. */
+  /** The highest number among the own claims and those heard. */
   let highestSeen = 0;
   /** Counts the times this worker took part; what an earlier time left behind must not lead. */
   let part = 0;

@@ -26,7 +26,7 @@ export type CryptoRecordKey =
   /** A text that was decrypted but is not yet saved by the page, by the id of its envelope. */
   | `unsaved:${string}`
   | 'storage_wrap_key'
-  /** Of the keys of older records; nothing is written with them any more. */
+  /** Older records have keys that were made with this; nothing is written with them any more. */
   | 'storage_salt'
   | 'spk_rotated_at'
   | 'prefetched_bundles'

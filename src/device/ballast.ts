@@ -47,7 +47,7 @@ export async function keepBallast(): Promise<boolean> {
   }
 }
 
-/** For whoever was refused, in a page or a worker: then once more. */
+/** Whoever was refused, in a page or a worker, calls this and then tries once more. */
 export async function dropBallast(): Promise<void> {
   await change((store) => store.delete(IDBKeyRange.bound(KEY, SPARE_KEY))).catch(() => undefined);
   tellTabs(CHANNEL_NAME, null);

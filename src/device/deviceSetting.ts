@@ -17,7 +17,7 @@ export type DeviceSetting<T> = {
   key: LocalKey;
   get(): T;
   set(value: T): void;
-  /** For what must outlive the page: false, and nothing has changed, where it cannot be stored. */
+  /** Sets what must outlive the page: false, and nothing has changed, where it cannot be stored. */
   store(value: T): boolean;
   /** As if the user had never chosen. */
   reset(): void;

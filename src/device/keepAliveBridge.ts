@@ -106,7 +106,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
     start: () => switchTo(true),
     /** The user's wish: the service stays off until they start it again. */
     stop: () => switchTo(false),
-    /** For a sign-out: the next account on this phone gets its service as if nobody had touched the switch. */
+    /** Ends it at a sign-out: the next account on this phone gets its service as if nobody had touched the switch. */
     stopForSignOut: () => order('stop'),
     /** Starts the service unless the user switched it off. */
     async resumeIfEnabled(): Promise<void> {

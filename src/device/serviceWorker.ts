@@ -56,7 +56,7 @@ export async function readyWorker(): Promise<ServiceWorkerRegistration | null> {
   return Promise.race([navigator.serviceWorker.ready, tooLate]);
 }
 
-/** To the worker that this page runs under. Without one, nobody hears it. */
+/** Tells the worker that this page runs under. Without one, nobody hears it. */
 export const tellWorker = (message: ToWorker): void => workers()?.controller?.postMessage(message);
 
 /** Those that the worker shows, whoever raised them. */

@@ -23,7 +23,7 @@ export function createTabChannel<T>(name: string | (() => string)): TabChannel<T
   };
 }
 
-/** For whoever has only this to say. */
+/** Saves whoever has only this to say from keeping a channel. */
 export function tellTabs(name: string, message: unknown): void {
   const channel = new BroadcastChannel(name);
   channel.postMessage(message);

@@ -40,7 +40,7 @@ export type FromWorker =
 export const MESSAGE_TAG = 'halvex-msg';
 export const CALL_TAG = 'halvex-call-';
 
-/** Of the notification about one conversation: a newer one takes its place. */
+/** Each conversation has one notification: a newer one takes its place. */
 export const messageTag = (thread: string): string => `${MESSAGE_TAG}-${thread.trim().toLowerCase()}`;
 export const callTag = (caller: string): string => CALL_TAG + caller.trim().toLowerCase();
 export const isMessageTag = (tag: string): boolean => tag === MESSAGE_TAG || tag.startsWith(`${MESSAGE_TAG}-`);

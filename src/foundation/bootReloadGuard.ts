@@ -14,7 +14,7 @@ const LEAVING_MS = 5_000;
 let isForgiving = false;
 let leftAt = Number.NEGATIVE_INFINITY;
 
-/** For what nobody waits for: a screen that cannot be fetched ahead of time is fetched when it is needed. */
+/** Fetches what nobody waits for: a screen that cannot be fetched ahead of time is fetched when it is needed. */
 export async function withoutReload(load: () => Promise<unknown>): Promise<void> {
   isForgiving = true;
   await load().catch(() => undefined);

@@ -64,8 +64,9 @@ export function createSharedClock() {
     },
 
     /**
-     * For whoever asks the gateway. The answer goes into what this returns: it was true at some moment since. It counts for nothing
-     * when the device may have slept meanwhile: ask again for as long as the time is not known.
+     * Whoever asks the gateway for its time calls this first. The answer goes into what this returns: it was true at
+     * some moment since. It counts for nothing when the device may have slept meanwhile: ask again for as long as the
+     * time is not known.
      */
     ask(): (gatewayTime: number) => void {
       const [askedAt, aheadThen] = [performance.now(), ahead()];

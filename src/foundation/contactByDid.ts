@@ -4,7 +4,10 @@ import type { Did } from './records';
 type Entry = { readonly did: Did };
 const indexes = new WeakMap<readonly Entry[], ReadonlyMap<Did, Entry>>();
 
-/** Of two with the same DID, the first. One map for each change of a list: long threads look somebody up for every row. */
+/**
+ * When two have the same DID, the first counts. One map for each change of a list: long threads look somebody up for
+ * every row.
+ */
 export function contactByDid<C extends Entry>(contacts: readonly C[], did: Did): C | undefined {
   let index = indexes.get(contacts);
   if (!index) {

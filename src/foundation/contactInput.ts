@@ -1,6 +1,7 @@
 /** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
 import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
 import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
+import { readHandle } from './handle';
 import { parseUrl } from './parseUrl';
 import { readLine } from './readers';
 import type { Did, GroupId } from './records';
@@ -12,7 +13,9 @@ export type ContactTarget = {
   /** Lower-case, without "@". */
   quorId?: string;
   isGroup?: boolean;
-  /** Of a group: its owner and others who let people in, and what proves that a member gave the link away. */
+  /**
+   * Only groups have these: the owner and others who let people in, and what proves that a member gave the link away.
+   */
   owner?: Did;
   others?: Did[];
   token?: string;
@@ -20,7 +23,7 @@ export type ContactTarget = {
   rawUrl?: string;
 };
 
-/** Of groups, whose names are the longest. */
+/** Groups have the longest names. */
 const MAX_NAME_LENGTH = 32;
 
 const withoutAt = (handle: string) => handle.replace(/^@+/, '');
@@ -36,7 +39,7 @@ export function buildInviteUrl(base: string, did: Did, name: string, quorId?: st
 
 export type GroupInvitation = { groupId: GroupId; name: string; owner?: Did; others?: readonly Did[]; token: string };
 
-/** Of a link, which has to fit into a code that a camera reads. */
+/** A link names no more members besides the owner: it has to fit into a code that a camera reads. */
 export const MOST_OTHERS = 4;
 
 /** The token stands in the fragment, which no server gets to see, and with it those whom none need know. */
@@ -90,8 +93,8 @@ function parseInviteLink(text: string): ContactTarget | null {
 }
 
 const handleTarget = (text: string): ContactTarget | null => {
-  const quorId = text.trim().toLowerCase();
-  return /^[a-z0-9_]{3,20}$/.test(quorId) ? { did: '', quorId, name: `@${quorId}` } : null;
+  const quorId = readHandle(text);
+  return quorId ? { did: '', quorId, name: `@${quorId}` } : null;
 };
 
 export function parseContactInput(input: string): ContactTarget | null {

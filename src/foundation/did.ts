@@ -32,7 +32,7 @@ export const isGroupDid = (did: string): boolean => normalizeDid(did).startsWith
 export const isChannelDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:channel:');
 
 /**
- * Of an assistant: nobody has its keys, and it is in no list. What it says is known by this alone. Asked of every message of a long
+ * An assistant is known by this alone: nobody has its keys, and it is in no list. Asked of every message of a long
  * history.
  */
 export const isAgentDid = (did: string): boolean => /^\s*did:quor:agent:/i.test(did);
@@ -52,9 +52,6 @@ export const PERSON_DID = /^did:quor:[0-9a-f]{32}$/;
 
 /** Somebody with keys, presence and a profile. */
 export const isPersonDid = (did: string): boolean => isUserDid(did) && !isChannelDid(did);
-
-/** A handle in the form in which it is registered and compared. */
-export const normalizeQuorId = (text: string): string => text.trim().replace(/^@+/, '').toLowerCase();
 
 /** A DID typed without its beginning, perhaps with "@" before it. */
 export function handleToDid(text: string): Did {

@@ -34,7 +34,7 @@ export function displayNickname(name: string | null | undefined): string {
 export const strangerName = (nickname: string): string => `~${nickname}`;
 const withoutMark = (name: string): string => name.replace(/^~/, '');
 
-/** For somebody whose name is unknown. */
+/** Somebody whose name is unknown is called this. */
 export function didFallbackName(did: string): string {
   if (isAgentDid(did)) return translate('ai.name');
   const code = didShortCode(did).slice(0, 6);
@@ -50,7 +50,7 @@ export function formatDisplayName(name: string | null | undefined, did?: string)
 export const groupDisplayName = (name: string | null | undefined): string =>
   normalizeGroupName(name) || translate('groupSys.defaultName');
 
-/** For the names that travel with group events. */
+/** Names that travel with group events are shown like this. */
 export function memberDisplayName(name: string | null | undefined): string {
   const trimmed = (name ?? '').trim();
   return ANONYMOUS_NAMES.includes(trimmed) ? translate('groupSys.someone') : formatDisplayName(trimmed);
@@ -75,8 +75,8 @@ export function senderDisplayName(
 }
 
 /**
- * For what leaves this device: the name that its owner gave, without the mark that strangers bear here. What the user calls somebody
- * is nobody else's business.
+ * Whatever leaves this device bears the name that its owner gave, without the mark that strangers bear here. What the
+ * user calls somebody is nobody else's business.
  */
 export function givenName(
   did: Did,

@@ -75,8 +75,8 @@ export type GatewayRequests = {
   'GET /wake/*': { answer: { sender_did: Did; is_call: boolean; call_mode: string } };
 };
 
-/** Gateways of former versions do not say. */
-export const MOST_BACKUP_BYTES = 'X-Quor-Most-Bytes';
+/** Says how many bytes a backup may have. Gateways of former versions do not send it. */
+export const MOST_BACKUP_BYTES_HEADER = 'X-Quor-Most-Bytes';
 
 export type GatewayRequest = keyof GatewayRequests;
 export type BodyOf<R extends GatewayRequest> = GatewayRequests[R] extends { body: infer B } ? B : Record<never, never>;

@@ -6,7 +6,7 @@ export type HighlightSegment = { text: string; isMatch: boolean };
 /** As much of the text as still shows what comes before the first hit. */
 const LEAD = 20;
 
-/** Of several the longest counts. */
+/** When several texts match, the longest counts. */
 function patternOf(...wanted: string[]): RegExp {
   const longestFirst = wanted.sort((a, b) => b.length - a.length);
   return new RegExp(longestFirst.map((text) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|'), 'giu');

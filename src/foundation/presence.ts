@@ -15,7 +15,7 @@ export const presenceLabel = (state: PresenceState | undefined): string =>
 
 type Peer = Pick<Contact, 'did' | 'isAi' | 'isGroup'>;
 
-/** By what the gateway says of each normalised DID. */
+/** Whether somebody is online, by what the gateway says of each normalised DID. */
 export const isContactOnline = (
   { did, isAi, isGroup }: Peer,
   presenceByDid: Readonly<Record<Did, PresenceState>>,

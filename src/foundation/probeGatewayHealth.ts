@@ -17,7 +17,7 @@ export type GatewayHealth = {
   latencyMs: number;
   /** Something answers, but not as a working gateway does. */
   isUnhealthy?: true;
-  /** For the user; only when `ok` is false. */
+  /** Tells the user what is wrong; only when `ok` is false. */
   error?: string;
 };
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createQueues } from './queues';
 
 test('work under one name keeps its order, also past a failure; other names wait for nothing', async () => {
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   const done: string[] = [];
   let goOn = () => {};
   const pause = new Promise<void>((resolve) => {
@@ -13,11 +13,11 @@ test('work under one name keeps its order, also past a failure; other names wait
     done.push(name);
     if (name === 'a1') throw new Error(name);
   };
-  const runs = [inTurn('a', job('a1', pause)), inTurn('a', job('a2')), inTurn('b', job('b1'))];
+  const runs = [inTurnOf('a', job('a1', pause)), inTurnOf('a', job('a2')), inTurnOf('b', job('b1'))];
   await runs[2];
   expect(done).toEqual(['b1']);
   goOn();
   expect((await Promise.allSettled(runs)).map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
-  await inTurn('a', job('a3'));
+  await inTurnOf('a', job('a3'));
   expect(done).toEqual(['b1', 'a1', 'a2', 'a3']);
 });

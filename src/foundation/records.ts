@@ -26,7 +26,7 @@ export type MediaDescriptor = {
   /** One entry per chunk of a large file. */
   cids?: string[];
   ivs?: string[];
-  /** Of a picture, so that its place is kept until it is there. */
+  /** The size of a picture, so that its place is kept until it is there. */
   w?: number;
   h?: number;
 };
@@ -121,7 +121,7 @@ export type ScheduledMessageRecord = {
   conversationId: Did;
   /** As it was typed. */
   text: string;
-  /** By the device's own clock, on which its user read it. */
+  /** The time by the device's own clock, on which its user read it. */
   scheduledForMs: number;
   /** Why it could not be sent. It then waits for the user's word. */
   refusal?: string;
@@ -162,7 +162,7 @@ export type GroupRecord = {
   mutedMembers?: Record<Did, number>;
   /** With its token, as this device made it or heard of it; the log knows its hash alone. */
   inviteLink?: InviteLink;
-  /** Of the link that counts; none when it was revoked. */
+  /** The invite link that counts; none when it was revoked. */
   link?: { hash: string; expiresAt: number };
   isClosed?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */
@@ -245,7 +245,7 @@ export type RestoredHistory = {
   groups: readonly Partial<GroupRecord>[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
   drafts: Readonly<Record<Did, string>>;
-  /** By its name what each feature has packed. */
+  /** What each feature has packed, by its name. */
   features: Readonly<Record<string, unknown>>;
   account: MovingAccount;
 };
@@ -265,7 +265,7 @@ export type CipherEnvelope = {
   service?: true;
   /** Worth nothing in ten seconds: gateways keep it for nobody who is away. */
   fleeting?: true;
-  /** Of an invitation that wakes its reader: what they are woken for. */
+  /** When an invitation wakes its reader, this is the group that they are woken for. */
   group_id?: GroupId;
   [field: string]: unknown;
 };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TextKey } from './texts/catalogs';
+import { addTexts, type TextKey } from './texts/catalogs';
 import { getLocale, type Locale, setLocale, translate } from './translate';
 
 test('only the two languages can be chosen', () => {
@@ -7,6 +7,8 @@ test('only the two languages can be chosen', () => {
   setLocale('fr' as Locale);
   expect([getLocale(), translate('tabs.contacts')]).toEqual(['en', 'Contacts']);
 });
+
+addTexts({ feature: { empty: ['', ''] } });
 
 test.each<[what: string, key: string, params: Record<string, string | number | null> | undefined, text: string]>([
   ['a key in the other language', 'common.all', undefined, 'All'],
@@ -16,7 +18,7 @@ test.each<[what: string, key: string, params: Record<string, string | number | n
   ['a key that runs on', 'common.all.more', undefined, 'common.all.more'],
   ['an inherited member', 'common.constructor', undefined, 'common.constructor'],
   ['an inherited namespace', '__proto__.toString', undefined, '__proto__.toString'],
-  ['an empty text', 'vault.wordIndexSuffix', undefined, ''],
+  ['an empty text', 'feature.empty', undefined, ''],
   ['zero', 'chats.unreadCount', { n: 0 }, '0 unread'],
   ['no parameters at all', 'chats.unreadCount', undefined, '{n} unread'],
   ['a missing parameter', 'chats.unreadCount', {}, ' unread'],

@@ -12,7 +12,7 @@ export function setLocale(locale: Locale): void {
   if (Object.hasOwn(catalogs, locale)) deviceSettings.locale.set(locale);
 }
 
-/** For screen readers, hyphenation and fonts. */
+/** Screen readers, hyphenation and fonts go by the language of the page. */
 export function applyDocumentLanguage(locale = getLocale()): void {
   document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
 }

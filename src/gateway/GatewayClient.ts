@@ -14,6 +14,14 @@
  */
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { Did, GroupId, PrekeyBundle, PresenceMode } from '../foundation/records';
+import {
+  type Accepted,
+  type ConnectionRequest,
+  frameOf,
+  type MailRequest,
+  type MeetSignal,
+  type PromptRequest,
+} from './connectionRequest';
 import type { AuthSigner } from './GatewayEventParser';
 import type { GatewayPool } from './GatewayPool';
 import {
@@ -25,14 +33,6 @@ import {
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { createGatewayConnection } from './gatewayConnection';
 import { browserPorts, type GatewayPorts } from './gatewayPorts';
-import {
-  type Accepted,
-  frameOf,
-  type GatewayRequest,
-  type MailRequest,
-  type MeetSignal,
-  type PromptRequest,
-} from './gatewayRequest';
 import type { InboundDelivery, RelayEnvelope } from './wire';
 
 export type { AuthSigner } from './GatewayEventParser';
@@ -41,7 +41,7 @@ export type { GatewayCallbacks, MailboxFullNotice, OfflineQueuedNotice } from '.
 
 const AUTH_WAIT_MS = 4_000;
 
-const OPERATION: Record<GatewayRequest['kind'], string> = {
+const OPERATION: Record<ConnectionRequest['kind'], string> = {
   relay: 'sendEnvelope',
   fanout: 'sendFanout',
   publish_bundle: 'publishBundle',
@@ -147,7 +147,7 @@ export class GatewayClient {
     if (this.connection.rest(isResting) && !isResting && !this.isFollowerProxy) this.connection.connect();
   }
 
-  /** For good: nothing revives this client. */
+  /** Ends it for good: nothing revives this client. */
   dispose(): void {
     this.isDisposed = true;
     this.hasJoined = false;
@@ -323,7 +323,7 @@ export class GatewayClient {
   }
 
   /** Hands a request to the leading tab; what went wrong is only logged. */
-  private async forward(request: GatewayRequest): Promise<GatewayAnswer | null> {
+  private async forward(request: ConnectionRequest): Promise<GatewayAnswer | null> {
     const failed = (why: unknown) => console.warn(`[GatewayClient] proxy ${OPERATION[request.kind]} failed`, why);
     try {
       const answer = await this.proxy.postProxy(request);
@@ -336,7 +336,7 @@ export class GatewayClient {
   }
 
   /** Does with this tab's own connection what this tab or another asks for. */
-  private async serve(request: GatewayRequest): Promise<GatewayAnswer> {
+  private async serve(request: ConnectionRequest): Promise<GatewayAnswer> {
     switch (request.kind) {
       case 'relay':
       case 'fanout':

@@ -10,8 +10,8 @@ import {
   readText,
 } from '../foundation/readers';
 import type { AuthProof, PresenceState } from '../foundation/records';
+import type { MeetSignal } from './connectionRequest';
 import type { GatewayCallbacks } from './gatewayCallbacks';
-import type { MeetSignal } from './gatewayRequest';
 import type { GatewayEvent, GroupCommit, GroupRefusal, InboundDelivery, PeerPresence, RelayEnvelope } from './wire';
 
 export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;

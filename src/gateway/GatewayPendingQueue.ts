@@ -1,5 +1,5 @@
 /** Mail that waits for the next login, in memory only. Of key bundles only the latest counts. */
-import type { Mail } from './gatewayRequest';
+import type { Mail } from './connectionRequest';
 
 export type GatewayPendingQueue = ReturnType<typeof createGatewayPendingQueue>;
 

@@ -5,8 +5,8 @@
 import { randomHex } from '../foundation/bytes';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readFields } from '../foundation/readers';
+import type { ConnectionRequest, MeetSignal } from './connectionRequest';
 import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
-import type { GatewayRequest, MeetSignal } from './gatewayRequest';
 
 export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
 const ANSWER_LIMIT_MS = 60_000;
@@ -24,7 +24,7 @@ export type GatewayRole = 'direct' | 'leader' | 'follower';
 export type GatewayAnswer = { ok: boolean; sent?: boolean; takenAt?: number; cid?: string; error?: string };
 
 export type GatewayProxyMessage =
-  | ({ type: 'gw_out'; id: string } & GatewayRequest)
+  | ({ type: 'gw_out'; id: string } & ConnectionRequest)
   | ({ type: 'gw_result'; id: string } & GatewayAnswer)
   /** A tab has taken the lead. */
   | { type: 'gw_leader' }
@@ -34,17 +34,17 @@ export type GatewayProxyMessage =
   | ({ type: 'gw_meet' } & MeetSignal);
 
 type Pending = {
-  request: GatewayRequest;
+  request: ConnectionRequest;
   resolve(answer: GatewayAnswer): void;
   reject(error: Error): void;
   stopTimer: Undo;
 };
 
 /** Mail waits for its receipt; whatever is not mail is answered once. */
-const isMail = ({ kind }: GatewayRequest) => kind === 'relay' || kind === 'fanout' || kind === 'publish_bundle';
+const isMail = ({ kind }: ConnectionRequest) => kind === 'relay' || kind === 'fanout' || kind === 'publish_bundle';
 
 /** Kept although nobody answered, for whoever leads next: nobody else has a record of it. */
-const isKept = (request: GatewayRequest) =>
+const isKept = (request: ConnectionRequest) =>
   request.kind === 'saved' || (isMail(request) && !('recorded' in request && request.recorded));
 
 export type GatewayProxyCoordinator = ReturnType<typeof createGatewayProxyCoordinator>;
@@ -58,7 +58,7 @@ type Deps = {
   onLeaderReady(): void;
   onMeet(signal: MeetSignal): void;
   /** Does with this tab's own connection what the request says, and answers when it is done. */
-  serve(request: GatewayRequest): Promise<GatewayAnswer>;
+  serve(request: ConnectionRequest): Promise<GatewayAnswer>;
 };
 
 export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderReady, onMeet, serve }: Deps) {
@@ -100,7 +100,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     pending.resolve(answer);
   }
 
-  async function handleProxyOutbound(id: string, request: GatewayRequest) {
+  async function handleProxyOutbound(id: string, request: ConnectionRequest) {
     const reply = (answer: GatewayAnswer) => {
       try {
         channel?.postMessage({ type: 'gw_result', id, ...answer });
@@ -117,7 +117,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
   function hearAsLeader(message: GatewayProxyMessage) {
     if (message.type === 'gw_out') {
       const { type: _type, id, ...request } = message;
-      void handleProxyOutbound(id, request as GatewayRequest);
+      void handleProxyOutbound(id, request as ConnectionRequest);
     }
     // From a tab that was frozen and does not know yet that it no longer leads: it speaks of its own connection.
     if (message.type === 'gw_result' && message.error === NOT_READY && isReady()) announceLogin();
@@ -142,7 +142,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
 
   return {
     /** The answer says what became of the request. Fails when nobody answers. */
-    postProxy: (request: GatewayRequest): Promise<GatewayAnswer> =>
+    postProxy: (request: ConnectionRequest): Promise<GatewayAnswer> =>
       new Promise((resolve, reject) => {
         const id = `gwp-${ports.now()}-${tabId}-${++proxyReqSeq}`;
         const pending: Pending = { request, resolve, reject, stopTimer: () => {} };

@@ -13,8 +13,9 @@ export function sdpFingerprint(sdp = ''): string | null {
 }
 
 /**
- * Of whoever a connection leads to, as soon as it stands: from the certificate that they have shown. Statistics leave it out in
- * Firefox, and in Chromium where somebody has asked for them before. A browser that keeps it to itself tells which one it takes.
+ * The other side's fingerprint, from the certificate that they have shown once the connection stands. Statistics leave
+ * it out in Firefox, and in Chromium where somebody has asked for them before. A browser that keeps the certificate to
+ * itself takes only the one that the description names.
  */
 export function remoteFingerprint(pc: RTCPeerConnection): string | null {
   const transport = pc.sctp?.transport ?? pc.getSenders()[0]?.transport;

@@ -1,4 +1,5 @@
 /** This tab's own connection: one socket at a time, and the mail and uploads that outlive it or fail with it. */
+import { cleanRecipients, frameOf, type Mail, type MeetSignal, splitFanout } from './connectionRequest';
 import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
 import { type AuthSigner, type GatewayEventContext, handleGatewayFrame } from './GatewayEventParser';
 import { createGatewayPendingQueue } from './GatewayPendingQueue';
@@ -6,16 +7,18 @@ import { createGatewayPool, toGatewayHttpBase } from './GatewayPool';
 import { createGatewayReconnectController } from './GatewayReconnectController';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewayPorts';
-import { cleanRecipients, frameOf, type Mail, type MeetSignal, splitFanout } from './gatewayRequest';
 import { createHeartbeatReceipts } from './heartbeatReceipts';
 import { createInboundQueue } from './inboundQueue';
 import type { GatewayAction } from './wire';
 
 /** Gateways close a connection that sends more at once, and this one would send it again on the next. */
 const MOST_FRAME_CHARS = 2_000_000;
-/** For opening, and again for logging in. */
+/** Opening may take so long, and logging in again as long. */
 const LOGIN_LIMIT_MS = 15_000;
-/** For opening while another gateway could be asked. After each failure there is as much time more: the line may be slow. */
+/**
+ * Opening may take only so long while another gateway could be asked. After each failure there is as much time more:
+ * the line may be slow.
+ */
 const SHORT_LIMIT_MS = 5_000;
 
 export function createGatewayConnection(

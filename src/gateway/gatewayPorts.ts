@@ -42,7 +42,7 @@ export type GatewayPorts = {
   openSocket(url: string): GatewaySocket;
   /** Null where there are no broadcast channels. */
   openChannel(name: string): TabChannel | null;
-  /** For pauses and time-outs. */
+  /** Pauses and time-outs go by this clock. */
   now(): number;
   /** Call it when asking the gateway for its time, and give the answer to what it returns. */
   askTime(): (gatewayTime: number) => void;

@@ -3,9 +3,9 @@
  * before it on the same socket, so the answer is the receipt for them. The heartbeat also names the deliveries that this
  * device has stored.
  */
+import type { Mail } from './connectionRequest';
 import type { Pong } from './GatewayEventParser';
 import type { GatewayPorts } from './gatewayPorts';
-import type { Mail } from './gatewayRequest';
 
 /** One heartbeat serves everything written within this time. */
 const SHARED_MS = 100;

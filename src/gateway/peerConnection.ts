@@ -28,7 +28,7 @@ export function requireDirectConnections(): void {
   if (!canConnectDirectly()) throw new Error('WebRTC is not supported on this platform');
 }
 
-/** For connections that shall all be known by the same one. */
+/** Several connections with this certificate are all known by the same one. */
 export async function createCertificate(): Promise<{ certificate: RTCCertificate; fingerprint: string }> {
   requireDirectConnections();
   const keys: EcKeyGenParams = { name: 'ECDSA', namedCurve: 'P-256' };

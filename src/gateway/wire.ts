@@ -33,8 +33,8 @@ export type GatewayAction =
   | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[]; friends?: Did[] } }
   | { action: 'ListOnline' }
   /**
-   * For the other connections that named the same id in the last ten minutes, three at most. `id` has 64 hex digits, `data` up to
-   * 16 kB. It is never stored.
+   * The other connections hear it that named the same id in the last ten minutes, three at most. `id` has 64 hex
+   * digits, `data` up to 16 kB. It is never stored.
    */
   | { action: 'Meet'; data: { id: string; data: string } };
 
@@ -52,7 +52,7 @@ export type GroupCommit = {
   term?: number;
   sender_did?: Did;
   payload_hex: string;
-  /** By the gateway's clock. */
+  /** When it was taken, by the gateway's clock. */
   taken_at?: number;
 };
 export type GroupSyncResult = {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Contact, GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
-import type { Accepted } from '../gateway/gatewayRequest';
+import type { Accepted } from '../gateway/connectionRequest';
 import type { InboundDelivery } from '../gateway/wire';
 import { countUnread } from '../messaging/conversations';
 import { CONTACTS_KEY } from '../messaging/stored/contactStore';
@@ -325,7 +325,7 @@ test('a text whose receipt was lost goes to the group as the same one, and stand
   gateway.deliverFanout = async (recipients, envelope) => {
     const takenAt = await deliverFanout.call(gateway, recipients, envelope);
     sent.push({ id: envelope.id, takenAt });
-    // Of each text the first one.
+    // Each text leaves twice, and the first time its receipt is lost.
     return sent.length % 2 ? false : takenAt;
   };
   expect(await write(ann, lab, 'two')).toBe('parked');

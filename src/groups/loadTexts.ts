@@ -18,5 +18,5 @@ export const fetchTexts = async (): Promise<Namespaces> => {
   return { group, groupErr, groupSecurity };
 };
 
-/** For what speaks to the user without a sheet. */
+/** Whatever speaks to the user without a sheet needs the texts first. */
 export const loadTexts = async (): Promise<void> => addTexts(await fetchTexts());

@@ -96,18 +96,9 @@ export const groupTexts = {
 /** What went wrong in a group, and what its encryption reports. */
 export const groupErrTexts = {
   identityGateway: ['身份或连接尚未就绪', 'Identity or gateway not ready'],
-  groupKeyFail: ['无法生成群密钥', 'Could not generate group keys'],
-  inviteDistFail: [
-    '{n} 份邀请或密钥未送达（对方上线后会自动补收）',
-    '{n} invite/key deliveries failed (peers can catch up from the sequencer offline)',
-  ],
   groupMissing: ['该群聊不存在或已解散', 'This group does not exist or was dissolved'],
   removedBefore: ['{name} 曾被移出该群聊，无法再加入', '{name} was removed from this group and cannot be added again'],
   pickNewFriends: ['请选择还不在群里的好友', 'Pick friends who are not already in the group'],
-  inviteNotifyFail: [
-    '{n} 份邀请或通知发送失败，对方之后可能仍会补收',
-    '{n} {n|invite or notice|invites or notices} failed — they may still catch up from the sequencer',
-  ],
   cannotRename: ['你不能修改这个群的名称', 'You cannot rename this group'],
   needGroupName: ['请输入群名称', 'Please enter a group name'],
   cannotAvatar: ['你不能更换这个群的头像', 'You cannot change this group photo'],

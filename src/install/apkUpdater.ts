@@ -69,7 +69,7 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
       };
     },
 
-    /** For whom the installer does not work. */
+    /** Helps those for whom the installer does not work. */
     async openBrowserDownload(url: string): Promise<void> {
       if (!isSecure(url)) return;
       await native.call('ApkUpdater', 'openBrowserDownload', { url }).catch(() => openInBrowser(url));

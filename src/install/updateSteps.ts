@@ -46,7 +46,9 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
 
   /** The builds that are here, or on their way. */
   const builds = new Map<string, Promise<boolean>>();
-  /** For a browser, which shows it when the page is loaded again. False when it could not be fetched. */
+  /**
+   * Fetches a build for a browser, which shows it when the page is loaded again. False when it could not be fetched.
+   */
   function fetchBuild(record: VersionRecord): Promise<boolean> {
     const name = buildName(record);
     const known = builds.get(name);

@@ -1,10 +1,10 @@
 /**
  * Every kind of signal that people's devices send each other, and what becomes of it. A new kind compiles only when its row
- * answers all questions. What is news goes the way of a message, so only its rights are asked for.
+ * answers all questions.
  */
 import type { AppState, Services, Store } from '../foundation/app';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
-import type { NewsTag, PeerControl } from '../protocol/controlMessage';
+import type { PeerControl } from '../protocol/controlMessage';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../protocol/groups/roles';
 import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelope';
 import type { Arrival } from './arrival';
@@ -17,7 +17,7 @@ export type SignalSource = {
   actorDid: Did;
   /** Another device of this account. */
   isSelf: boolean;
-  /** For the row of a notice: the same in all tabs. */
+  /** The row of a notice has this id: the same in all tabs. */
   rowId: MessageId;
 };
 
@@ -31,14 +31,11 @@ export type SignalTarget = {
   };
 };
 
-type Rights<C> = {
+type Kind<C> = {
   /** Who may send it. What others send is dropped. */
   from: 'anybody' | 'friends' | ((control: C, arrival: Arrival, state: Readonly<AppState>) => boolean);
   /** Whether it may come through a group, to all its members. */
   inGroups: boolean;
-};
-
-type Effect<C> = {
   /**
    * Without a connection: does it wait for the next one, or is it only true at the moment? "in memory": for as long as the page
    * lives, and ahead of texts. "for good": both sides would differ without it, so it is never given up, and gateways hold room for it.
@@ -50,9 +47,7 @@ type Effect<C> = {
 
 type Of<K> = Extract<PeerControl, { kind: K }>;
 type AboutMessage = Extract<PeerControl, { msgId: MessageId }>;
-type Kinds = {
-  readonly [K in PeerControl['kind']]: K extends NewsTag ? Rights<Of<K>> : Rights<Of<K>> & Effect<Of<K>>;
-};
+type Kinds = { readonly [K in PeerControl['kind']]: Kind<Of<K>> };
 
 /** The message that a signal speaks of. Undefined while it is not there. */
 export function findTarget(
@@ -165,10 +160,9 @@ export type FeatureControl = Of<
   { [K in keyof Table]: Table[K] extends { changes: 'feature' } ? K : never }[keyof Table]
 >;
 
-export const kindOf = (control: PeerControl) =>
-  controlKinds[control.kind] as Rights<PeerControl> & Partial<Effect<PeerControl>>;
+export const kindOf = (control: PeerControl) => controlKinds[control.kind] as Kind<PeerControl>;
 
-/** The same in every tab. False for what changes nothing that stands there: a feature has to take it, or it is news. */
+/** The same in every tab. False for what a feature has to take. */
 export function applyControl(control: PeerControl, source: SignalSource, target: SignalTarget): boolean {
   const { changes } = kindOf(control);
   if (typeof changes !== 'function') return false;

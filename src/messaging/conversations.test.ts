@@ -3,7 +3,6 @@ import type { ChatMessage, MessageStatus } from '../foundation/records';
 import { encodeExpireControl, encodeSessionNoticeControl } from '../protocol/controlMessage';
 import { messageContent, plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
-import { CausalClock } from './CausalClock';
 import { ensureContact, updateContact, upsertGroupContact } from './contactList';
 import {
   appendMessages,
@@ -15,6 +14,7 @@ import {
   setOutgoingStatus,
 } from './conversations';
 import { createMessageClock } from './messageClock';
+import { sortMessagesCausally } from './messageOrder';
 import {
   advanceStatus,
   applyMessageEdit,
@@ -66,7 +66,7 @@ test('order: time, then counter, then sender, then id; small ids are no times', 
   const stamped = (id: number, logicalCounter: number, senderDid: string) =>
     message(id, '', { causalEntry: { wallTime: T, logicalCounter, senderDid } });
   const sorted = [message(5), message(7), message(T - 1), stamped(9, 0, CAL), stamped(8, 1, BEA), stamped(10, 1, BEA)];
-  expect(ids(CausalClock.sortMessagesCausally([...sorted].reverse()))).toEqual(ids(sorted));
+  expect(ids(sortMessagesCausally([...sorted].reverse()))).toEqual(ids(sorted));
 });
 
 test('restored conversations replace whole ones; cleared ones stay empty; a missing entry changes nothing', () => {

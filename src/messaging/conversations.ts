@@ -4,7 +4,7 @@
  */
 import { normalizeDid } from '../foundation/did';
 import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '../foundation/records';
-import { CausalClock } from './CausalClock';
+import { compareMessages, mergeCausalStreams } from './messageOrder';
 import { advanceStatus } from './messageReducers';
 
 export const MAX_MESSAGES_PER_CONVERSATION = 1000;
@@ -59,8 +59,8 @@ export function appendMessages(
     return changed ? { ...conversations, [key]: list } : conversations;
   }
   const last = existing.at(-1);
-  const isNext = fresh.length === 1 && (!last || CausalClock.compare(last, fresh[0]!) < 0);
-  const merged = isNext ? [...existing, ...fresh] : CausalClock.mergeCausalStreams(existing, fresh);
+  const isNext = fresh.length === 1 && (!last || compareMessages(last, fresh[0]!) < 0);
+  const merged = isNext ? [...existing, ...fresh] : mergeCausalStreams(existing, fresh);
   return { ...conversations, [key]: merged.slice(-MAX_MESSAGES_PER_CONVERSATION) };
 }
 
@@ -88,7 +88,7 @@ export function countUnread(messages: readonly ChatMessage[]): number {
   return count;
 }
 
-/** Of a conversation whose end alone is there. */
+/** Says how many are unread in a conversation whose end alone is there. */
 export const setUnreadCount = (messages: readonly ChatMessage[], count: number): void =>
   void counted.set(messages, count);
 
@@ -114,7 +114,7 @@ export const clearConversation = (conversations: Conversations, did: Did): Conve
   [normalizeDid(did)]: [],
 });
 
-/** For any map keyed by DID. */
+/** Removes somebody from any map keyed by DID. */
 export function removeDidEntry<T>(map: Readonly<Record<Did, T>>, did: Did): Readonly<Record<Did, T>> {
   const rest = Object.entries(map).filter(([key]) => normalizeDid(key) !== normalizeDid(did));
   return rest.length === Object.keys(map).length ? map : Object.fromEntries(rest);

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Kv } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import type { ChatMessage } from '../foundation/records';
-import type { Accepted } from '../gateway/gatewayRequest';
+import type { Accepted } from '../gateway/connectionRequest';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { parsePeerControl } from '../protocol/controlMessage';
 import { clampMessageId, decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
@@ -142,7 +142,7 @@ test.each(cases)(
       void tab.save();
       if (isFull) {
         tab.page.isFull = false;
-        // By then it is tried again.
+        // After this time it is tried again.
         await vi.advanceTimersByTimeAsync(6_000);
       }
       await settle();

@@ -20,12 +20,15 @@ import type { Did, MessageId } from '../foundation/records';
 import type { Gap } from '../protocol/controls/messageControls';
 
 const KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
-/** Of one person. Nobody waits for more. */
+/** So many texts of one person are known to have come, and so many to be missing. Nobody waits for more. */
 const [MOST_KNOWN, MOST_MISSING] = [100, 30];
-/** Of one member: there are many of them. */
+/** Groups have many members: fewer texts of each are known. */
 const MOST_KNOWN_IN_GROUP = 10;
 const MOST_LEFT = 30;
-/** Of so many people, and of as many groups or members, something is kept. The blocklist and the app lock need room as well. */
+/**
+ * Something is kept about so many people, and about as many groups or members. When there are more, only the newest
+ * stay, as many as the second number says: the blocklist and the app lock need room as well.
+ */
 const [MOST_KEPT, LEFT_OF_THESE] = [400, 300];
 
 /**

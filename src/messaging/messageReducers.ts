@@ -58,7 +58,7 @@ export function canBeNamed(messages: Messages, message: ChatMessage): boolean {
   return !found || found.id === message.id;
 }
 
-/** For what only its author may do with it. */
+/** Finds a message for something that only its author may do with it. */
 export function findOwn(messages: Messages, msgId: MessageId, author: Did): ChatMessage | undefined {
   const message = findMessage(messages, { msgId, author });
   return sameDid(message?.senderDid, author) ? message : undefined;
@@ -84,7 +84,7 @@ export function toggleReaction(messages: Messages, name: MessageName, did: Did, 
   });
 }
 
-/** Of one message: nobody may fill the others' devices by editing. */
+/** So many former versions of a message are kept: nobody may fill the others' devices by editing. */
 const MOST_VERSIONS = 5;
 
 /**

@@ -1,12 +1,12 @@
 import type { Store } from '../foundation/app';
 import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
-import { CausalClock } from './CausalClock';
 import { appendMessages, messagesOf } from './conversations';
+import { compareMessages } from './messageOrder';
 import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
 /**
- * Of rows that came from elsewhere those that the thread lacks. A message is there already even if it was sent again, encrypted
- * anew or given another id here. An id that a different message holds gives way to the next free one.
+ * Those of the rows from elsewhere that the thread lacks. A message is there already even if it was sent again,
+ * encrypted anew or given another id here. An id that a different message holds gives way to the next free one.
  */
 function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {
   const taken = new Set(thread.map((message) => message.id));
@@ -35,7 +35,7 @@ export const placeMessages = (conversations: Conversations, did: Did, rows: read
 /** Whoever writes chooses within minutes where it stands: nobody may slip a question in above an answer that was given to another. */
 function sayWhenLate(thread: readonly ChatMessage[], row: ChatMessage): ChatMessage {
   if (row.isSelf || row.isSystem) return row;
-  const above = thread.findLastIndex((message) => CausalClock.compare(message, row) < 0);
+  const above = thread.findLastIndex((message) => compareMessages(message, row) < 0);
   const isLate = thread.slice(above + 1).some(({ isSelf, isSystem }) => isSelf && !isSystem);
   return isLate ? { ...row, cameLater: true } : row;
 }

@@ -13,7 +13,7 @@ vi.setConfig({ testTimeout: 120_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 const { open } = testPeople();
 
-/** Of the conversations that the app stores, those are `left` that it had the disk write down. */
+/** After a power cut, only those conversations are `left` that the app had the disk write down. */
 function carelessDisk() {
   const disk = createTestDisk();
   let left = createMemoryKv();

@@ -65,7 +65,7 @@ export interface MessagingState {
   /** This tab holds the keys' sessions and the connection. */
   isCryptoLeader: boolean;
   peerTyping: Readonly<Record<Did, true>>;
-  /** Of the gateway that has the connection, whichever tab holds it. */
+  /** The address of the gateway that has the connection, whichever tab holds it. */
   httpBase: string;
   /** The thread that is open, or was open last. */
   activeContactDid: Did;

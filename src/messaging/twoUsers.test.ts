@@ -1,12 +1,6 @@
 /** Two people with everything real but the page: crypto, gateway, stores. */
-import { expect, onTestFinished, test, vi } from 'vitest';
-import {
-  encodeReactionControl,
-  encodeRecallControl,
-  encodeTypingControl,
-  parsePeerControl,
-} from '../protocol/controlMessage';
-import { peerTags } from '../protocol/controls/controlTags';
+import { expect, test, vi } from 'vitest';
+import { encodeReactionControl, encodeRecallControl, encodeTypingControl } from '../protocol/controlMessage';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
 import { buildFriendRequestEnvelope, upsertFriendRequest } from './contacts/friendRequests';
@@ -183,37 +177,17 @@ test('mail goes to the device in use, and neither one that nobody touches nor a 
   await eventually(() => sentBy(ben, laptop).toContain('blue door'));
 });
 
-test('one row decides whether a signal is news: it wakes its reader, and stands on both sides, unread on theirs', async () => {
-  const row: { isNews: boolean } = peerTags.typing;
-  onTestFinished(() => {
-    row.isNews = false;
-  });
+test('a signal changes what its reader sees, and wakes nobody', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   const alerted = vi.spyOn(bob.services.incoming, 'arrived');
   const changed = vi.spyOn(bob.services.peerSignals, 'applyPeerTyping');
-  const signal = encodeTypingControl(true);
-  const lines = (user: TestUser, other: TestUser) => user.thread(other.did).filter(({ text }) => isSignal(text));
-  const isSignal = (text: string) => parsePeerControl(text)?.kind === 'typing';
-  const lastSent = () => gateway().frames.findLast(({ did, action }) => did === ann.did && action === 'Relay')?.data;
 
-  await ann.services.sendControl(bob.did, signal);
-  expect(lastSent()).toMatchObject({ notify: false, envelope: { notify: false } });
+  await ann.services.sendControl(bob.did, encodeTypingControl(true));
+  const sent = gateway().frames.findLast(({ did, action }) => did === ann.did && action === 'Relay')?.data;
+  expect(sent).toMatchObject({ notify: false, envelope: { notify: false } });
   await eventually(() => expect(changed).toHaveBeenCalled());
-  row.isNews = true;
-  await ann.services.sendControl(bob.did, signal);
-  expect(lastSent()).toMatchObject({ notify: true, envelope: { notify: true } });
-  expect(lines(ann, bob)).toMatchObject([{ isSelf: true, isSystem: true }]);
-  await eventually(() => expect(lines(bob, ann)).toMatchObject([{ isSelf: false, isSystem: true, isUnread: true }]));
-  expect(alerted).toHaveBeenCalledTimes(1);
-
-  // Taken by the gateway only after the next text was written.
-  void ann.services.sendControl(bob.did, signal);
-  await ann.services.messageSender.send(bob.did, { body: 'are you there?' });
-  const order = (user: TestUser, other: TestUser) =>
-    user.thread(other.did).flatMap(({ text }) => (isSignal(text) ? 'signal' : (decodeEnvelope(text).body ?? [])));
-  await eventually(() => expect(order(bob, ann)).toEqual(['signal', 'signal', 'are you there?']));
-  expect(order(ann, bob)).toEqual(['signal', 'signal', 'are you there?']);
+  expect(alerted).not.toHaveBeenCalled();
 });
 
 test('what a gateway drops keeps its one tick while the rest is read, and comes after all', async () => {

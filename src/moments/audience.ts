@@ -3,7 +3,7 @@ import { includesDid, normalizeDid, sameDid, toDidSet } from '../foundation/did'
 import type { Did } from '../foundation/records';
 import type { MomentComment, MomentPost, MomentVisibility } from '../protocol/moments';
 
-/** Of all friends. */
+/** Those of all friends who may see a post. */
 export function resolveMomentsAudience(
   visibility: MomentVisibility,
   selected: readonly Did[],

@@ -7,10 +7,10 @@ import type { Did } from '../foundation/records';
 import type { MomentComment, MomentPost } from '../protocol/moments';
 import type { MomentNotice } from './momentsState';
 
-/** Of the user, and as many of all others. */
+/** So many posts of the user are kept, and as many of all others together. */
 const MOST_POSTS = 300;
 const MOST_NOTICES = 100;
-/** Of the five million or so that the browser gives the whole app. */
+/** Posts may take so many of the five million characters or so that the browser gives the whole app. */
 export const MOST_CHARACTERS = 1_500_000;
 const MOST_CHARACTERS_OF_NOTICES = 300_000;
 /** Where there is too little room, so much of it belongs to one person. What they have beyond that goes first. */

@@ -65,7 +65,7 @@ export function createMomentsOutbox({ store, services, nextMessageId, ...queueDe
 
   async function pass() {
     const heldUp = new Set<Did>();
-    for await (const job of queue.inTurn()) {
+    for await (const job of queue.oneByOne()) {
       if (!postman.isReady()) return;
       for (const did of await send(job, heldUp)) heldUp.add(did);
     }

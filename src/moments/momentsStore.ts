@@ -58,7 +58,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     store.set('moments', (old) => ({ ...old, posts: newestPosts(posts, me()), notices: newestNotices(notices) }));
 
   /** Shows what is stored now. True when another tab wrote it without what this one has changed lately. */
-  function takeIn(): boolean {
+  function catchUp(): boolean {
     const news = stored.news();
     if (!news) return false;
     changes = news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < LOOK_AFTER_MS);
@@ -72,7 +72,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   function save(): boolean {
     clearTimeout(timer);
     timer = undefined;
-    takeIn();
+    catchUp();
     const kept = stored.save(
       getState(),
       me(),
@@ -87,7 +87,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
   /** Shows it at once. False when it changes nothing. */
   function begin(change: FeedChange): boolean {
-    takeIn();
+    catchUp();
     const next = change(getState());
     if (next === getState()) return false;
     changes.push({ id: randomHex(4), change, storedAt: Number.POSITIVE_INFINITY });
@@ -111,7 +111,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       loadProfile();
       const leave = records.follow(() => {
         loadProfile();
-        if (takeIn()) save();
+        if (catchUp()) save();
       });
       return () => {
         leave();

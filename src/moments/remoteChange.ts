@@ -22,7 +22,7 @@ import { newMomentId } from './newMomentId';
 
 export type Sender = {
   did: Did;
-  /** By which the user knows them, not the one that they give themselves. */
+  /** The name by which the user knows them, not the one that they give themselves. */
   name: string;
   avatar?: MediaDescriptor;
 };
@@ -73,7 +73,7 @@ function takePost({ post: sent }: EventOf<'post'>, receipt: Receipt): FeedChange
   return (feed) => (findPost(feed.posts, post) ? feed : all(addPost(post), notice)(feed));
 }
 
-/** To every post that the event may mean; under the user's own only from those who may see it. */
+/** Changes every post that the event may mean; under the user's own only for those who may see it. */
 const onPost =
   (
     { postId, postAuthorDid }: { postId: string; postAuthorDid?: Did },

@@ -15,7 +15,7 @@ const PROFILE_KEY = 'halvex_moments_profile_v1';
 /** So many of the latest changes are known by their ids, in an entry of its own behind each list. */
 const MOST_CHANGES = 50;
 export const MOST_DELETED = 300;
-/** Of each attempt that storage refused. */
+/** When storage refuses an attempt, the next one is this share of it. */
 const NEXT_ATTEMPT = 0.8;
 
 export type LocalRecords = {

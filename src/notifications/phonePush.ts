@@ -14,9 +14,9 @@ import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 const ENABLED_KEY = 'halvex_native_push_enabled_v1';
 
 const MESSAGES_CHANNEL = 'quor_messages_v2';
-/** Of earlier versions. */
+/** Earlier versions used this channel. */
 const FORMER_CHANNEL = 'messages';
-/** Of the service's own notification about a call. */
+/** The phone's background service shows its own notification about a call under this id. */
 const CALL_NOTIFICATION_ID = 8_848;
 const look = { smallIcon: 'ic_stat_notify', iconColor: '#10B981' };
 

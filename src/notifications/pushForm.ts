@@ -10,11 +10,11 @@ export type PushStatus = {
 };
 
 export type NotificationRequest = {
-  /** By which the phone can take it back. */
+  /** The phone can take it back by this. */
   id?: number;
   title: string;
   body: string;
-  /** Of the phone. "quor_incoming_calls" marks a call everywhere. */
+  /** The phone's notification channel. "quor_incoming_calls" marks a call everywhere. */
   channelId?: string;
   /** The conversation that a tap opens: that of a person or a group. */
   threadId?: Did;
@@ -41,7 +41,7 @@ export type PushForm = {
   showNotification(request: NotificationRequest): Promise<number | undefined>;
   cancelNotification(id: number): Promise<void>;
   cancelCallNotifications(): Promise<void>;
-  /** Of one conversation, or of all. */
+  /** Clears what is shown about one conversation, or about all. */
   clearChatNotifications(peerDid?: Did): Promise<void>;
   sendTestNotification(): Promise<void>;
 };

@@ -45,7 +45,6 @@ export const pushTexts = {
     'Google Play Services unavailable (offline push disabled)',
   ],
   fcmError: ['FCM 组件出错', 'FCM component error'],
-  invalidParams: ['参数不足', 'Insufficient parameters'],
   sampleBody: ['通知已开启，新消息会在这里提醒你', 'Notifications enabled, new messages will alert here'],
   channelMessages: ['消息通知', 'Message Notifications'],
   channelCalls: ['来电', 'Incoming Calls'],

@@ -2,8 +2,7 @@
  * Messages that carry no chat text. Each is a prefix and a JSON object whose `k` names the kind; kinds live in `controls/`, with
  * what writes and what reads them side by side.
  */
-import { type Fields, parseFields, readText, readWhole } from '../foundation/readers';
-import type { MessageId } from '../foundation/records';
+import { type Fields, parseFields, readText } from '../foundation/readers';
 import { parseCallSignal } from './controls/callSignal';
 import type { LocalTag, PeerTag } from './controls/controlTags';
 import { parseDirectSignal } from './controls/directSignal';
@@ -30,7 +29,6 @@ import { parseMomentsEvent } from './controls/momentsEvent';
 
 export type { CallSignal } from './controls/callSignal';
 export { encodeCallControl } from './controls/callSignal';
-export { isNews, type NewsTag } from './controls/controlTags';
 export type { DirectSignal } from './controls/directSignal';
 export { encodeP2pDirectControl } from './controls/directSignal';
 export { CONTROL_PREFIX } from './controls/encodeControl';
@@ -87,10 +85,6 @@ const ownMember = <T extends object>(table: T, key: unknown): T[keyof T] | undef
 
 const parseControlFields = (text: string) =>
   text.startsWith(CONTROL_PREFIX) ? parseFields(text.slice(CONTROL_PREFIX.length)) : null;
-
-/** News names its id like a message: so both sides show it in one place, and once however often it comes. */
-export const withNewsId = (text: string, id: MessageId): string => `${text.slice(0, -1)},"i":${id}}`;
-export const newsIdOf = (text: string): MessageId | undefined => readWhole(parseControlFields(text)?.i);
 
 /** Null for every other text, and for a control message that is not in order. */
 export function parseControlMessage(text: string): ControlMessage | null {

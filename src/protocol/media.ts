@@ -27,7 +27,7 @@ export type PendingMediaDescriptor = {
   h?: number;
   /** How far an upload is changes too often to be stored with its message: `uploadPercent` in the state says it. */
   state: 'queued' | 'failed';
-  /** For the user: why it was given up. */
+  /** Tells the user why it was given up. */
   error?: string;
 };
 

@@ -106,7 +106,7 @@ export function limitText(text: string): string {
   return encodeRichMessage({ body: `${body.slice(0, MAX_TEXT_LENGTH)}…`, id, expireAt });
 }
 
-/** For a long history: whatever has no expiry, as nearly all texts, is not read at all. */
+/** A long history is asked for this: whatever has no expiry, as nearly all texts, is not read at all. */
 export const envelopeExpiry = (text: string): number | undefined =>
   text.includes('"x":') ? decodeEnvelope(text).expireAt : undefined;
 

@@ -9,7 +9,7 @@ export type SafetyCompareStatus = 'idle' | 'match' | 'mismatch';
 
 export const safetyDigitsOnly = (text: string): string => text.replace(/\D/g, '');
 
-/** Of what was typed, pasted or scanned. */
+/** The digits in what was typed, pasted or scanned. */
 export function normalizeSafetyInput(text: string): string {
   const input = text.trim();
   const hasPrefix = input.toLowerCase().startsWith(SAFETY_QR_PREFIX);

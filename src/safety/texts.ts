@@ -40,5 +40,4 @@ export const safetyTexts = {
     'For when messages can no longer be read. Compare the safety number again afterwards.',
   ],
   footer: ['对方账号：{did}', 'Their account: {did}'],
-  hide: ['隐藏', 'Hide'],
 } satisfies Rows;

@@ -8,7 +8,7 @@ import type { scheduleSendTexts } from './texts';
 
 declare module '../foundation/sheets' {
   interface Sheets {
-    /** For the text that stands in a conversation's composer. */
+    /** Asks when the text shall leave that stands in a conversation's composer. */
     scheduleSend: { did: Did; draftText: string };
     /** What waits for its time in a conversation. */
     scheduledQueue: { did: Did };

@@ -10,7 +10,6 @@ import { assistant } from '../assistant';
 import { assistantKey } from '../assistant/cloud';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
-import { whiteboard } from '../calls/whiteboard';
 import type { App } from '../foundation/app';
 import { addedTo, type Feature, type Life, type Rooms } from '../foundation/features';
 import type { SheetLoaders } from '../foundation/sheets';
@@ -43,7 +42,6 @@ const list = [
   groups,
   calls,
   meetings,
-  whiteboard,
   moments,
   live,
   assistant,
@@ -103,7 +101,7 @@ export async function addSessionServices(app: App): Promise<void> {
   for (const make of makers) Object.assign(app.services, make?.(app));
 }
 
-/** For one session. Their services have to be there. */
+/** Makes what features do during one session. Their services have to be there. */
 export async function addLives(app: App): Promise<readonly Life[]> {
   const makers = await Promise.all(features.map((feature) => feature.life?.()));
   return makers.flatMap((make) => make?.(app) ?? []);

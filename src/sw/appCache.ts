@@ -31,7 +31,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   /** The last page came from here: what belongs to it need not wait for the network either. */
   let isNetworkLate = false;
   let storing: Promise<boolean> | null = null;
-  /** Of the build's files, as many are here. */
+  /** How many of the build's files are here. */
   let filesHere = 0;
   let giveUp = new AbortController();
   let patience: ReturnType<typeof setTimeout> | undefined;
@@ -217,7 +217,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     /** A newer worker waits for this one to be done. */
     stopStoring: () => giveUp.abort(),
 
-    /** Of other versions of the worker, and of whatever was served here before. */
+    /** Removes what other versions of the worker kept, and whatever was served here before. */
     async clearForeign(): Promise<void> {
       for (const name of await caches.keys()) if (name !== CACHE_NAME) await caches.delete(name);
     },

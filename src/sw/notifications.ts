@@ -62,15 +62,15 @@ const isAppPage = ({ url }: AppWindow) => ['/', '/index.html'].includes(new URL(
 export function createNotifications(deps: NotificationsDeps) {
   const { windows, fetch, contacts, inbox } = deps;
   /** Chromium forgets a notification when somebody asks for all of them in the moment in which it is shown. */
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   function show(...notification: Parameters<typeof deps.show>): Promise<void> {
     return new Promise((resolve, reject) => {
       const isShown = () => deps.show(...notification).then(resolve, reject);
       // A picture that comes slowly holds up no call.
-      void inTurn('all', () => Promise.race([isShown(), new Promise((pass) => setTimeout(pass, SHOWING_MS))]));
+      void inTurnOf('all', () => Promise.race([isShown(), new Promise((pass) => setTimeout(pass, SHOWING_MS))]));
     });
   }
-  const shown = () => inTurn('all', deps.shown);
+  const shown = () => inTurnOf('all', deps.shown);
   const seen = new Set<string>();
 
   function safeBuildCopy(input: CopyInput): NotificationCopy {
@@ -112,7 +112,7 @@ export function createNotifications(deps: NotificationsDeps) {
     });
   }
 
-  /** Of several pages one has the call. */
+  /** Only one of several pages has the call. */
   const findRinging = (pages: readonly AppWindow[], chatWith: string) =>
     new Promise<AppWindow | undefined>((resolve) => {
       setTimeout(resolve, ANSWER_MS);
@@ -213,7 +213,7 @@ export function createNotifications(deps: NotificationsDeps) {
 
     closeCalls: () => closeAll(isCallTag),
 
-    /** Of one conversation, or of all. */
+    /** Closes what is shown about one conversation, or about all. */
     closeMessages(thread: unknown): Promise<void> {
       const about = readText(thread)?.trim();
       return closeAll(about ? (tag) => tag.toLowerCase() === messageTag(about) : isMessageTag);

@@ -10,7 +10,7 @@ export type ThreadPorts = {
   startMeeting?(groupId: GroupId, mode: CallMode): void;
   openGroupInfo?(groupId: GroupId): void;
   openGroupNotice?(groupId: GroupId): void;
-  /** For messages that came before their key. */
+  /** Asks for the key when messages came before it. */
   syncGroupKey?(groupId: GroupId): void;
   /** Under the header: a running meeting, the timer of disappearing messages. */
   Banners?: InThread;

@@ -4,8 +4,8 @@ import type { ChatMessage, Did } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
 
 /**
- * For what opens over a conversation to show something of these messages: as they are now, without those that are unsent, deleted or
- * have disappeared. It closes with the last of them.
+ * Gives what opens over a conversation these messages as they are now, without those that are unsent, deleted or have
+ * disappeared. It closes with the last of them.
  */
 export function useStillThere(did: Did, opened: readonly ChatMessage[], close: () => void): readonly ChatMessage[] {
   const messages = useApp((state) => messagesOf(state.conversations, did));

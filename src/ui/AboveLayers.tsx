@@ -6,8 +6,9 @@ import { useOverlayContext } from './useOverlayContext';
 let before: Element | null = null;
 
 /**
- * For what stays in sight and in use whatever opens, such as a call that goes on: above every sheet, dialog and full-screen layer,
- * and below the lock. Each stands in a `section` that can have the focus. F6 leads from one to the next, and back.
+ * Holds what stays in sight and in use whatever opens, such as a call that goes on: above every sheet, dialog and
+ * full-screen layer, and below the lock. Each stands in a `section` that can have the focus. F6 leads from one to the
+ * next, and back.
  */
 export function AboveLayers({ children }: { children: ReactNode }) {
   const { aboveLayers: above } = useOverlayContext();

@@ -8,7 +8,7 @@ export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'typ
   /** The icon, 22 px unless there is a reason. */
   children: ReactNode;
   variant?: 'plain' | 'filled' | 'primary' | 'danger';
-  /** For a button that stays down, such as mute. */
+  /** Set for a button that stays down, such as mute. */
   pressed?: boolean;
 };
 

@@ -5,7 +5,10 @@ import { IconButton } from './IconButton';
 import { TextField, type TextFieldProps } from './TextField';
 
 export type PasswordFieldProps = Omit<TextFieldProps, 'type' | 'after' | 'before'> & {
-  /** For a screen that shows and hides several fields at once. Without `onShownChange` the field has no eye of its own. */
+  /**
+   * Set by a screen that shows and hides several fields at once. Without `onShownChange` the field has no eye of its
+   * own.
+   */
   shown?: boolean;
   onShownChange?(shown: boolean): void;
 };

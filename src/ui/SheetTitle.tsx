@@ -9,7 +9,7 @@ export type SheetTitleProps = {
   children: ReactNode;
 };
 
-/** For a title of a sheet or dialog that is more than a few words: it breaks where a plain one is cut off. */
+/** Titles a sheet or dialog in more than a few words: it breaks where a plain one is cut off. */
 export const SheetTitle = ({ icon, isGood, children }: SheetTitleProps) => (
   <span className={styles.title} data-good={isGood || undefined}>
     {icon}

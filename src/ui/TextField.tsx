@@ -9,7 +9,7 @@ export type TextFieldProps = FieldProps &
     onChange(value: string): void;
     /** What was typed has been checked and is good. */
     valid?: boolean;
-    /** For codes and DIDs. */
+    /** Codes and DIDs are easier to read like this. */
     mono?: boolean;
     /** Inside the box, before and after the text. */
     before?: ReactNode;

@@ -43,7 +43,7 @@ export function followViewport(page: Page = window): () => void {
   const isOnHomeScreen = !isNativeShell() && isOnIosHomeScreen(page);
   /** Kept while a keyboard hides how high it is. */
   let statusBar = 0;
-  /** Of the page as the styles draw it, when the window's is wrong. */
+  /** The height that the styles give the page when the window reports a wrong one. */
   let pageHeight: number | null = null;
 
   const set = (name: string, px: number | null) =>

@@ -9,7 +9,7 @@ export type ConfirmOptions = {
   /** "OK" without one. Better a verb: "Delete". */
   confirmLabel?: string;
   cancelLabel?: string;
-  /** For what cannot be undone. */
+  /** What is asked cannot be undone. */
   danger?: boolean;
   /** What may be wanted first. Each is also a no. */
   first?: readonly { label: string; onPress(): void }[];
@@ -20,7 +20,7 @@ export type PromptOptions = ConfirmOptions & {
   label?: string;
   placeholder?: string;
   initial?: string;
-  /** For passwords and PINs. */
+  /** Passwords and PINs are typed unseen. */
   masked?: boolean;
   /** What to say below the field about what was typed. */
   hint?(text: string): ReactNode;
@@ -56,7 +56,7 @@ export function createOverlays() {
     confirm: async (options: ConfirmOptions) => (await ask(options, false)) !== null,
     /** What was typed, or null when the user gave up. */
     prompt: (options: PromptOptions) => ask(options, true),
-    /** For the phone's Back: closes the topmost thing that is open, and says whether there was one. */
+    /** The phone's Back calls this: it closes the topmost thing that is open, and says whether there was one. */
     closeTop: layers.closeTop,
     layers,
     questions: {

@@ -2,7 +2,7 @@ import { copyText } from '../device/copyText';
 import { Haptics } from '../device/haptics';
 import { useBriefly } from './useBriefly';
 
-/** For a button that says so for a moment after it copied. `copy` answers whether it could. */
+/** Serves a button that says so for a moment after it copied. `copy` answers whether it could. */
 export function useCopy(markMs: number): [isCopied: boolean, copy: (text: string) => Promise<boolean>] {
   const [isCopied, setCopied] = useBriefly<true>(markMs);
   async function copy(text: string): Promise<boolean> {

@@ -7,7 +7,7 @@ type ChangeDetails = { reason: string; event: Event; cancel(): void; allowPropag
 
 export const CloseLayerContext = createContext<() => void>(() => {});
 
-/** For a button inside a layer: leaves it with its motion, and then calls its `onClose`. */
+/** Serves a button inside a layer: leaves it with its motion, and then calls its `onClose`. */
 export const useCloseLayer = (): (() => void) => useContext(CloseLayerContext);
 
 /**

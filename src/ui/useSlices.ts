@@ -12,7 +12,10 @@ function scrollerOf(element: HTMLElement): HTMLElement | null {
   return parent && !/auto|scroll/.test(getComputedStyle(parent).overflowY) ? scrollerOf(parent) : parent;
 }
 
-/** For long lists: how many entries to draw now, and more as `end` comes near, which stands behind the last one while there are more. */
+/**
+ * Draws long lists bit by bit: says how many entries to draw now, and more as `end` comes near, which stands behind the
+ * last one while there are more.
+ */
 export function useSlices<E extends HTMLElement>(
   count: number,
   { first, more, ahead }: Slices,

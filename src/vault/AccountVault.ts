@@ -8,8 +8,8 @@ import type { LocalKey } from '../device/persistedNames';
 import { removeSession } from '../device/sessionStore';
 import { StorageQuota } from '../device/storageQuota';
 import { sharedNow } from '../foundation/clock';
-import { normalizeQuorId } from '../foundation/did';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import { normalizeQuorId } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { People } from '../foundation/records';
@@ -106,7 +106,10 @@ export function createAccountVault({
   const noteActivity = () => {
     lastActive = { at: now(), ranFor: performance.now() };
   };
-  /** By the clock that went further: the one may be set back, and the other stands still while some devices sleep. */
+  /**
+   * Counts by the clock that went further: the one may be set back, and the other stands still while some devices
+   * sleep.
+   */
   const idleMs = () => Math.max(now() - lastActive.at, performance.now() - lastActive.ranFor);
 
   /**

@@ -112,7 +112,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
       if (readLocal(PEOPLE_DUE_KEY) || !(await port.loadPeople())) {
         if (copy.rev && !copy.people && !isGivenUp) {
           isGivenUp = await mayGiveUpPeople();
-          // By now another device may have mended it.
+          // Another device may have mended it meanwhile.
           if (isGivenUp) continue;
           // The phrase is worth having alone, too.
           await syncPhrase(gateway, did);

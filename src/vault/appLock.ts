@@ -83,7 +83,7 @@ export async function verifyAppLockPin(text: string): Promise<boolean> {
   return false;
 }
 
-/** For who forgot the PIN. A password may be six digits, too, so wrong ones count and wait like wrong PINs. */
+/** Lets in whoever forgot the PIN. A password may be six digits, too, so wrong ones count and wait like wrong PINs. */
 export async function unlockAppWithPassword(isRight: () => Promise<boolean>): Promise<boolean> {
   if (appLockRemainingSeconds() > 0) return false;
   if (await isRight()) return accept();
@@ -91,7 +91,7 @@ export async function unlockAppWithPassword(isRight: () => Promise<boolean>): Pr
   return false;
 }
 
-/** For somebody who has proved by other means whose device it is. The payment PIN stays. */
+/** Only somebody who has proved by other means whose device it is may do this. The payment PIN stays. */
 export function removeAppLock(): void {
   appLockPin.remove();
   removeLocal(BIOMETRIC_KEY);

@@ -3,7 +3,7 @@
  * of the page, so scripts can make accounts too.
  */
 import { toHex, utf8 } from '../foundation/bytes';
-import { normalizeQuorId } from '../foundation/did';
+import { normalizeQuorId } from '../foundation/handle';
 import { readText, readTrimmed } from '../foundation/readers';
 import type { Contact } from '../foundation/records';
 import { askGateway, fieldsOf, type Gateway, type PhraseCopy } from './accountRequests';

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
+import { MAX_HANDLE_LENGTH } from '../foundation/handle';
 import { isDeviceTransferPending } from '../foundation/pendingDeviceTransfer';
 import { setLocale } from '../foundation/translate';
 import { readBackupPayload } from '../messaging/stored/backupStore';
@@ -72,6 +73,7 @@ function createDevice(taken: Record<string, string> = {}) {
 
 const refusedRestores: [what: string, input: Partial<RestoreInput>, error: string, haptic: 'warning' | null][] = [
   ['a handle that is too short', { quorId: '@ab' }, 'Invalid QuorID format', 'warning'],
+  ['a handle that is too long', { quorId: 'a'.repeat(MAX_HANDLE_LENGTH + 1) }, 'Invalid QuorID format', 'warning'],
   [
     'five letters and a space',
     { quorId: 'ann', password: '12345 ' },
@@ -94,6 +96,16 @@ test.each(refusedRestores)('%s is refused before anything changes', async (_what
   expect(steps).toEqual([]);
   expect(localStorage.getItem('halvex_vault_v2')).toBe(null);
 });
+
+test.each(['', '@ab', 'a'.repeat(MAX_HANDLE_LENGTH + 1), 'ann-b'])(
+  'no account is made as "%s", which no gateway takes',
+  async (quorId) => {
+    const { gate, steps } = createDevice();
+    const made = await gate.createAccount({ quorId, nickname: 'Ann', password: '135790', confirmPassword: '135790' });
+    expect(made).toEqual({ error: 'Invalid QuorID format', haptic: null });
+    expect(steps).toEqual([]);
+  },
+);
 
 test('a new account is in the app at once', async () => {
   const { gate, device, accountVault, steps } = createDevice();

@@ -4,8 +4,8 @@
  */
 import { cryptoWorkerScript } from '../crypto/CryptoWorkerClient';
 import { deviceSettings } from '../device/deviceSettings';
-import { normalizeQuorId } from '../foundation/did';
 import { errorMessageFor } from '../foundation/errorMessageFor';
+import { normalizeQuorId, readHandle } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
 import type { Did } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
@@ -99,7 +99,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
   }
 
   async function restoreFromCloud({ password, quorId }: RestoreInput): Promise<GateResult> {
-    if (normalizeQuorId(quorId).length < 3) return refuse('vault.quorIdInvalid');
+    if (!readHandle(quorId)) return refuse('vault.quorIdInvalid');
     if (isTooShort(password)) return refuse('vault.pwdTooShort');
     const { fetchCloudCopy } = await import('./cloudCopy');
     const copy = await fetchCloudCopy({ httpBase: resolveHttpBase() }, quorId, password);
@@ -149,7 +149,7 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
 
     /** Makes the recovery phrase too, which the user can look at later. */
     async createAccount({ quorId, nickname, ...passwords }: NewAccount): Promise<GateResult> {
-      if (!normalizeQuorId(quorId)) return refuse('vault.quorIdInvalid', null);
+      if (!readHandle(quorId)) return refuse('vault.quorIdInvalid', null);
       const refusal = checkPasswords(passwords);
       if (refusal) return refusal;
       const { generate12Words } = await import('./seedDerivation');

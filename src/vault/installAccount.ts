@@ -4,8 +4,9 @@
  */
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import { departure } from '../foundation/departure';
-import { normalizeQuorId, sameDid } from '../foundation/did';
+import { sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
+import { normalizeQuorId } from '../foundation/handle';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { Conversations, Did, RestoredHistory } from '../foundation/records';
 import type { AccountVault } from './AccountVault';
@@ -15,7 +16,7 @@ import type { CarriedContact } from './migrationLink';
 import type { StopSession } from './signOutWipe';
 import { getVaultHints, hasVault, isSignedOut, lacksHistory, openVault, readSealed } from './vaultRecord';
 
-/** Of a message without its text. */
+/** A message takes so much room besides its text. */
 const ROW_BYTES = 300;
 
 export type ArrivingAccount = {
@@ -24,8 +25,8 @@ export type ArrivingAccount = {
   quorId?: string;
   nickname?: string;
   /**
-   * Of the vault that keeps the account from now on. Only the account that runs here already may come without one: its vault stays
-   * as it is then.
+   * Opens the vault that keeps the account from now on. Only the account that runs here already may come without one:
+   * its vault stays as it is then.
    */
   password?: string;
   /** Made here and now: nobody else knows more of it. */

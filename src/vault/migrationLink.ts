@@ -3,7 +3,8 @@
  * another device, and kept by the gateway as the account's copy. Uses nothing of the page.
  */
 import { utf8 } from '../foundation/bytes';
-import { normalizeDid, normalizeQuorId, QUOR_DID_PREFIX } from '../foundation/did';
+import { normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
+import { normalizeQuorId } from '../foundation/handle';
 import {
   type Fields,
   parseFields,
@@ -109,7 +110,7 @@ async function sealLink(text: string, passphrase: string): Promise<string> {
 export const buildEncryptedMigrationPayload = (account: LinkedAccount): Promise<string> =>
   sealLink(printAccount(account, carryContacts(account.contacts ?? [])), account.passphrase);
 
-/** Of a link that a phone's camera reads from a screen. */
+/** A phone's camera reads no longer link from a screen. */
 const MOST_LETTERS_OF_CODE = 1_270;
 /** Everything but the sealed text, with its tag, in hex. */
 const LETTERS_AROUND = 122;

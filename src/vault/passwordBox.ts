@@ -16,12 +16,12 @@ export type PasswordBox = { saltHex: string; ivHex: string; ctHex: string };
 
 export const PASSWORD_ROUNDS = 100_000;
 
-/** Of the password that keeps an account. */
+/** A password that keeps an account has at least six characters. */
 export const isTooShort = (password: string): boolean => password.trim().length < 6;
 
 /**
- * Of every salt that was ever written. No other is taken: the gateway holds what a password gives with a longer one, and could seal
- * with that what the user then takes for their own.
+ * Every salt that was ever written has this length. No other is taken: the gateway holds what a password gives with a
+ * longer one, and could seal with that what the user then takes for their own.
  */
 export const SALT_BYTES = 16;
 

@@ -37,7 +37,7 @@ export type VaultExtras = {
    * While it is there, everything else of an account on this device is a remnant.
    */
   sealed?: string;
-  /** For the gateway, which does not have it yet. */
+  /** What the gateway does not have yet. */
   copy?: PhraseCopy;
   /** The account was to bring its chats along. Once they are stored, or the user knows that they are not, it goes. */
   lacksHistory?: true;

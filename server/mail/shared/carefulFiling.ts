@@ -19,9 +19,9 @@ import { GIVE_BACK, type Gone, listOf, noteRoom, ROOM_PER_READER } from './state
 
 export type Filing = {
   letter: Letter;
-  /** By which it is known again when the answer of the database got lost: readers may be shown an earlier time. */
+  /** A letter is known again by this when the answer of the database got lost: readers may be shown an earlier time. */
   cameAt: number;
-  /** Of its envelope, on the disk. */
+  /** What its envelope takes on the disk. */
   size: number;
   sender: Did;
   recipients: readonly Did[];
@@ -32,7 +32,7 @@ export type Filing = {
   isAgain?: boolean;
 };
 export type Outcome = {
-  /** For each letter in its order. */
+  /** What became of each letter, in their order. */
   results: [Did, Filed][][];
   /** Who has mail, up to which number, and the gateways where they are. `isToRead`: here, too, nobody brings it to them. */
   news: Map<Did, { n: number; places: string; isToRead?: boolean }>;

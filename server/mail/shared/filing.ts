@@ -29,7 +29,7 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
 /** Deliveries that are filed at once: more would let the others wait. */
 const MOST_AT_ONCE = 3_000;
-/** By the rules, which take longer. */
+/** Fewer are filed at once by the rules, which take longer. */
 const MOST_BY_RULES = 500;
 const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
 /** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
@@ -38,7 +38,10 @@ const LONG_MS = 20;
 const MOST_REST_MS = 1_000;
 /** While more is waiting than is filed at once, letters to so many leave by themselves, too. */
 const MANY_RECIPIENTS = 50;
-/** Of their box, for people who are connected: they read on, and name what they have saved now and then. */
+/**
+ * For people who are connected, a box counts as nearly empty up to this share: they read on, and name what they have
+ * saved now and then.
+ */
 const SHARE_OF_READERS = 0.2;
 const ALREADY_THERE = '23505';
 /** Whose box was full a moment ago is taken for full. */

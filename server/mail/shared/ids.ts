@@ -1,4 +1,4 @@
-/** By which a letter that was taken for somebody is recognised when it is sent again, on any gateway. */
+/** A letter that was taken for somebody is recognised by its id when it is sent again, on any gateway. */
 import type { Did } from '../../../src/foundation/records';
 import type { Clock } from '../../clock';
 import { fingerprint } from '../../credentials';

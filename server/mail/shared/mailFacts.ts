@@ -18,7 +18,10 @@ export async function friendsAmong(query: Query, pairs: readonly string[]): Prom
 export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
   const boxes = new Map<Did, Row[] | undefined>();
-  /** By themselves, since a full mailbox is looked through again and again, and nearly always there are none. */
+  /**
+   * Outdated mail is asked for by itself, since a full mailbox is looked through again and again, and nearly always
+   * there is none.
+   */
   const outdated = new Map<Did, Row[] | undefined>();
   let outdatedAt = 0;
   const friends = new Map<string, boolean | undefined>();

@@ -112,7 +112,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       waiting.push(reading);
       if (isPlaced(reading.did)) void readSoon();
     },
-    /** For those who were not placed before. */
+    /** Reads for those who were not placed before. */
     readOn: () => void (waiting.length && readSoon()),
     /** Whoever has left before the database knew of them waits for nothing any more. */
     forget() {

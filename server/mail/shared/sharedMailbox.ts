@@ -27,7 +27,7 @@ export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'onGone' | 'siblings
 export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mailbox> {
   const { siblings, settings, sockets, clock } = deps;
   const { own } = siblings;
-  let onNews: Parameters<NonNullable<Mailbox['shared']>['onNews']>[0] = () => {};
+  let onNews: Parameters<Mailbox['onNews']>[0] = () => {};
 
   const places = createPlaces({ ...deps, own, onPlaced: () => reading.readOn() });
   const { settle, isSettled, giveBack } = createSettling({ ...deps, readingDone: () => reading.done() });
@@ -77,14 +77,17 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       ),
     claimWake,
     woken,
-    shared: {
-      onNews(run) {
-        onNews = run;
-      },
-      left(did) {
-        places.move(did);
-        reading.forget();
-      },
+    // The gateways that are left see to it.
+    toWake: () => [],
+    readsInPieces: true,
+    // Others file mail, too, and the letters to one person are numbered without a gap.
+    isNext: (sent, n) => n === sent + 1,
+    onNews(run) {
+      onNews = run;
+    },
+    left(did) {
+      places.move(did);
+      reading.forget();
     },
   };
 }

@@ -5,7 +5,7 @@ import type { Did } from '../../../src/foundation/records';
 /** One list for each column, as PostgreSQL writes them: for texts without quotes and blanks, and for numbers. */
 export const listOf = (values: readonly (string | number)[]) => `{${values.join(',')}}`;
 
-/** By sender: the room that is free again, and the letters that have lost a reader. */
+/** What each sender has back: the room that is free again, and the letters that have lost a reader. */
 export type Gone = { sender: Did; bytes: number; letters: number[] | null };
 /** What a letter takes for each reader besides itself, with its traces in other tables and in their indexes. */
 export const ROOM_PER_READER = 600;
@@ -66,6 +66,6 @@ export function createPieces() {
   };
 }
 export const NO_PIECE = { from: 1, length: 0 };
-/** For a column of bytes and two of numbers. */
+/** Cuts a text out of a column of bytes, where two columns of numbers say. */
 export const pieceOf = (bytes: string, from: string, length: string) =>
   `CASE WHEN ${length} > 0 THEN convert_from(substring(${bytes} FROM ${from} FOR ${length}), 'UTF8') END`;

@@ -13,7 +13,10 @@ export const PIECE_BYTES = 1024 * 1024;
 const READ_BYTES = 256 * 1024;
 /** Each takes one of the few connections to the database, on which all mail travels, too. */
 const MOST_READ_AT_ONCE = 2;
-/** Of the event loop, before the next part is read: each accepts one new connection, and a part takes long to unpack. */
+/**
+ * The event loop has so many rounds before the next part is read: each accepts one new connection, and a part takes
+ * long to unpack.
+ */
 const FREE_ROUNDS = 10;
 /** No request lasts so long. */
 const UNFINISHED_MS = 3_600_000;

@@ -9,7 +9,7 @@ import { LAZILY } from './postgresStore';
 type Word = [topic: string, text: string];
 type Deps = {
   url: string;
-  /** Of the page, in a few letters. */
+  /** Names the builds of the page that this gateway has, in a few letters. */
   builds: string;
   query: Query;
   chores: Chores;

@@ -16,7 +16,7 @@ export type Postgres = Store & {
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
   /** The same without a second try of what took too long: whoever asks so tries something smaller. */
   inTime: { query: Query; transaction: Postgres['transaction'] };
-  /** By how much its clock is ahead of this machine's: what the gateways date has to agree. */
+  /** How much its clock is ahead of this machine's: what the gateways date has to agree. */
   clockAheadMs(machineNow: () => number): Promise<number>;
   close(): Promise<void>;
 };
@@ -202,10 +202,10 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     }
   }
 
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   /** Those of this process wait for each other here: in the database each of them would hold a connection. */
   const alone = <T>(name: string, work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> =>
-    inTurn(name, () =>
+    inTurnOf(name, () =>
       patiently(() =>
         inTransaction(
           name.split(' ')[0]!,

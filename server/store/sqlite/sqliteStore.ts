@@ -19,7 +19,7 @@ export type Sqlite = {
   undoable<T>(work: () => Promise<T>): Promise<T>;
   /** Runs once everything written so far is on disk; at once when it is. Never runs if it could not be written. */
   afterCommit(run: () => void): void;
-  /** For writers that hold changes back in the hope that they become needless. `mark` says that there are more. */
+  /** Writers may hold changes back in the hope that they become needless. `mark` says that there are more. */
   holdBack(write: () => void): { mark(bytes?: number): void };
   committed(): Promise<void>;
   commit(): void;
@@ -222,10 +222,10 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
 }
 
-/** For those who can wait for an answer. */
+/** The same database for those who can wait for an answer. */
 export function storeIn({ read, write, take, undoable, committed }: Sqlite): Store {
   const statements = new Map<string, (...values: Value[]) => unknown>();
-  const inTurn = createQueues();
+  const inTurnOf = createQueues();
   const prepare = (sql: string) => {
     if (!/^\s*(SELECT|WITH|PRAGMA)/i.test(sql)) return /\bRETURNING\b/i.test(sql) ? take(sql) : write(sql);
     return read(sql).all;
@@ -253,5 +253,5 @@ export function storeIn({ read, write, take, undoable, committed }: Sqlite): Sto
     underWay = run.then(end, end);
     return run;
   }
-  return { query, committed, alone: (name, work) => inTurn(name, () => alone(work)) };
+  return { query, committed, alone: (name, work) => inTurnOf(name, () => alone(work)) };
 }

@@ -14,7 +14,7 @@ import { done, failed, Notice, type NoticeText } from './notice';
 import { whenText } from './whenText';
 
 const MIN_LETTERS = 6;
-/** Of the room at the gateway: the rest lasts for some more months. */
+/** From this share of the room at the gateway on, the user is warned: the rest lasts for some more months. */
 const NEARLY_ALL = 0.8;
 /** Long enough to read that it went well. */
 const CLOSES_AFTER_MS = 1_200;

@@ -198,7 +198,7 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
   }
 }
 
-/** Of what is not here yet. */
+/** How much room the messages take that are not here yet. */
 async function sizeOfNews({ store }: RestoreApp, conversations: Conversations): Promise<number> {
   let size = 0;
   for (const [did, messages] of Object.entries(conversations)) {

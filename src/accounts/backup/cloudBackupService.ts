@@ -6,7 +6,7 @@ import { sharedNow } from '../../foundation/clock';
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
-import { MOST_BACKUP_BYTES, type UncheckedAnswer } from '../../foundation/gatewayRequests';
+import { MOST_BACKUP_BYTES_HEADER, type UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { parseFields, readText } from '../../foundation/readers';
 import type { Conversations } from '../../foundation/records';
 import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
@@ -118,7 +118,7 @@ export function createCloudBackupService(
   /** Anew after each change of the chats. */
   let counted: { conversations: Conversations; bytes: Promise<number> } | undefined;
   async function shareOf({ headers }: Response): Promise<number> {
-    const most = Number(headers.get(MOST_BACKUP_BYTES));
+    const most = Number(headers.get(MOST_BACKUP_BYTES_HEADER));
     const { conversations } = store.get();
     if (most && counted?.conversations !== conversations)
       counted = { conversations, bytes: assemble().then(sizeOfUpload) };
@@ -127,8 +127,8 @@ export function createCloudBackupService(
 
   return {
     /**
-     * Of the room that the gateway has for a backup, what one would take now: more than 1 does not fit. 0 where nobody knows, since
-     * former gateways do not say.
+     * How much a backup would take now of the room that the gateway has for it: more than 1 does not fit. 0 where
+     * nobody knows, since former gateways do not say.
      */
     async shareOfRoom(): Promise<number> {
       const found = await latest('HEAD');

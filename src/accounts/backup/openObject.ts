@@ -1,6 +1,6 @@
 import { type Fields, parseFields } from '../../foundation/readers';
 
-/** Of all that stands around the long text. */
+/** No more than this stands before the long text, and no more behind it. */
 const MOST_AROUND = 10_000;
 
 export type Opened = { fields: Fields; letters: Blob };

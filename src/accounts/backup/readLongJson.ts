@@ -18,7 +18,7 @@ export async function readLongJson(
   let at = 0;
   let start = 0;
   let depth = 0;
-  /** Of the members that are read now: 2 within the long one. */
+  /** How deep the members lie that are read now: 2 within the long one. */
   let level = 1;
   let isQuoted = false;
   let isEscaped = false;

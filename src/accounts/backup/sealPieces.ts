@@ -36,7 +36,7 @@ async function createCipher({ key, iv }: Secret) {
         block += piece.length / BLOCK_BYTES;
       }
     },
-    /** Of the encrypted pieces, as long as those. */
+    /** Reckons the tag of the encrypted pieces, which it takes one by one. */
     createTag() {
       const hash = new GHASH(hashKey);
       let bytes = 0;

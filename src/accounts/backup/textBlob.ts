@@ -2,7 +2,10 @@ import { letDraw } from './letDraw';
 
 const PIECE = 900_000;
 
-/** For texts of tens of megabytes and of one byte per character, such as sealed ones: all at once, they would halt the page. */
+/**
+ * Packs texts of tens of megabytes and of one byte per character, such as sealed ones: all at once, they would halt the
+ * page.
+ */
 export async function textBlob(text: string): Promise<Blob> {
   const pieces: Blob[] = [];
   for (let at = 0; at < text.length; at += PIECE) {

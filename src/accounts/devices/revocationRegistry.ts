@@ -59,8 +59,8 @@ const signatureOf = (tombstone: Omit<RevocationTombstone, 'signature'>, key: str
 
 export function createRevocationRegistry({ now }: { now(): number }) {
   /**
-   * For those who bring no key. It ends with the page, so a stored tombstone cannot be checked again: whoever sends them to other
-   * devices needs a key that these share.
+   * Signs for those who bring no key. It ends with the page, so a stored tombstone cannot be checked again: whoever
+   * sends them to other devices needs a key that these share.
    */
   let pageSecret: string | undefined;
   function getSecret(key?: string): string {

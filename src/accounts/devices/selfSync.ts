@@ -101,7 +101,9 @@ export function createSelfSync({ services, now }: Deps) {
         }),
     },
     deviceStateSync: {
-      /** For whoever reads, pins, archives or begins a text here, once there are devices to hear of it. */
+      /**
+       * Tells of whatever the user reads, pins, archives or begins to write here, once there are devices to hear of it.
+       */
       broadcastStateChange: (action: StateAction, peerDid: Did, draftText?: string): Promise<number> =>
         tellOthers('DeviceStateSync', () => {
           const payload = { type: 'device_state_sync_v1', action, peerDid, timestamp: now(), draftText } as const;

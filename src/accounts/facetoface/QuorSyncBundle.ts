@@ -20,7 +20,7 @@ export type QuorSyncPayload = {
     mnemonic?: string;
     quorId: string;
     nickname: string;
-    /** Of an account without words. */
+    /** The key of an account without words. */
     legacyKeyHex?: string;
   };
   contacts: readonly Contact[];

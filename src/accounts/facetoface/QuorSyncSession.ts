@@ -3,12 +3,12 @@
  * Signals may get lost, so each side repeats its own until the other answers. It decides nothing: what arrives goes to its owner.
  */
 import { sha256Hex } from '../../foundation/bytes';
+import { createQueue } from '../../foundation/queues';
 import { parseFields, readOneOf, readText } from '../../foundation/readers';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { TextParams } from '../../foundation/translate';
 import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
 import { createPeerConnection, createRemoteEnd, requireDirectConnections } from '../../gateway/peerConnection';
-import { inTurn } from '../../messaging/inTurn';
 import { type CodeAgreement, createCodeAgreement } from './codeAgreement';
 import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pairing';
 import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
@@ -50,7 +50,7 @@ export type QuorSyncSessionOptions = {
   /** The old device, which sends. */
   isInitiator: boolean;
   pairingInfo: QuorSyncPairingInfo;
-  /** Of the old device: the one that its code names. */
+  /** The old device's certificate, which its code names. */
   certificate?: RTCCertificate;
   signals: readonly SignalPort[];
   getIceServers(): Promise<readonly RTCIceServer[]>;
@@ -73,7 +73,7 @@ export type QuorSyncSession = ReturnType<typeof createQuorSyncSession>;
 export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   const { isInitiator, pairingInfo, signals, onProgress } = options;
   const { pairId, sessionSecret, certificateHash } = pairingInfo;
-  const [nextSignal, nextEnvelope] = [inTurn(), inTurn()];
+  const [nextSignal, nextEnvelope] = [createQueue(), createQueue()];
   const startedAt = Date.now();
   let startTime = startedAt;
   let transferredBytes = 0;
@@ -336,7 +336,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     sendFinish,
     handleIncomingSignal,
 
-    /** For good, and without a word. */
+    /** Ends the session for good, and without a word. */
     close(): void {
       isClosed = true;
       clearSignalingTimers();

@@ -29,7 +29,7 @@ export type CodeAgreement = ReturnType<typeof createCodeAgreement>;
 
 export function createCodeAgreement({ isOldDevice, hasNumbers, local, remote, say, onCode }: Options) {
   const own = randomHex(32);
-  /** Of the old device's number. */
+  /** The old device's number, hashed. */
   let hash: string | undefined;
   let isSettled = false;
 

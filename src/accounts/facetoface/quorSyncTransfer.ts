@@ -40,9 +40,9 @@ import { gatewaySignals, tabSignals } from './signals';
 /** Everything that belongs to one transfer, and goes with it. */
 type Run = {
   session?: QuorSyncSession;
-  /** Of the old device's account. */
+  /** The secret of the account on the old device. */
   secret?: string;
-  /** Of the new device's vault. */
+  /** The password of the vault on the new device. */
   password?: string;
   chunks: QuorSyncChunk[];
   checksum?: string;
@@ -65,7 +65,7 @@ export function transferOf(app: App): QuorSyncTransfer {
 function createQuorSyncTransfer(app: App) {
   const { store, services } = app;
   let run: Run | null = null;
-  /** For the password, once however often the button was pressed. */
+  /** The password is asked for once, however often the button was pressed. */
   let isAsking = false;
 
   const show = (changes: Partial<QuorSyncState>) => store.set('quorSync', (now) => ({ ...now, ...changes }));
@@ -185,7 +185,7 @@ function createQuorSyncTransfer(app: App) {
       isAsking = false;
       return;
     }
-    // For each code anew: somebody else may find the phone beside one that did not work.
+    // Each code needs the password anew: somebody else may find the phone beside one that did not work.
     const secret = await askSecret();
     isAsking = false;
     if (!secret) return;

@@ -1,9 +1,9 @@
 /** How two devices that want a direct connection tell each other where they are. Whatever is said here may get lost. */
 import { sha256Hex } from '../../foundation/bytes';
+import { createQueue } from '../../foundation/queues';
 import { readFields, readFilledText, readText } from '../../foundation/readers';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import type { GatewayClient } from '../../gateway/GatewayClient';
-import { inTurn } from '../../messaging/inTurn';
 import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pairing';
 
 export type QuorSyncSignal = { pairId: string } & (
@@ -68,7 +68,7 @@ export function gatewaySignals(
   gateway: Pick<GatewayClient, 'joinMeeting'>,
   { pairId, sessionSecret }: QuorSyncPairingInfo,
 ): SignalPort {
-  const [nextOut, nextIn] = [inTurn(), inTurn()];
+  const [nextOut, nextIn] = [createQueue(), createQueue()];
   let hear: (message: unknown) => void = () => {};
   const meeting = gateway.joinMeeting(sha256Hex(pairId), (data) => {
     nextIn(async () => hear(JSON.parse(await decryptSyncText(data, sessionSecret)))).catch(() => {

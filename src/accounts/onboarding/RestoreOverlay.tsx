@@ -4,7 +4,7 @@ import { Button, FullScreenLayer, useCloseLayer } from '../../ui';
 import { TransferPanel } from '../transfer/TransferPanel';
 import styles from './onboarding.module.css';
 
-/** For somebody who is new on this device only. */
+/** Helps somebody who is new on this device only. */
 export function RestoreOverlay({ onClose }: { onClose(): void }) {
   const t = useT();
   return (

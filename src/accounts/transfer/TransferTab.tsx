@@ -9,7 +9,7 @@ import { LegacyBackupSection } from './LegacyBackupSection';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
-/** To another phone: everything at once, by a code, or as a file. */
+/** Moves everything to another phone: at once, by a code, or as a file. */
 export function TransferTab({ transfer }: { transfer: AccountTransfer }) {
   return (
     <>
@@ -65,7 +65,7 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
           {t('account.scanMigrate')}
         </Button>
       </div>
-      {/* Of the code that was just shown. */}
+      {/* How many friends found room in the code that was just shown. */}
       {exportedPrivkey && <CodeRoom carried={transfer.carriedCount} left={transfer.leftCount} />}
       {inputPrivkey && <KeyInput transfer={transfer} />}
     </section>

@@ -10,7 +10,7 @@ export async function finishAccountInstall(
   { mode }: { mode: AccountInstallMode },
   reload = () => location.reload(),
 ): Promise<void> {
-  // Of the account that went on running: what it has not stored yet would be lost.
+  // An account may have gone on running: what it has not stored yet would be lost.
   await sessionRunner.stop();
   if (mode === 'account_only') deviceSettings.isWelcomed.reset();
   else deviceSettings.isWelcomed.set(true);

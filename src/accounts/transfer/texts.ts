@@ -117,15 +117,7 @@ export const accountTexts = {
     '请先在下方输入至少 6 位的换机加密密码以保护二维码数据',
     'First enter a transfer password of at least 6 characters below to protect the QR code',
   ],
-  migrationCancelled: [
-    '密码至少需要 6 个字符，迁移已取消',
-    'The password needs at least 6 characters. The transfer was cancelled',
-  ],
   passphrasePh: ['输入换机配对密码', 'Enter the pairing password'],
-  scannedMigratePassphrase: [
-    '检测到加密换机二维码，请输入配对解密密码：',
-    'This migration QR is encrypted. Enter its pairing password:',
-  ],
   hide: ['隐藏', 'Hide'],
   noCamera: [
     '当前环境无法使用摄像头，请通过 HTTPS 打开，或手动粘贴 / 输入。',

@@ -28,7 +28,7 @@ const INITIAL = {
   showPrivkeyPlain: false,
   showQrModal: false,
   qrDataUrl: null as string | null,
-  /** Of the friends: how many are in the code, and for how many it has no room. */
+  /** How many friends are in the code, and for how many it has no room. */
   carriedCount: 0,
   leftCount: 0,
   inputPrivkey: '',

@@ -85,7 +85,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
       }
     },
 
-    /** Of the given key, or else of the stored one. Stores nothing and never fails; the message is for the user. */
+    /** Tries the given key, or else the stored one. Stores nothing and never fails; the message is for the user. */
     async testConnection(given?: string): Promise<ConnectionTest> {
       const key = (given ?? (await getApiKey())).trim();
       if (!key) return { success: false, message: translate('assistantKey.missing') };

@@ -2,9 +2,9 @@
  * One connection from device to device, for calls and meetings. It knows nothing of signals: descriptions and candidates go out by
  * what its owner hands in, and always in the order in which the other side can use them.
  */
+import { createQueue } from '../../foundation/queues';
 import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
 import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnection';
-import { inTurn } from '../../messaging/inTurn';
 import { createAdaptiveVideoController, type QualitySample, type VideoLimits } from './AdaptiveVideoController';
 import { mungeOpusSdp, setMungedLocalDescription } from './sessionDescription';
 
@@ -39,7 +39,7 @@ export function createPeerLink(options: PeerLinkOptions) {
   const pc = createPeerConnection(options.iceServers);
   const remoteEnd = createRemoteEnd(pc);
   const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
-  const turn = inTurn();
+  const turn = createQueue();
   let end = () => {};
   const closed = new Promise<void>((done) => {
     end = done;
@@ -102,7 +102,7 @@ export function createPeerLink(options: PeerLinkOptions) {
       for (const track of stream.getTracks()) pc.addTrack(track, stream);
     },
 
-    /** For data beside sound and picture. Before the first offer, which then has room for it. */
+    /** Opens a line for data beside sound and picture. Before the first offer, which then has room for it. */
     openChannel: (label: string): RTCDataChannel => pc.createDataChannel(label, { ordered: true }),
 
     /** `iceRestart` looks for a new way, for example after a change of network. */
@@ -148,7 +148,10 @@ export function createPeerLink(options: PeerLinkOptions) {
     },
 
     isConnected: (): boolean => pc.connectionState === 'connected',
-    /** Of the two certificates, once the connection stands. On a busy device that is before the page knows the descriptions. */
+    /**
+     * What the two certificates are known by, once the connection stands. On a busy device that is before the page
+     * knows the descriptions.
+     */
     fingerprints: () =>
       next(async () => ({ local: sdpFingerprint(pc.localDescription?.sdp), remote: remoteFingerprint(pc) }), null),
     getStats: (): Promise<RTCStatsReport> => pc.getStats(),

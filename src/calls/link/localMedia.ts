@@ -4,11 +4,11 @@ import { acquireCallMedia, acquireScreen, stopStream } from './capture';
 
 type Options = {
   signal: AbortSignal;
-  /** To everybody who sees this side: another picture, or none. */
+  /** Shows everybody who sees this side another picture, or none. */
   sendPicture(picture: MediaStreamTrack | null): Promise<void>;
   /** What the user's own picture shows: the camera, or the screen while it is shared. */
   onLocalStream(stream: MediaStream): void;
-  /** By the browser's own button. */
+  /** The user has ended it by the browser's own button. */
   onScreenShareEnded(): void;
 };
 

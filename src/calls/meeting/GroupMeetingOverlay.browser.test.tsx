@@ -10,10 +10,9 @@ import { createOverlays, createShownMedia, OverlayRoot } from '../../ui';
 import { accessibilityFaults } from '../../ui/testing/accessibilityFaults';
 import { emptyCallsState } from '../callState';
 import { callTexts } from '../texts';
-import { whiteboardTexts } from '../whiteboard/texts';
 import { MeetingScreen } from './MeetingScreen';
 import { emptyMeetingState, type MeetingUi } from './meetingState';
-import { meetingTexts } from './texts';
+import { meetingTexts, whiteboardTexts } from './texts';
 
 addTexts({ call: callTexts, meeting: meetingTexts, whiteboard: whiteboardTexts });
 

@@ -4,7 +4,7 @@ import type { Did } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { Avatar, useAvatarPhoto } from '../../ui';
 
-/** Of somebody in the group, who need not be a contact. */
+/** Shows somebody in the group, who need not be a contact. */
 export function MeetingAvatar({ did, name, size }: { did: Did; name: string; size: number }) {
   const photo = useApp((state) =>
     sameDid(state.myIdentity?.did, did) ? state.myAvatarPhoto : findContact(state.contacts, did)?.avatarRef,

@@ -6,7 +6,7 @@ import { createSpeakingDetector } from './SpeakingDetector';
 type Props = {
   participant: MeetingParticipant;
   isSelf: boolean;
-  /** Of the user: nobody hears them. */
+  /** The user has muted themselves: nobody hears them. */
   muted: boolean;
   speakerOn: boolean;
   onSpeakingChange(speaking: boolean): void;

@@ -9,7 +9,6 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { isStunOnly } from '../../gateway/iceServers';
 import { findGroup, groupMemberCount, withAnswered } from '../../messaging/contactList';
-import { readWhiteboardMessage } from '../whiteboard/whiteboardMessage';
 import { createGroupMeetingSession, MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import { createMeeting, type Meeting, newMeetingId } from './meeting';
 import { createMeetingBanners } from './meetingBanners';
@@ -19,6 +18,7 @@ import { type MeetingBanner, type MeetingParticipant, type MeetingUi, withoutScr
 import { createMeetingSwitches } from './meetingSwitches';
 import { hearOfBanners, tellOfBanners } from './shareBanners';
 import { watchMeetings } from './watchMeetings';
+import { readWhiteboardMessage } from './whiteboard/whiteboardMessage';
 
 const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
 /** Nobody waits longer for somebody who leaves. */

@@ -48,7 +48,7 @@ export function createCrossingMeetings({ store, now, current, moveTo, announce }
     else if (whoGoes) announce(meeting);
   }
 
-  /** Of somebody else's meeting the host decides, unless nobody is there any more. */
+  /** The host decides about a meeting. The user leaves somebody else's only when nobody is there any more. */
   function leaveEmpty(meeting: Meeting, other: MeetingBanner) {
     const goWhereOthersAre = () => {
       const isThere = heard.some(({ banner }) => banner.meetingId === other.meetingId);

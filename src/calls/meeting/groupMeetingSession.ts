@@ -9,7 +9,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { createLocalMedia } from '../link/localMedia';
 import { createPeerLink, type LinkState, type PeerLink } from '../link/PeerLink';
-import type { WhiteboardSyncMessage } from '../whiteboard/whiteboardMessage';
+import type { WhiteboardSyncMessage } from './whiteboard/whiteboardMessage';
 
 export const MAX_MEETING_REMOTE_PEERS = 4;
 const BOARD_CHANNEL = 'halvex-whiteboard';
@@ -23,7 +23,7 @@ export type GroupMeetingHandlers = {
   onPeerClosed(did: Did): void;
   onLocalIce(did: Did, candidate: RTCIceCandidateInit): void;
   onLocalStream(stream: MediaStream): void;
-  /** By the browser's own button. */
+  /** The user has ended it by the browser's own button. */
   onScreenShareEnded(): void;
   /** What somebody's whiteboard says. */
   onBoardText(did: Did, text: string): void;
@@ -106,7 +106,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       await showPicture(peer);
     },
 
-    /** Of two offers that cross, the one of the smaller DID counts. */
+    /** When two offers cross, the one of the smaller DID counts. */
     takesOfferFrom: (did: Did): boolean =>
       !peers.get(normalizeDid(did))?.isOffering || normalizeDid(myDid) > normalizeDid(did),
 
@@ -127,7 +127,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
 
     removePeer,
 
-    /** To those whose line is open now. */
+    /** Tells those whose line is open now. */
     broadcastWhiteboard(message: WhiteboardSyncMessage): void {
       const text = JSON.stringify(message);
       for (const [did, { dataChannel }] of peers) {

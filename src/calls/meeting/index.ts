@@ -1,43 +1,51 @@
 import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
+import type { GroupId } from '../../foundation/records';
 import { addTexts } from '../../foundation/texts/catalogs';
 import { canConnectDirectly } from '../../gateway/peerConnection';
 import { MeetingBanner } from './MeetingBanner';
 import { emptyMeetingState } from './meetingState';
-import type { meetingTexts } from './texts';
+import type { meetingTexts, whiteboardTexts } from './texts';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
     /** The meeting that there is, for as long as it lasts. */
     meeting: object;
+    /** `chatId` is the group of the meeting, normalised. The board keeps it until it is closed. */
+    whiteboard: { chatId: GroupId; chatName: string };
   }
 }
 declare module '../../foundation/texts/catalogs' {
   interface FeatureTexts {
     meeting: typeof meetingTexts;
+    whiteboard: typeof whiteboardTexts;
   }
 }
 
-async function fetchTexts() {
-  const [{ meetingTexts }, { whiteboardTexts }] = await Promise.all([import('./texts'), import('../whiteboard/texts')]);
-  // Its button is in a meeting.
-  return { meeting: meetingTexts, whiteboard: whiteboardTexts };
-}
+const fetchTexts = () =>
+  import('./texts').then(({ meetingTexts, whiteboardTexts }) => ({
+    meeting: meetingTexts,
+    whiteboard: whiteboardTexts,
+  }));
 
-/** Up to five members of a group hear and see each other. */
+/** Up to five members of a group hear and see each other, and draw on one board. */
 export const meetings = {
   state: () => emptyMeetingState,
   texts: fetchTexts,
   sessionServices: async () => {
-    const [{ createMeetings }, { getIceServers }, texts] = await Promise.all([
+    const [{ createMeetings }, { createWhiteboardSyncHub }, { getIceServers }, texts] = await Promise.all([
       import('./createMeetings'),
+      import('./whiteboard/WhiteboardSyncHub'),
       import('../../gateway/iceServers'),
       fetchTexts(),
     ]);
     // It speaks to the user before its screen is there.
     addTexts(texts);
-    return (app: App) => ({ meetings: createMeetings({ ...app, getIceServers, now: sharedNow }) });
+    return (app: App) => ({
+      whiteboardHub: createWhiteboardSyncHub(),
+      meetings: createMeetings({ ...app, getIceServers, now: sharedNow }),
+    });
   },
   life:
     async () =>
@@ -46,7 +54,10 @@ export const meetings = {
       lead: () => [services.meetings.lead()],
       leave: () => services.meetings.leaveMeeting(),
     }),
-  sheets: { meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen) },
+  sheets: {
+    meeting: () => import('./MeetingScreen').then((module) => module.MeetingScreen),
+    whiteboard: () => import('./whiteboard/WhiteboardModal').then((module) => module.WhiteboardModal),
+  },
   controls: ({ services }) => ({ group_meeting: (signal, arrival) => services.meetings.takeSignal(signal, arrival) }),
   thread: ({ store, services }) =>
     canConnectDirectly()

@@ -1,10 +1,9 @@
 /** One meeting as this user takes part in it, from the wish to its end. Whoever waits on its behalf asks `signal` afterwards. */
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
-import { createQueues } from '../../foundation/queues';
+import { createQueue, createQueues } from '../../foundation/queues';
 import type { Did, GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { inTurn } from '../../messaging/inTurn';
 import { encodeGroupMeetingControl, type MeetingSignal } from '../../protocol/controls/meetingSignal';
 import type { GroupMeetingSession } from './groupMeetingSession';
 import type { MeetingBanner } from './meetingState';
@@ -26,7 +25,7 @@ export type Meeting = ReturnType<typeof createMeeting>;
 
 export function createMeeting(about: MeetingBanner, myDid: Did, { store, services, now }: MeetingWire) {
   const end = new AbortController();
-  const toGroup = inTurn();
+  const toGroup = createQueue();
   const inTurnOf = createQueues();
   /** When each of the others sent what their present connection began with. What is older belongs to a former one. */
   const since = new Map<Did, number>();

@@ -13,7 +13,7 @@ export type MeetingArrival = Pick<Arrival, 'senderDid' | 'threadDid' | 'fromMe' 
 export type Meetings = {
   startMeeting(groupId: GroupId, mode: CallMode): Promise<void>;
   joinMeeting(banner: MeetingBanner): Promise<void>;
-  /** For this user alone. Resolves once the others have been told, if they can be. */
+  /** Ends the meeting for this user alone. Resolves once the others have been told, if they can be. */
   leaveMeeting(): Promise<void>;
   endMeetingForEveryone(): void;
   toggleMute(): void;

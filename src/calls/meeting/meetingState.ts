@@ -52,7 +52,7 @@ export type MeetingState = {
   meetingUi: MeetingUi | null;
   /** It goes on in a small window beside the chats. */
   meetingMinimized: boolean;
-  /** By normalised group id. */
+  /** The meetings that run, by normalised group id. */
   activeBanners: Readonly<Record<GroupId, MeetingBanner>>;
 };
 

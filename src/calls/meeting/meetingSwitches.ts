@@ -62,7 +62,7 @@ export function createMeetingSwitches({ store, current, change, refuse }: Deps) 
       }
       try {
         await session.startScreenShare();
-        // Of two clicks, the first has told them.
+        // After two clicks, the first has told them already.
         if (!ui()?.isScreenSharing) tellScreen(meeting, true);
       } catch (error) {
         const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };

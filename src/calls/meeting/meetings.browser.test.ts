@@ -281,7 +281,7 @@ test('a screen shared in a voice meeting reaches everybody, also who comes later
     ['audio', false],
     ['video', true],
   ]);
-  // Of two screens the last one is looked at, and afterwards the other again.
+  // When two share their screens, the last one is looked at, and afterwards the other again.
   await ada.meetings.toggleScreenShare();
   await expect.poll(() => [ben, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([ada.did, ada.did]);
   await ada.meetings.toggleScreenShare();

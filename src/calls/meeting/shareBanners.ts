@@ -10,7 +10,7 @@ import type { MeetingBanners } from './meetingBanners';
 const CHANNEL_NAME = 'halvex-meetings-v1';
 const ASK = 'ask';
 
-/** For every tab. */
+/** Every tab hears of meetings like this. */
 export function hearOfBanners(store: Store, banners: MeetingBanners): () => void {
   const tabs = createTabChannel<string>(CHANNEL_NAME);
   const leave = tabs.join((told) => {
@@ -27,7 +27,7 @@ export function hearOfBanners(store: Store, banners: MeetingBanners): () => void
   };
 }
 
-/** For the one that has the connection. */
+/** The tab that has the connection tells the others. */
 export function tellOfBanners(store: Store, banners: MeetingBanners): () => void {
   const tabs = createTabChannel<string>(CHANNEL_NAME);
   const tell = () => tabs.post(banners.write());

@@ -37,7 +37,7 @@ export function watchMeetings(deps: Deps): () => void {
       if (!sameDid(did, me) && (isOut(groupId, did) || isBlocked(blockedPeers, did))) removeParticipant(meeting, did);
   }
 
-  /** Of a call between two, once its microphone is open. */
+  /** The user's voice in a call between two, once its microphone is open. */
   const voiceOfCall = () => store.get().callUi?.localStream?.getAudioTracks()[0];
 
   const { groups, blockedPeers, callUi } = store.get();
@@ -49,7 +49,7 @@ export function watchMeetings(deps: Deps): () => void {
       checkPeople();
     }
     const meeting = current();
-    // Of two who share their screen, the other has stopped: this one is looked at again.
+    // Somebody else who shared their screen, too, has stopped: the user's is looked at again.
     if (meeting && meetingUi?.isScreenSharing && !meetingUi.screenSharingDid) tellScreen(meeting, true);
     if (callUi === last.callUi) return;
     const voice = voiceOfCall();

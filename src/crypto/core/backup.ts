@@ -71,7 +71,7 @@ async function stretch(kind: Kind, passphrase: string, salt: Bytes, rounds: numb
   return hkdf(bytes, undefined, 'halvex/backup/1', BOX_LENGTH);
 }
 
-/** For the line "last backup: n messages". */
+/** The line "last backup: n messages" needs this number. */
 function messagesIn(history: unknown): number {
   const threads = Object.values((history as { conversations?: object } | null)?.conversations ?? {});
   return threads.reduce((sum: number, thread) => sum + (Array.isArray(thread) ? thread.length : 0), 0);

@@ -133,8 +133,8 @@ test('a frame gives back its own fields only', () => {
 test('a chain keeps the newest 1,000 keys that it passes, gives each once, and goes 25,000 messages ahead', () => {
   const id = range(0, 8);
   const start: Chain = { key: range(0, 32), n: 0 };
-  const inTurn = [0, 1, 2].map((n) => toHex(takeKey(start, [], n, id).messageKey));
-  expect(new Set(inTurn).size).toBe(3);
+  const inOrder = [0, 1, 2].map((n) => toHex(takeKey(start, [], n, id).messageKey));
+  expect(new Set(inOrder).size).toBe(3);
 
   let state: { chain: Chain; skipped: readonly Skipped[] } = takeKey(start, [], 2, id);
   const take = (n: number) => {
@@ -142,7 +142,7 @@ test('a chain keeps the newest 1,000 keys that it passes, gives each once, and g
     state = rest;
     return toHex(messageKey);
   };
-  expect([take(1), take(0)]).toEqual([inTurn[1], inTurn[0]]);
+  expect([take(1), take(0)]).toEqual([inOrder[1], inOrder[0]]);
   expect(() => take(1)).toThrow('decryption failure');
 
   take(1_003);

@@ -17,7 +17,7 @@ export type RandomBytes = (length: number) => Bytes;
 export const keyPair = record({ secret: bytes(32), public: bytes(32) });
 export type KeyPair = Value<typeof keyPair>;
 
-/** For values that are public: it stops at the first difference. */
+/** Compares only values that are public: it stops at the first difference. */
 export const equal = (a: Uint8Array, b: Uint8Array): boolean =>
   a.length === b.length && a.every((byte, i) => byte === b[i]);
 

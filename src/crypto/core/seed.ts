@@ -3,7 +3,7 @@ import { type Bytes, fromHex, toHex } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
 import { hkdf } from './primitives';
 
-/** Of the Ed25519 key whose hash is the DID. */
+/** The secret half of the Ed25519 key whose hash is the DID. */
 export const signingSecretOf = (seed: Uint8Array): Bytes => hkdf(seed, undefined, 'halvex/identitykey/ed25519/1', 32);
 
 /** The text in which a secret key is shown, scanned and typed: the seed in hex, 32 bytes or, from older accounts, 64. */

@@ -30,7 +30,7 @@ import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
 
 /** As long as mail may wait at the gateway: what was sent before a rotation may come after it, and after many more. */
 const FORMER_KEPT_MS = 30 * 86_400_000;
-/** Of one sender in one group: so many are kept whatever the clock says, and never more than that. */
+/** So many keys of one sender in one group are kept whatever the clock says, and never more than the second number. */
 const [MIN_CHAINS, MAX_CHAINS] = [5, 100];
 const MAX_OPENED = 32;
 /** So far back a distribution reaches: who missed the key can still open what was sent with it. */
@@ -57,7 +57,7 @@ export const memberKeysCodec = list(
     replacedAt: optional(count),
   }),
 );
-/** Of one member in one group, oldest first. */
+/** The keys that one member has had in one group, oldest first. */
 export type MemberKeys = Value<typeof memberKeysCodec>;
 
 export const distributionCodec = record({

@@ -10,7 +10,6 @@ export const addFriend = {
   shareTitle: ['Halvex 好友邀请', 'Halvex Friend Invite'],
   copied: ['已复制', 'Copied'],
   systemShare: ['分享', 'Share'],
-  qrGenerating: ['正在生成…', 'Generating…'],
   qrHint: ['扫一扫，加我为好友', 'Scan to add as friend'],
   linkCopied: ['链接已复制', 'Link copied'],
   addHint: ['请核对 QuorID，或让对方发来邀请链接', 'Check the QuorID, or ask them for an invite link'],

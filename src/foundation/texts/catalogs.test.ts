@@ -25,7 +25,7 @@ test('both languages fill in the same words', () => {
 
 test('no text is missing, and English texts are English', () => {
   const empty = [...chinese, ...english].filter(([, text]) => !text).map(([key]) => key);
-  expect(empty).toEqual(['vault.wordIndexSuffix']);
+  expect(empty).toEqual([]);
   const withChinese = [...english].filter(([, text]) => /\p{Script=Han}/u.test(text)).map(([key]) => key);
   expect(withChinese).toEqual(['lang.title', 'lang.zh']);
 });

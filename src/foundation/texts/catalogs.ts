@@ -1,6 +1,6 @@
 /**
  * The texts that the first screens and many rooms need, in Chinese and English. A full key is `namespace.key`. Those of a single
- * feature lie in its folder; what lies in `waiting` moves there once that feature is built.
+ * feature lie in its folder.
  */
 import { account } from './account';
 import { addFriend } from './addFriend';
@@ -155,7 +155,7 @@ export const catalogs = {
   en: withTexts(column(screenSharing, 1), namespaces, 1),
 };
 
-/** For a feature that has just been fetched. */
+/** Adds the texts of a feature that has just been fetched. */
 export function addTexts(texts: Namespaces): void {
   catalogs.zh = withTexts(catalogs.zh, texts, 0);
   catalogs.en = withTexts(catalogs.en, texts, 1);

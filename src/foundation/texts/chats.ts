@@ -36,7 +36,6 @@ export const chats = {
   unreadCount: ['{n} 条未读', '{n} unread'],
   newMsgNotif: ['收到新消息', 'New message received'],
   badgeGroup: ['群', 'Group'],
-  badgeGroupAria: ['群聊', 'Group chat'],
   searchCancel: ['取消', 'Cancel'],
   catAll: ['全部', 'All'],
   catMedia: ['图片/视频', 'Photos/Videos'],

@@ -11,7 +11,6 @@ export const common = {
   search: ['搜索', 'Search'],
   delete: ['删除', 'Delete'],
   save: ['保存', 'Save'],
-  open: ['打开', 'Open'],
   close: ['关闭', 'Close'],
   loading: ['正在加载…', 'Loading…'],
   bootFail: ['应用启动失败', 'Could not start the app'],

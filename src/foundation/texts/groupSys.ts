@@ -27,7 +27,6 @@ export const groupSys = {
   dissolved: ['群主解散了群聊', 'The owner dissolved this group'],
   youDissolved: ['你解散了群聊', 'You dissolved this group'],
   newMembers: ['新成员', 'new members'],
-  nPeople: ['{n} 人', '{n} {n|person|people}'],
   owner: ['群主', 'Group owner'],
   created: ['群聊“{name}”已创建，共 {n} 人', 'Group “{name}” created · {n} {n|member|members}'],
   youInvite: ['你邀请 {names} 加入了群聊', 'You added {names}'],

@@ -2,7 +2,6 @@ import type { Rows } from './rows';
 
 /** The banner during maintenance. */
 export const maintenance = {
-  label: ['系统维护公告', 'Maintenance notice'],
   title: ['系统维护中：', 'Maintenance:'],
   body: [
     '节点与链上通道正在进行例行升级优化，部分出纳与跟单功能暂受限制。',

@@ -29,7 +29,6 @@ export const media = {
   noMedia: ['还没有图片或视频', 'No media messages'],
   noFiles: ['还没有传过文件', 'No files transferred'],
   noLinks: ['还没有分享过链接', 'No links shared'],
-  offlineToast: ['当前离线，联网后会自动发送', 'Offline — media will send when connected'],
   rotate: ['旋转', 'Rotate'],
   uploading: ['正在上传', 'Uploading'],
   uploadFailed: ['上传失败', 'Upload failed'],

@@ -15,6 +15,4 @@ export const mediaErr = {
   photoProcess: ['照片处理失败', 'Could not process photo'],
   photoCompress: ['照片压缩失败', 'Photo compression failed'],
   photoLarge: ['照片过大，请换一张', 'Photo too large — choose another'],
-  emptyFile: ['文件是空的', 'Empty file'],
-  tooManyChunks: ['分块过多（最多 {n} 块）', 'Too many chunks (max {n})'],
 } satisfies Rows;

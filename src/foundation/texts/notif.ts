@@ -6,7 +6,7 @@ export const notif = {
   videoCall: ['📹 收到视频通话邀请...', '📹 Incoming video call...'],
   voiceCall: ['📞 收到语音通话邀请...', '📞 Incoming voice call...'],
   call: ['📞 收到通话邀请...', '📞 Incoming call...'],
-  /** For whoever wants a locked screen to say as little as can be. */
+  /** Some want a locked screen to say as little as can be. */
   anyCall: ['收到语音通话邀请', 'You have an incoming audio call'],
   accept: ['📞 接听', '📞 Accept'],
   decline: ['挂断', 'Decline'],

@@ -18,5 +18,4 @@ export const reset = {
     'You and {name} get new encryption keys. Your messages and the safety number stay as they are.',
   ],
   manualConfirm: ['确认重新连接', 'Confirm reconnect'],
-  manualWorking: ['正在重建加密…', 'Rebuilding encryption…'],
 } satisfies Rows;

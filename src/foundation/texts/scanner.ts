@@ -6,5 +6,4 @@ export const scanner = {
   copySuccess: ['扫描内容已复制', 'Scanned content copied'],
   actionJoinGroup: ['加入群聊', 'Join Group'],
   actionEnterGroup: ['进入群聊', 'Enter Group Chat'],
-  alreadyJoinedGroup: ['你已在群聊中', 'Already in this group'],
 } satisfies Rows;

@@ -29,8 +29,6 @@ export const sendErr = {
     'Could not publish encryption keys. For safety, plaintext send is not allowed.',
   ],
   attachFail: ['附件发送失败', 'Could not send attachment'],
-  aiNoLocation: ['AI 聊天暂不支持位置', 'Location is not supported in AI chat yet'],
-  aiNoCard: ['AI 聊天暂不支持名片', 'Contact cards are not supported in AI chat yet'],
   identityNotReady: ['身份尚未就绪', 'Identity not ready'],
   encryptFail: ['加密发送失败', 'Encrypted send failed'],
   resendGenericFail: ['重发失败', 'Resend failed'],

@@ -1,4 +1,7 @@
+import { MAX_HANDLE_LENGTH, MIN_HANDLE_LENGTH } from '../handle';
 import type { Rows } from './rows';
+
+const HANDLE_LENGTH = `${MIN_HANDLE_LENGTH}-${MAX_HANDLE_LENGTH}`;
 
 /** Opening, creating and restoring the account on this device. */
 export const vault = {
@@ -12,13 +15,12 @@ export const vault = {
   copyMnemonic: ['复制全部 12 个词', 'Copy all 12 words'],
   scanInvalidPayload: ['二维码内容无效', 'Invalid QR payload'],
   quorIdLabel: ['QuorID 用户名', 'QuorID Username'],
-  quorIdPlaceholder: ['3-20 位小写字母或数字', '3-20 lowercase letters or numbers'],
+  quorIdPlaceholder: [`${HANDLE_LENGTH} 位小写字母或数字`, `${HANDLE_LENGTH} lowercase letters or numbers`],
   quorIdLetters: ['只能使用英文字母、数字和下划线', 'Only the letters a to z, digits and “_”'],
   quorIdChecking: ['正在检查是否可用…', 'Checking availability…'],
   quorIdAvailable: ['这个 QuorID 可以使用', 'This QuorID is available'],
   quorIdTaken: ['这个 QuorID 已被注册', 'This QuorID is already registered'],
   quorIdHint: ['全球唯一、不受审查的用户名', 'Globally unique censorship-resistant username'],
-  nextToVerify: ['下一步：验证助记词', 'Next: verify the mnemonic'],
   scanMigrateBtn: ['扫码换机', 'Scan Device Migration QR'],
   haveAccountToLogin: ['已有账号？去登录', 'Already have an account? Log in'],
   switchAccountOrRestore: ['切换账号或恢复', 'Switch account or restore'],
@@ -60,30 +62,17 @@ export const vault = {
   ],
   completeRegister: ['完成注册', 'Complete Registration'],
   back: ['返回', 'Back'],
-  mnemonicTitle: ['你的 12 位助记词', 'Your 12-word mnemonic'],
-  mnemonicWarning: [
-    '请按顺序抄写并妥善保管。谁拿到它，谁就能使用你的账号。',
-    'Write the words down in order and keep them safe. Anyone who has them can use your account.',
-  ],
-  regenerateMnemonic: ['重新生成', 'Generate new words'],
   unlockLoginBtn: ['解锁 Halvex', 'Unlock Halvex'],
-  verifyDesc: ['请填写第 {idx} 个词，确认你已经抄好', 'Enter word {idx} to confirm that you wrote them down'],
-  wordIndexPrefix: ['第', 'Word'],
   // English puts nothing after the number, so this text is empty on purpose.
-  wordIndexSuffix: ['个词', ''],
-  confirmVerify: ['确认', 'Confirm'],
   quorIdInvalid: ['QuorID 格式不正确', 'Invalid QuorID format'],
   scanSuccessToast: ['扫码成功，正在同步数据…', 'Scan successful, syncing data…'],
   pasteFailed: ['剪贴板内容无效', 'Invalid clipboard contents'],
   unlockIncorrectPwd: ['密码错误，请重试', 'Incorrect password, please try again'],
-  verifyFailed: ['填写的词不对，请核对后重试', 'That is not the right word. Check your notes and try again'],
   pwdTooShort: ['密码至少需要 6 个字符', 'Password must be at least 6 characters'],
   pwdMismatch: ['两次输入的密码不一致', 'Passwords do not match'],
   restoreInvalidMnemonic: ['助记词无效，请检查拼写', 'Invalid mnemonic phrase, check spelling'],
   createFailed: ['创建身份失败，请重试', 'Failed to create identity, please retry'],
   restoreFailed: ['恢复身份失败，请检查助记词', 'Failed to restore identity, please check your mnemonic'],
-  unlockPwdPrompt: ['请输入主密码验证身份以导出密钥', 'Enter your main password to export the keys'],
-  unlockPwdPh: ['输入保险箱主密码', 'Enter the main vault password'],
   setVaultPassword: [
     '请为新设备设置至少 6 位的保险箱密码：',
     'Set a vault password of at least 6 characters for this new device:',

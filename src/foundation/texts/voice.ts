@@ -12,7 +12,5 @@ export const voice = {
   holdAria: ['按住说话', 'Hold to talk'],
   tapSend: ['录音中 {n} 秒，点击发送', '{n}s — tap to send'],
   endedByCall: ['录音因通话中断', 'A call ended the recording'],
-  label: ['语音', 'Voice'],
   stopSend: ['停止并发送', 'Stop and send'],
-  recordTitle: ['录制语音', 'Record a voice message'],
 } satisfies Rows;

@@ -37,7 +37,7 @@ export type P2pDirectMesh = DirectLinks & {
   handleSignal(did: Did, signal: DirectSignal): void;
   /** Ends the links with those of whom it answers false. */
   closeUnless(mayStay: (did: Did) => boolean): void;
-  /** For good. */
+  /** Ends all connections for good. */
   closeAll(): void;
 };
 
@@ -95,7 +95,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
   function handleOffer(did: Did, { sessionId, sdp }: DirectSignal) {
     if (!sdp || !isLinkWanted(did)) return;
     const own = sessions.get(did);
-    // Of two offers that cross, one counts at both ends.
+    // When two offers cross, the same one counts at both ends.
     if (own?.isInitiator && own.status() === 'connecting' && own.sessionId > sessionId) return;
     void startSession(did, sessionId, false).answer(sdp);
   }

@@ -2,7 +2,7 @@
 import { onTestFinished } from 'vitest';
 
 const certificateLine = /^a=fingerprint:.*$/gm;
-/** Of its writer's certificate. */
+/** The line that names the certificate of the description's writer. */
 const certificateIn = (sdp: string): string => sdp.match(certificateLine)![0].trim();
 
 /** Names the certificate of another description, too. Of two lines, one browser believes the first and another the last. */

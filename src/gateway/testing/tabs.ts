@@ -128,7 +128,7 @@ export async function createLine(port: number) {
     slowDown(to: number) {
       bytesPerSecond = to;
     },
-    /** For new connections. */
+    /** Lets new connections through again. */
     mend() {
       isCut = false;
     },

@@ -14,7 +14,7 @@ import { findContact, findGroup, upsertGroupContact } from '../../messaging/cont
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
-import { isNews, parsePeerControl } from '../../protocol/controlMessage';
+import { parsePeerControl } from '../../protocol/controlMessage';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../groupServices';
 import type { GroupTimers } from './groupTimers';
@@ -114,7 +114,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     const { threadDid: groupId, senderDid, relayedAt } = arrival;
     const control = parsePeerControl(text);
     const payload = control ? null : parsePayload(text);
-    const saysWords = payload?.kind === 'plain' || control?.kind === 'edit' || isNews(control);
+    const saysWords = payload?.kind === 'plain' || control?.kind === 'edit';
     if (saysWords && services.groupLogs.wasMuted(groupId, senderDid, relayedAt))
       return warn('rejecting a text of somebody who was muted:', senderDid, groupId);
     if (await services.inboundControls(text, arrival)) {

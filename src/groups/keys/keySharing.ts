@@ -4,10 +4,9 @@
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
-import { createQueues } from '../../foundation/queues';
+import { createQueue, createQueues } from '../../foundation/queues';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup } from '../../messaging/contactList';
-import { inTurn } from '../../messaging/inTurn';
 import type { Postman } from '../../messaging/sending/postman';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
@@ -44,7 +43,7 @@ const RENEW_EVERY_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, locks }: GroupDeps, postman: Postman) {
   const chains = createOwnChains(kv, now);
-  const renewals = inTurn();
+  const renewals = createQueue();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
   /** Where somebody could not be reached yet. */
@@ -149,7 +148,7 @@ export function createKeySharing({ store, services, kv, now, locks }: GroupDeps,
     await prepare(group, othersIn(group));
   }
 
-  /** To those who have not had it. Whoever could not be reached before is not waited for. */
+  /** Gives the key to those who have not had it. Whoever could not be reached before is not waited for. */
   async function shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
     const { holders } = await prepare(group, othersIn(group));
     if (Object.values(holders).includes('due')) await finish([group.id]);

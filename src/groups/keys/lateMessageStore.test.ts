@@ -17,6 +17,6 @@ test('nobody’s large texts without a key keep out those of the other members',
     add('did:quor:bob', 1, 'hi'),
     ...[2, 3, 4, 5].map((id) => add('did:quor:eve', id, 'x'.repeat(1_500_000))),
   ]);
-  // Of each the newest.
+  // The newest ones of each sender are left.
   expect((await store.list(group)).map(({ msgLocalId }) => msgLocalId)).toEqual([1, 4, 5]);
 });

@@ -18,13 +18,13 @@ const MOST_ENTRIES = 10_000;
 export type GroupRetryEntry = {
   senderDid: Did;
   sk: GroupCiphertext;
-  /** Of its row. */
+  /** The id of the message's row. */
   msgLocalId: MessageId;
   /** When the gateway took it. */
   receivedAt: number;
   /** When it reached this device, perhaps weeks later: only from then on its key can come. */
   arrivedAt?: number;
-  /** By which the gateway knows it, where it stays there as well. */
+  /** The gateway knows it by this, where it stays there as well. */
   deliveryId?: string;
   fromMe: boolean;
   /** Opened already, and about a message that waits for its key. */
@@ -52,7 +52,7 @@ function readEntry(value: unknown): GroupRetryEntry | null {
 }
 const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOST_ENTRIES, readEntry) ?? [];
 
-/** Of each sender the newest ones. */
+/** Keeps the newest ones of each sender. */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
   const kept = new Map<Did, { count: number; size: number }>();
   return entries

@@ -30,7 +30,7 @@ const ASK_AFTER_MS_PER_MEMBER = 200;
 const MOST_DELAYS = 20;
 /** Several keys often come together. */
 const FETCH_AFTER_MS = 3_000;
-/** Of one member. The next ones are asked for when these come. */
+/** One member is asked for so many keys at once. The next ones are asked for when these come. */
 const MOST_ASKED = 20;
 
 /** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
@@ -47,7 +47,7 @@ export function createLateMessages(
   { payloads, open, take }: Parts,
 ) {
   const waiting = createLateMessageStore(kv, now);
-  /** For which messages a key was asked for: an answer that did not help helps no second time. */
+  /** The messages for which a key was asked: an answer that did not help helps no second time. */
   const asked = new Set<string>();
   /** When the last key came for a group by itself. */
   const cameAt = new Map<GroupId, number>();

@@ -54,7 +54,7 @@ function replaced(chain: OwnChain, now: number): OwnChain {
   return { ...chain, holders: Object.fromEntries(owed), replacedAt: now, had: had.join(' ') };
 }
 
-/** Of the former ones only those count with which something was sent. */
+/** Only those former keys count with which something was sent. */
 export function withChain(chains: OwnChains, distribution: SenderKeyDistribution, now: number): OwnChains {
   const { id, epoch } = chainOf(distribution);
   if (chains.some((chain) => chain.id === id)) return changed(chains, id, (chain) => ({ ...chain, distribution }));

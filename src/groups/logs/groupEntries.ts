@@ -1,10 +1,10 @@
 /** The groups of this device: stored one by one, changed in one transaction each, and shown alike by all tabs. */
 import type { KvRecordKey } from '../../device/kv';
 import { normalizeDid, sameDid } from '../../foundation/did';
+import { createQueue } from '../../foundation/queues';
 import { readFields, readText } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
-import { inTurn } from '../../messaging/inTurn';
 import { withNotedMutes } from '../../protocol/groups/applyCommit';
 import type { GroupDeps } from '../groupServices';
 import { type GroupEntry, isIn, newEntry, shownRecord } from './groupEntry';
@@ -33,7 +33,7 @@ type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
 
 export function createGroupEntries({ store, kv, now, written }: Deps) {
   const entries = new Map<GroupId, GroupEntry>();
-  const next = inTurn();
+  const next = createQueue();
   let me: Did = '';
 
   /** Fields that came later are filled in. */

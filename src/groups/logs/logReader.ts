@@ -48,7 +48,9 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   const listeners = new Set<Listener>();
   /** Own changes for which the gateway had no room. */
   const toldOf = new Set<string>();
-  /** Of the gateway, as it said last. Before it has said so, nothing is given up. */
+  /**
+   * Whether the gateway takes commits from any member, whoever signed them. Before it has said so, nothing is given up.
+   */
   let takesAll = true;
   const handing = () => ({ me: entries.me(), takesAll });
   /** Commits that came before their predecessors. */

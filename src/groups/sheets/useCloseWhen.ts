@@ -1,6 +1,8 @@
 import { useEffect } from 'react';
 
-/** For what a sheet is about can end while it is open. Then it is closed for good, and does not come back with the next one. */
+/**
+ * What a sheet is about can end while it is open. Then it is closed for good, and does not come back with the next one.
+ */
 export function useCloseWhen(isGone: boolean, onClose: () => void): void {
   useEffect(() => {
     if (isGone) onClose();

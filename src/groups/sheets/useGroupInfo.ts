@@ -13,7 +13,7 @@ import { useNow } from '../../ui/useNow';
 export type GroupMember = {
   did: Did;
   name: string;
-  /** For the picture; made up for whoever is in no contact list. */
+  /** Gives the picture; made up for whoever is in no contact list. */
   contact: Contact;
   isSelf: boolean;
   role: GroupRole;

@@ -30,7 +30,10 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       })
     );
   }
-  /** Of two names without a time the own one holds, but not where the account has yet to arrive: that one was only a guess. */
+  /**
+   * When neither name has a time, the own one holds, but not where the account has yet to arrive: that one was only a
+   * guess.
+   */
   function takeProfile({ self: [profile = {}] }: People, isArriving = false) {
     const known = services.profileStore.load();
     const next = { ...known, ...(isArriving ? joinOwnProfile(known, profile) : joinOwnProfile(profile, known)) };

@@ -5,7 +5,8 @@
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { randomBytes, toBase64Url } from '../../foundation/bytes';
-import { normalizeDid, normalizeQuorId } from '../../foundation/did';
+import { normalizeDid } from '../../foundation/did';
+import { normalizeQuorId } from '../../foundation/handle';
 import { readNickname } from '../../foundation/nickname';
 import {
   readAsText,
@@ -48,7 +49,7 @@ const avatarOf = (value: unknown) => readTrimmed(value, 8) ?? '🙂';
 /** Cut, as no handle is that long: what strangers send must not fill the small storage that requests are kept in. */
 const handleOf = (value: unknown) => normalizeQuorId(readText(value, 64) ?? '') || undefined;
 
-/** For the same reason, since bundles are kept as well. One with all its keys is a quarter of that. */
+/** Bundles are kept in the same small storage, so they need a limit as well. One with all its keys is a quarter of that. */
 const MAX_BUNDLE_LENGTH = 20_000;
 
 /** Texts and lists of texts only. Whether the keys are in order is for the crypto worker to say. */

@@ -3,9 +3,10 @@
  * it answers when the gateway does not.
  */
 import { authHeadersForDid } from '../../foundation/daemonTokens';
-import { isUserDid, normalizeQuorId as normalize, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
+import { isUserDid, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { BodyOf, UncheckedAnswer } from '../../foundation/gatewayRequests';
+import { normalizeQuorId as normalize, checkHandle as validate } from '../../foundation/handle';
 import { readNickname } from '../../foundation/nickname';
 import { resolveHttpBase } from '../../foundation/origin';
 import { readFields, readTrimmed } from '../../foundation/readers';
@@ -18,7 +19,6 @@ const REQUEST_LIMIT_MS = 8_000;
 const MAX_RETRIES = 2;
 const RETRY_DELAY_MS = 1_500;
 
-export type QuorIdCheck = { ok: true } | { ok: false; reason: 'too_short' | 'too_long' | 'invalid_chars' };
 export type QuorIdAvailability = {
   available: boolean;
   reason: 'invalid' | 'self' | 'taken' | 'available';
@@ -37,14 +37,7 @@ export type UserSearchResult = {
 };
 type Entry = { did?: Did; quorId?: string; nickname?: string; avatar?: string };
 
-function validate(text: string): QuorIdCheck {
-  const handle = normalize(text);
-  if (handle.length < 3) return { ok: false, reason: 'too_short' };
-  if (handle.length > 20) return { ok: false, reason: 'too_long' };
-  return /^[a-z0-9_]+$/.test(handle) ? { ok: true } : { ok: false, reason: 'invalid_chars' };
-}
-
-/** For somebody who never chose one. */
+/** Somebody who never chose a handle has this one. */
 const deriveDefaultQuorId = (did: Did): string =>
   `u_${
     did
@@ -53,7 +46,7 @@ const deriveDefaultQuorId = (did: Did): string =>
       .toLowerCase() || 'user'
   }`;
 
-/** Of a DID without a name: its first 8 digits. */
+/** Whoever has no name is called by the first 8 digits of their DID. */
 const shortName = (did: Did) => did.slice(QUOR_DID_PREFIX.length, QUOR_DID_PREFIX.length + 8);
 
 const nobody = (reason: 'invalid' | 'not_found', handle = ''): UserSearchResult => ({

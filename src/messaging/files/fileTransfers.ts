@@ -40,16 +40,16 @@ const FETCHING_MS = 120_000;
 
 /** What the tabs of one person say to each other. */
 type Post =
-  /** To all: keep it, too. */
+  /** All tabs keep it, too. */
   | { type: 'source'; source: Source; offered: OfferedFile }
-  /** To all: it cannot be read any more. */
+  /** All tabs learn that it cannot be read any more. */
   | { type: 'lost'; fileId: string }
   /** From a tab that has just opened. */
   | { type: 'opened' }
   /** From the leading one. */
   | { type: 'progress'; progress: TransferProgress }
   | { type: 'fetched'; fileId: string; did: Did; share: number | null }
-  /** To the leading one. */
+  /** The leading tab is asked for this. */
   | { type: 'download'; manifest: FileManifest; peerDid: Did }
   | { type: 'pause'; fileId: string };
 
@@ -260,7 +260,9 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     isSharedWith: (did: Did): boolean =>
       downloads.isRunningFrom(did) || Object.keys(store.get().offeredFiles).some((fileId) => isOfferedTo(did, fileId)),
 
-    /** For messages that were deleted, unsent or have disappeared: what was stored or offered by them goes, too. */
+    /**
+     * Lets go of messages that were deleted, unsent or have disappeared: what was stored or offered by them goes, too.
+     */
     forget(gone: readonly ChatMessage[]): void {
       const fileIds = new Set(gone.flatMap((message) => offerIn(message)?.fileId ?? []));
       if (!fileIds.size) return;

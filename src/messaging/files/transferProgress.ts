@@ -38,9 +38,9 @@ export const isInThread = (groups: readonly GroupRecord[], threadDid: Did, did: 
 
 declare module '../../foundation/app' {
   interface AppState {
-    /** Of files that others offered, by file id, since the app was opened. */
+    /** The progress of all files that others offered, by file id, since the app was opened. */
     fileTransfers: Readonly<Record<string, TransferProgress>>;
-    /** By file id. */
+    /** The files that the user offers, by file id. */
     offeredFiles: Readonly<Record<string, OfferedFile>>;
   }
 }

@@ -50,9 +50,10 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
 
   return {
     /**
-     * To the thread in which they were chosen, whichever is open when they are ready, and in their order. One that cannot be sent
-     * is refused in plain words and holds up none of the others. `notice` is for what was not picked from a list; it shows unless
-     * nothing may be sent there. True once all of them stand in the thread: those that go from device to device wait for the user's word.
+     * Sends files to the thread in which they were chosen, whichever is open when they are ready, and in their order.
+     * One that cannot be sent is refused in plain words and holds up none of the others. `notice` is for what was not
+     * picked from a list; it shows unless nothing may be sent there. True once all of them stand in the thread: those
+     * that go from device to device wait for the user's word.
      */
     async send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
       if (!store.get().storedStateLoaded) await whenLoaded(store);

@@ -22,7 +22,7 @@ const FILE_ENDINGS = [
 /** Films as cameras make them. They go from device to device, however short they are. */
 const FILMS = ['video/quicktime', 'video/x-matroska', '.mov', '.mkv'];
 
-/** For the `accept` of a file field. */
+/** A file field takes this as its `accept`. */
 export const ACCEPTED_FILES = [...FILE_TYPES, ...FILE_ENDINGS, ...FILMS].join(',');
 
 type Named = Pick<File, 'name' | 'type' | 'size'>;

@@ -13,7 +13,7 @@ import type { MediaDescriptor } from '../../foundation/records';
 const CACHE_KEY = 'halvex_media_cache_v1';
 const MOST_BYTES = 500 * 1_048_576;
 const MOST_RECORD_BYTES = 1_048_576;
-/** Of what the browser allows all of this app: from here on nothing is fetched by itself. */
+/** Once the app has taken this share of what the browser allows it, nothing is fetched by itself. */
 const FULL = 0.9;
 /** From here on room is made, down to the second. */
 const CROWDED = 0.6;
@@ -150,7 +150,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
       return (await estimate()).usageRatio < FULL;
     },
 
-    /** For the screen that shows what the app keeps. */
+    /** The screen that shows what the app keeps asks for this. */
     stats: async (): Promise<Freed> => sumUp(Object.entries(readIndex(await kv.get(CACHE_KEY)))),
     /** What `makeRoom` would take from a user who asks for it. */
     old: async (): Promise<Freed> => sumUp(await findOld(true)),
@@ -159,7 +159,7 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
     /** When the account ends, and what is stored goes as a whole. */
     forget: (): void => looked.clear(),
 
-    /** For the user who wants the room back. What exists only here stays. */
+    /** Gives the user the room back. What exists only here stays. */
     clear: async (): Promise<Freed> => removeEntries(await replaceable()),
   };
 }

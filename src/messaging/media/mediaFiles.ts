@@ -91,7 +91,7 @@ export function createMediaFiles({ store, services }: Deps) {
     /** Fails when it cannot be fetched. */
     contentOf,
 
-    /** For `shownMedia`. */
+    /** Loads a file for `shownMedia`. */
     async load(media: AnyMedia, isWanted: boolean): Promise<Blob | 'onRequest' | 'file'> {
       const here = await onDevice(media);
       if (here) return showable(media, here);
@@ -105,7 +105,7 @@ export function createMediaFiles({ store, services }: Deps) {
 
     drop,
 
-    /** For messages that were deleted, unsent or have disappeared. Never fails. */
+    /** Removes the files of messages that were deleted, unsent or have disappeared. Never fails. */
     async forget(gone: readonly Pick<ChatMessage, 'text'>[]): Promise<number> {
       try {
         return await drop(gone.flatMap((message) => messageContent(message).media ?? []));

@@ -32,7 +32,7 @@ export type UploadJob = QueueJob &
   Pick<MediaDescriptor, 'mime' | 'name' | 'size' | 'w' | 'h'> & {
     /** As its row has it while it waits. */
     text: string;
-    /** Of the chunks that the gateway has. */
+    /** Names the chunks that the gateway has. */
     cids: string[];
     isGivenUp?: true;
     /** As the camera made it: it must not leave like that. */
@@ -216,7 +216,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   }
 
   async function pass() {
-    for await (const job of queue.inTurn()) {
+    for await (const job of queue.oneByOne()) {
       if (!isReady()) return;
       if (job.isGivenUp) continue;
       await send(job).then(

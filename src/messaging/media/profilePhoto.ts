@@ -7,9 +7,9 @@ import { readBlob, storeBlob } from '../../device/storedBlob';
 import type { Store } from '../../foundation/app';
 import { randomHex } from '../../foundation/bytes';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { createQueue } from '../../foundation/queues';
 import { readFields, readText } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
-import { inTurn } from '../inTurn';
 import type { PeerSignals } from '../receiving/peerSignals';
 import { isConnected, type Session } from '../session';
 import type { ProfileStore } from '../stored/profileStore';
@@ -49,7 +49,7 @@ const waitingPhoto = ({ id, mime, content }: Choice): MediaDescriptor => ({
 });
 
 export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
-  const next = inTurn();
+  const next = createQueue();
   let choices = 0;
 
   async function upload(choice: Choice): Promise<MediaDescriptor> {

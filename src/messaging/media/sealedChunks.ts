@@ -31,7 +31,7 @@ export async function openChunk(sealed: Bytes, key: string, iv: string): Promise
   return new Uint8Array(await crypto.subtle.decrypt(...(await cipher(key, iv, 'decrypt')), sealed));
 }
 
-/** Of one chunk its own id, else a hash of all of them in order. */
+/** A file of one chunk has the id of that chunk, any other a hash of all their ids in order. */
 const wholeCid = async (cids: readonly string[]): Promise<string> =>
   cids.length === 1 ? cids[0]! : sha256HexAsync(cids.join(','));
 

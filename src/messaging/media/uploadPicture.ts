@@ -13,6 +13,6 @@ export async function uploadPicture(gateway: Gateway, { content, ...about }: Pre
   return describeMedia({ ...about, size: content.size }, sealing, [cid]);
 }
 
-/** Of a person or a group. */
+/** Uploads the picture of a person or a group. */
 export const uploadAvatar = (gateway: Gateway, { mime, content }: Pick<PreparedFile, 'mime' | 'content'>) =>
   uploadPicture(gateway, { mime, content, name: 'avatar.jpg' });

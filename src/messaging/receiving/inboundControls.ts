@@ -4,7 +4,7 @@ import type { Store } from '../../foundation/app';
 import { isGroupDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { ChatMessage } from '../../foundation/records';
-import { isNews, type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
+import { type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { applyControl, type FeatureControl, findTarget, kindOf, type SignalTarget } from '../controlKinds';
@@ -21,7 +21,7 @@ type Deps = {
   services: SignalTarget['services'] & {
     features: Pick<Rooms, 'controls'>;
     otherTabs: Pick<OtherTabs, 'post'>;
-    inboundMessages: Pick<InboundMessages, 'flush' | 'addNews'>;
+    inboundMessages: Pick<InboundMessages, 'flush'>;
     peerSignals: Pick<PeerSignals, 'maybeExchangeProfile'>;
     stateSaver: Pick<StateSaver, 'reread'>;
   };
@@ -68,10 +68,6 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     if (isAhead(control, arrival))
       await services.stateSaver.reread([(control.kind === 'receipt' && control.groupId) || threadDid]);
     if (!isAllowed(control, arrival)) return true;
-    if (isNews(control)) {
-      services.inboundMessages.addNews(text, arrival);
-      return true;
-    }
     const source = { threadDid, actorDid: senderDid, isSelf: fromMe, rowId: relayedAt };
     if (applyControl(control, source, { store, services }))
       services.otherTabs.post(threadDid, systemRow(senderDid, relayedAt, text, fromMe));

@@ -44,7 +44,7 @@ afterEach(() => {
 });
 
 const text = (id: number, body: string) => encodeRichMessage({ id, body });
-/** Of a thread what the reader sees. */
+/** What the reader sees of a thread. */
 const rows = (messages: readonly ChatMessage[] = []) => messages.map((row) => `${row.id - T} ${row.text}`);
 
 describe('what each kind of envelope does', () => {

@@ -34,7 +34,10 @@ import type { Receipts } from './receipts';
 import { createSecondTries, type SecondTriesDeps } from './secondTries';
 import { isDuplicateCryptoError, isUnreadableError, OTHER_DEVICE, type SessionRecovery } from './sessionRecovery';
 
-/** Of what people write to one another in groups: its keys, and what a gateway had dropped. The last one comes from older versions. */
+/**
+ * People write these to one another for their groups: keys, and what a gateway had dropped. The last one comes from
+ * older versions.
+ */
 const GROUP_MAIL: readonly unknown[] = [...KEY_TAGS, 'group_missed', 'group_sk_response'];
 const GROUP_PAYLOADS: readonly unknown[] = [...LETTER_TAGS, 'group_sk_response', 'group_unsupported'];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
@@ -221,7 +224,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       const request = parseFriendRequestEnvelope(delivery.envelope);
       if (request && !isUnwanted(senderDid)) await secondTries.patiently(() => handleFriendRequest(request));
     },
-    /** Of an earlier protocol. */
+    /** An earlier protocol sent texts like this. */
     async CHAT({ senderDid }) {
       warn('rejected unencrypted legacy CHAT envelope from:', senderDid);
     },

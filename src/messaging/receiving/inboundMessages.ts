@@ -4,14 +4,12 @@ import type { SharedClock } from '../../foundation/clock';
 import { isGroupDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
-import { newsIdOf } from '../../protocol/controlMessage';
 import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
-import { systemRow } from '../systemRow';
 import { clockTimeLabel } from '../wording/timeLabels';
 import type { OtherTabs } from './otherTabs';
 import type { Receipts } from './receipts';
@@ -68,14 +66,6 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const { text, former } = splitFormer(sent);
       const { id } = decodeEnvelope(text);
       if (id !== undefined) services.receipts.follow(senderDid, id, former);
-    },
-
-    /** A signal that is news: a line in the thread, which counts like a message. */
-    addNews(text: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
-      const claimedId = newsIdOf(text);
-      const row = systemRow(senderDid, clampMessageId(claimedId, relayedAt), text, fromMe);
-      const message = claimedId === row.id ? row : { ...row, claimedId };
-      show.add({ threadDid, message: isGroupDid(threadDid) ? { ...message, groupId: threadDid } : message });
     },
 
     /**

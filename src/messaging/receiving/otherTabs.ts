@@ -9,7 +9,7 @@ import { isGroupDid, isPersonDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
-import { isNews, parsePeerControl } from '../../protocol/controlMessage';
+import { parsePeerControl } from '../../protocol/controlMessage';
 import { findContact } from '../contactList';
 import { BLOCKLIST_KEY, loadBlocklist } from '../contacts/blocklist';
 import { FRIEND_REQUESTS_KEY, loadFriendRequests } from '../contacts/friendRequests';
@@ -71,7 +71,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
   function apply({ threadId, message, ensureContact }: InboxBroadcast) {
     if (ensureContact) store.set('contacts', (all) => addUnconfirmed(all, ensureContact.did, ensureContact.name));
     const control = parsePeerControl(message.text);
-    if (control && control.kind !== 'refused' && !isNews(control)) {
+    if (control && control.kind !== 'refused') {
       showRows.flush();
       const { senderDid: actorDid, isSelf, id: rowId } = message;
       applyControl(control, { threadDid: threadId, actorDid, isSelf, rowId }, { store, services });

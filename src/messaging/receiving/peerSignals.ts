@@ -7,6 +7,7 @@ import { atMostEvery } from '../../foundation/atMostEvery';
 import { includesDid, normalizeDid } from '../../foundation/did';
 import { readNickname } from '../../foundation/nickname';
 import { arePeopleDue } from '../../foundation/pendingDeviceTransfer';
+import { createQueue } from '../../foundation/queues';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
@@ -16,7 +17,6 @@ import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
 import { noteHearing } from '../formerTexts';
-import { inTurn } from '../inTurn';
 import { advanceStatus, sharedIdOf } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
 import type { Delivery, MessageOutbox } from '../sending/messageOutbox';
@@ -86,14 +86,14 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   let lastBroadcastAt = Number.NEGATIVE_INFINITY;
   let retryMs = PROFILE_BROADCAST_GAP_MS;
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
-  const next = inTurn();
+  const next = createQueue();
   let awaitedSince: number | undefined;
   /** A newer name of the user's may come with the gateway's copy of the account. */
   function awaitsName(): boolean {
     awaitedSince = arePeopleDue() ? (awaitedSince ?? now()) : undefined;
     return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NAME_WAIT_MS;
   }
-  /** To whom typing was announced, and when. */
+  /** Who was told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -144,8 +144,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /**
-   * To whoever does not know it yet, and not more than every ten minutes: what changes meanwhile is told when they are over, and what
-   * reached nobody by the next call.
+   * Tells whoever does not know it yet, and not more than every ten minutes: what changes meanwhile is told when they
+   * are over, and what reached nobody by the next call.
    */
   const broadcastProfile = (): Promise<void> =>
     next(async () => {

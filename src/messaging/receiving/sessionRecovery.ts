@@ -7,11 +7,11 @@ import type { Store } from '../../foundation/app';
 import { appEventBus } from '../../foundation/appEventBus';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { endDeviceTransfer, isDeviceTransferPending, noteTold, readTold } from '../../foundation/pendingDeviceTransfer';
+import { createQueue } from '../../foundation/queues';
 import type { Contact, Did, MessageId } from '../../foundation/records';
 import { encodeSessionNoticeControl, type SessionNotice } from '../../protocol/controlMessage';
 import { findContact, updateContact } from '../contactList';
 import { messagesOf } from '../conversations';
-import { inTurn } from '../inTurn';
 import { placeMessages } from '../placeMessages';
 import type { MessageOutbox } from '../sending/messageOutbox';
 import type { Session } from '../session';
@@ -74,7 +74,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   const failuresInARow = new Map<Did, number>();
   /** The last attempt to renew a session by itself. One without a time waits for the user to take this device in hand. */
   const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
-  const next = inTurn();
+  const next = createQueue();
 
   /** Whether the number that the user compared is no longer the one that both have. A new session alone changes nothing. */
   async function hasOtherNumber(peerDid: Did): Promise<boolean> {

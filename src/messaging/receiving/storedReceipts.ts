@@ -46,7 +46,7 @@ const normalize = (map: unknown): ReceiptMap =>
   });
 
 export function createStoredReceipts() {
-  /** For which there was no room. */
+  /** Receipts for which there was no room. */
   const unwritten: Partial<Record<keyof typeof NAMES, ReceiptMap>> = {};
   /** As they were read last: every message that comes asks. */
   const known: Partial<Record<keyof typeof NAMES, { text: string | null; map: ReceiptMap }>> = {};

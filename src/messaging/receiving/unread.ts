@@ -2,7 +2,6 @@
 import type { AppState, Services, Store } from '../../foundation/app';
 import { includesDid, isAgentDid, normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
-import { isNews } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 import { findContact, updateContact } from '../contactList';
 import { countUnread, markRead, markUnread, messagesOf } from '../conversations';
@@ -11,7 +10,7 @@ import { sharedIdOf } from '../messageReducers';
 import { createStoredReceipts } from './storedReceipts';
 
 export type UnreadOptions = {
-  /** Of its row. */
+  /** The id of the message's row. */
   id: MessageId;
   /** Those members of a group whom it is meant for, if it is not for all alike. */
   mentions?: readonly Did[];
@@ -125,8 +124,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         if (message.isSelf || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
         // It is newer than what the friend wrote and nobody has seen yet.
         if (isAgentDid(message.senderDid)) continue;
-        const { control } = messageContent(message);
-        if (control ? isNews(control) : !message.isSystem) newest.set(sender, id);
+        if (!messageContent(message).control && !message.isSystem) newest.set(sender, id);
       }
       services.receipts.readAll(newest, isGroup ? did : undefined);
     },

@@ -29,7 +29,7 @@ type Block = {
   starts: readonly number[];
 };
 
-/** By the first message of each. */
+/** Each block is found by its first message. */
 const indexed = new WeakMap<ChatMessage, Block>();
 
 /** `locale` is what the search began with: to ask for it again takes longer than to look through a block. */

@@ -35,13 +35,13 @@ export type GlobalSearchResult = {
   contacts: readonly Contact[];
   /** The best first. */
   messages: readonly MessageSearchHit[];
-  /** Of every category, and beyond the limit. */
+  /** Counts the hits of every category, also beyond the limit. */
   totalMessagesMatched: number;
   categoryCounts: Readonly<Record<SearchCategory, number>>;
 };
 
 export const GlobalSearch = {
-  /** By remark, name, DID or short code. */
+  /** Finds people by remark, name, DID or short code. */
   searchContacts(contacts: readonly Contact[], query: string, limit = 20): Contact[] {
     const wanted = query.trim().toLowerCase();
     if (!wanted) return [];

@@ -18,7 +18,7 @@ export const mentionedDids = (text: string, candidates: readonly MentionCandidat
 /** How a name is written behind an "@": without the mark that strangers' names carry here. */
 export const callName = (name: string): string => name.trim().replace(/^[@~]+/, '');
 
-/** By what somebody may be called in a text. The composer offers the first, which everybody knows. */
+/** What somebody may be called in a text. The composer offers the first, which everybody knows. */
 export const callsOf = (contacts: readonly Contact[], did: Did): string[] => [
   callName(givenName(did, contacts)),
   callName(displayNameForDid(contacts, did)),

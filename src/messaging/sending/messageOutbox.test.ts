@@ -55,7 +55,7 @@ test('what was written offline leaves once, in order, also after a reload', asyn
   const kv = createMemoryKv();
   const offline = outboxHarness(kv);
   offline.world.isOnline = false;
-  // Of the last one nothing but this was stored before the page ended.
+  // The page ended before anything else was stored of the last text.
   const ids = [T, T + 1, T + 2, T + 9];
   for (const id of ids) expect((await offline.outbox.deliver(offline.text(id))).outcome).toBe('parked');
   expect(await offline.outbox.flush()).toEqual({ sent: 0, failed: 0 });

@@ -9,8 +9,7 @@ import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
-import type { Accepted } from '../../gateway/gatewayRequest';
-import { isNews, parsePeerControl } from '../../protocol/controlMessage';
+import type { Accepted } from '../../gateway/connectionRequest';
 import type { Gap } from '../../protocol/controls/messageControls';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
@@ -46,7 +45,7 @@ export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown 
 /** A text on its way to the gateway, in this envelope if it goes to a person. */
 type HandedOver = { envelopeId?: string; isFiled?: boolean; accepted: Promise<Accepted> };
 
-/** By which the gateway recognises what comes once more. */
+/** The gateway recognises by this what comes once more. */
 const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) => (encryptedEnvelope ?? fanout)?.id;
 
 /** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
@@ -127,7 +126,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!session) throw new Error('Not connected');
     const { crypto, gateway } = session;
     const { conversationId: did, text } = entry;
-    const notify = entry.notify !== false || isNews(parsePeerControl(text));
+    const notify = entry.notify !== false;
     const service = isForGood(entry) && { service: true as const };
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
@@ -135,7 +134,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const mentionedDids = decodeEnvelope(text).mentions;
       const options = { notify, ...service, mentionedDids, former: entry.fanout };
       const { recipients, fanout } = await groups.buildGroupFanout(did, naming(entry), options);
-      // By now the log was read.
+      // The log was read meanwhile, and may say otherwise.
       mustMayPost(entry);
       return { fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
     }
@@ -425,7 +424,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     deliverScheduled: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
-    /** For a message that is deleted. One that somebody may have is not sent again. */
+    /** Takes a deleted message out of the outbox. One that somebody may have is not sent again. */
     async takeBack(id: MessageId): Promise<void> {
       // In the order in which it would go: so it is found in one of them.
       if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
@@ -433,8 +432,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     },
 
     /**
-     * For a message that is unsent. True when it never left, so that nobody needs to hear of it: `show` has changed its row by then. Until
-     * that is stored the word for the others waits in its place. If the page ends, it takes effect here, and they do not know of what.
+     * Takes back a message that is unsent. True when it never left, so that nobody needs to hear of it: `show` has
+     * changed its row by then. Until that is stored the word for the others waits in its place. If the page ends, it
+     * takes effect here, and they do not know of what.
      */
     async unsend(id: MessageId, word: string, show: () => void): Promise<boolean> {
       if (await services.mediaOutbox.takeBack(id)) {
@@ -462,7 +462,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       }
     },
 
-    /** For a message that is edited. True when it never left and now carries the new text; else the peer has to be told. */
+    /**
+     * Puts an edited message in its new words. True when it never left and now carries them; else the peer has to be
+     * told.
+     */
     rewrite: (id: MessageId, body: string, editedAt: number): Promise<boolean> =>
       queue.update((entries) => {
         const entry = entries[id];

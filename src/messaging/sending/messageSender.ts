@@ -35,7 +35,9 @@ import type { NetworkWatchdog } from './networkWatchdog';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 
 export type Draft = {
-  /** Of a text whose time has come: the id under which it waits among the scheduled ones, until the outbox has it. */
+  /**
+   * Only a text whose time has come has one: under this id it waits among the scheduled ones, until the outbox has it.
+   */
   id?: MessageId;
   body: string;
   reply?: QuotedMessage | null;
@@ -225,8 +227,8 @@ export function createMessageSender(deps: Deps) {
     },
 
     /**
-     * For an attachment: its row stands at once, and its body comes by `complete` when the gateway has the file. Until then the row
-     * does not expire, however long that takes.
+     * Begins an attachment: its row stands at once, and its body comes by `complete` when the gateway has the file.
+     * Until then the row does not expire, however long that takes.
      */
     begin(did: Did, bodyOf: (id: MessageId) => string): ChatMessage | null {
       const open = openFor(did);
@@ -250,7 +252,7 @@ export function createMessageSender(deps: Deps) {
       await deliver(thread, { id, text }, { by: 'deliverUploaded' });
     },
 
-    /** For whatever is not typed into the composer. Rules, numbering and waiting are the same. */
+    /** Sends whatever is not typed into the composer. Rules, numbering and waiting are the same. */
     async send(did: Did, draft: Draft): Promise<SendOutcome> {
       const open = openFor(did);
       return open ? (await post(open.me, open.thread, draft)).outcome : 'refused';

@@ -18,7 +18,7 @@ function harness() {
   const sync = createOutboxSync({
     services: {
       messageOutbox: { flush: stage('texts', 300) as never, stop: () => log.push('stop') },
-      // For ever, as a large file does on a slow line: the next run does not wait for it.
+      // This goes on for ever, as a large file does on a slow line: the next run does not wait for it.
       mediaOutbox: { flush: stage('media', 1e9) as never, stop: () => {} },
       features: {
         outbound: {

@@ -12,7 +12,7 @@ export type QueueJob = {
   id: MessageId;
   conversationId: Did;
   attempts: number;
-  /** For the order. */
+  /** What was created first leaves first. */
   createdAt: number;
   lastAttemptAt?: number;
 };
@@ -83,7 +83,7 @@ export function createPersistentQueue<J extends QueueJob>(
     exclusively,
 
     /** One after the other, each as it is by then: the one before it may have taken minutes. */
-    async *inTurn(): AsyncGenerator<J> {
+    async *oneByOne(): AsyncGenerator<J> {
       for (const { id } of await getAll()) {
         const job = (await getAll()).find((entry) => entry.id === id);
         if (job) yield job;

@@ -6,7 +6,7 @@ import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { fewAtOnce } from '../../foundation/fewAtOnce';
 import type { CipherEnvelope, Did } from '../../foundation/records';
-import type { Accepted } from '../../gateway/gatewayRequest';
+import type { Accepted } from '../../gateway/connectionRequest';
 import { isConnected, type Session } from '../session';
 
 /** Some accounts are gone for good. */

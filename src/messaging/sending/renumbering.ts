@@ -27,7 +27,7 @@ export type MessageOutboxEntry = QueueJob & {
   sessions?: number;
   /** Written to the gateway at least once: somebody may have it. */
   handedOver?: true;
-  /** Of a text that disappears: for how long it stands, which begins when it leaves. */
+  /** How long a text stands that disappears. The time begins when it leaves. */
   lastsMs?: number;
   /** Under which its row stood before it was numbered anew. */
   formerId?: MessageId;
@@ -90,7 +90,7 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
   const outrun = new Set<MessageId>();
   const isFiledAnew = ({ id }: MessageOutboxEntry) => clampMessageId(id, now()) !== id;
 
-  /** Of what nobody has yet: whether its readers would file it elsewhere, or never see it. */
+  /** Whether the readers of a text that nobody has yet would file it elsewhere, or never see it. */
   const isStale = (entry: MessageOutboxEntry): boolean =>
     entry.notify !== false &&
     !entry.handedOver &&
@@ -183,9 +183,9 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
     },
 
     /**
-     * For what the gateway has. If it was written into a dead line, it was taken long after it was numbered. Its id stays the one
-     * that both sides know. What its reader has filed already stays, unless an earlier text has just been moved behind it, or a clock
-     * that ran ahead has numbered it: nobody files anything later than it was taken.
+     * Files anew what the gateway has. If it was written into a dead line, it was taken long after it was numbered. Its
+     * id stays the one that both sides know. What its reader has filed already stays, unless an earlier text has just
+     * been moved behind it, or a clock that ran ahead has numbered it: nobody files anything later than it was taken.
      */
     fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number, isFiled = false): void {
       if (notify === false) return;

@@ -24,7 +24,7 @@ import type { MessageOutboxEntry } from './renumbering';
 /** As long as gateways keep mail. */
 const MAIL_LIFETIME_MS = 30 * 86_400_000;
 const ON_ITS_WAY_MS = 10_000;
-/** Of what is missing. The next ones are asked for when these come. */
+/** So many of the missing messages leave at once. The next ones are asked for when these come. */
 const MOST_AT_ONCE = 30;
 
 type Entries = Jobs<MessageOutboxEntry>;

@@ -6,6 +6,7 @@
 import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
+import { createQueue } from '../../foundation/queues';
 import { readFields, readList, readText, readWhole } from '../../foundation/readers';
 import type { Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
@@ -13,7 +14,6 @@ import { messageContent } from '../../protocol/messageContent';
 import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
-import { inTurn } from '../inTurn';
 import { freeMessageId } from '../messageReducers';
 import { mayPost } from './mayPost';
 import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
@@ -66,7 +66,7 @@ export function createScheduledMessages({
   ...queueDeps
 }: Deps) {
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, queueDeps);
-  const next = inTurn();
+  const next = createQueue();
 
   /** Other tabs may have changed them, too. */
   async function show(): Promise<void> {

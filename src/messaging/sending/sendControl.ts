@@ -1,16 +1,15 @@
 /**
- * The way out for control traffic: encrypted like a message, but it wakes nobody, unless it is news or invites to a call. Without
+ * The way out for control traffic: encrypted like a message, but it wakes nobody, unless it invites to a call. Without
  * a connection it waits for the next one or is dropped, as its kind says.
  */
 import type { Store } from '../../foundation/app';
 import { isGroupDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
-import { isNews, parsePeerControl, withNewsId } from '../../protocol/controlMessage';
+import { parsePeerControl } from '../../protocol/controlMessage';
 import { callEnvelopeFields } from '../../protocol/controls/callSignal';
 import { kindOf } from '../controlKinds';
 import { isConnected, type Session } from '../session';
 import type { Delivery, MessageOutbox } from './messageOutbox';
-import { withWaiting } from './waitingRows';
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'sendEnvelope'>;
 type Deps = {
@@ -33,14 +32,11 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
   return async (did, text, former) => {
     const control = parsePeerControl(text);
     const waits = control && control.kind !== 'refused' && kindOf(control).waits;
-    if (waits === true || waits === 'for good' || isNews(control)) {
+    if (waits === true || waits === 'for good') {
       // Without a row of its own it needs no whole number, and cannot take the place of what another tab sends in the same millisecond.
-      const id = nextMessageId() + (isNews(control) ? 0 : Math.random());
-      const sent = isNews(control) ? withNewsId(text, id) : text;
-      const job = { id, conversationId: did, isGroup: isGroupDid(did), text: sent, notify: false, former } as const;
-      const { myIdentity: me } = store.get();
-      if (me && isNews(control)) store.set('conversations', (all) => withWaiting(all, [job], me));
-      return services.messageOutbox.deliver(job);
+      const id = nextMessageId() + Math.random();
+      const isGroup = isGroupDid(did);
+      return services.messageOutbox.deliver({ id, conversationId: did, isGroup, text, notify: false, former });
     }
     const { session } = services;
     const fields =

@@ -5,8 +5,9 @@ import type { Delivery } from './messageOutbox';
 
 export type GroupSending = {
   /**
-   * For those who belong to the group at this moment, each of whom has the key by then or gets it right behind. `former`: what was made
-   * of this text before, and may be there. Unless somebody has gone since, it is the same one again.
+   * Encrypts for those who belong to the group at this moment, each of whom has the key by then or gets it right
+   * behind. `former`: what was made of this text before, and may be there. Unless somebody has gone since, it is the
+   * same one again.
    */
   buildGroupFanout(
     groupId: GroupId,

@@ -1,15 +1,13 @@
 /** The rows of texts that wait in the outbox. */
 import type { ChatMessage, Conversations, Did, Identity, MessageId } from '../../foundation/records';
-import { isNews, parsePeerControl } from '../../protocol/controlMessage';
 import { isFilePending } from '../../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { appendMessages, messagesOf } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
 import { type Move, moveRows } from '../moveRows';
 import { ownRow } from '../ownRow';
-import { systemRow } from '../systemRow';
 
-/** Of what stands in the outboxes. */
+/** What is read here of the entries in the outboxes. */
 type Waiting = {
   id: MessageId;
   conversationId: Did;
@@ -34,7 +32,7 @@ export const saidBy = ({ text, editedAt }: Pick<Waiting, 'text' | 'editedAt'>): 
   ...(editedAt && { editedAt }),
 });
 
-/** To where a text stands that was numbered anew. */
+/** Says to where a text moves that was numbered anew. */
 export const moveOf = ({ id, conversationId: did, formerId = 0, ...waiting }: Waiting): Move => ({
   did,
   from: formerId,
@@ -59,16 +57,17 @@ export function withWaiting(conversations: Conversations, waiting: readonly Wait
   let result = moveRows(conversations, waiting.map(moveOf));
   for (const entry of waiting) {
     const { id, conversationId: did, text, notify, isGivenUp } = entry;
-    const isNotice = notify === false;
+    // A signal has no row.
+    if (notify === false) continue;
     // What leaves once more may have been filed elsewhere since: the id in its text stays the same.
-    const ids = [id, isNotice ? id : decodeEnvelope(text).id];
+    const ids = [id, decodeEnvelope(text).id];
     const there = messagesOf(result, did).find(
       (message) => message.isSelf && (message.id === id || ids.includes(sharedIdOf(message))),
     );
-    if (there && !isNotice && isBehind(there, entry))
+    if (there && isBehind(there, entry))
       result = moveRows(result, [{ did, from: there.id, to: { id: there.id, ...saidBy(entry) } }]);
-    if (there || (isNotice && !isNews(parsePeerControl(text)))) continue;
-    const row = isNotice ? systemRow(me.did, id, text, true) : { ...ownRow(me, id, text), ...saidBy(entry) };
+    if (there) continue;
+    const row = { ...ownRow(me, id, text), ...saidBy(entry) };
     result = appendMessages(result, did, isGivenUp ? { ...row, status: 'failed' } : row);
   }
   return result;

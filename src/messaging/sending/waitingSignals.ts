@@ -19,7 +19,7 @@ export function isForGood(entry: Entry): boolean {
   return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
 }
 
-/** Of several reactions to one message the last one holds. */
+/** When there are several reactions to one message, the last one holds. */
 export function isOutdone(entry: MessageOutboxEntry, entries: readonly MessageOutboxEntry[]): boolean {
   const reaction = signalOf(entry);
   if (reaction?.kind !== 'react') return false;

@@ -3,7 +3,8 @@
  * damaged, forged, or older than this version.
  */
 import type { Services, Store } from '../../foundation/app';
-import { isGroupDid, normalizeDid, normalizeQuorId, QUOR_DID_PREFIX } from '../../foundation/did';
+import { isGroupDid, normalizeDid, QUOR_DID_PREFIX } from '../../foundation/did';
+import { normalizeQuorId } from '../../foundation/handle';
 import {
   type Fields,
   readFields,

@@ -2,9 +2,9 @@
 import type { Kv, KvRecords } from '../../device/kv';
 import { sharedNow } from '../../foundation/clock';
 import { normalizeDid, toDidSet } from '../../foundation/did';
+import { createQueue } from '../../foundation/queues';
 import type { Contact, Did, People, VerifiedPeer } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
-import { inTurn } from '../inTurn';
 import { storedContactFields } from './contactFields';
 import { lastingRecords } from './lastingRecords';
 import { mergeContacts } from './mergeContacts';
@@ -62,7 +62,7 @@ function readList(stored: unknown): { contacts: Contact[]; marks: Contact[] } {
   };
 }
 
-/** Of several records of one DID the newest wins, the last of equally old ones. */
+/** When there are several records of one DID, the newest wins, and the last of equally old ones. */
 export const normalizeVerifiedPeers = (map: unknown): VerifiedPeers =>
   byNormalDid<VerifiedPeer>(map, (value, earlier) => {
     if (!value || typeof value !== 'object') return earlier;
@@ -97,7 +97,7 @@ export function joinKnown(copy: KnownPeople, own: KnownPeople): KnownPeople {
 export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): number }) {
   /** As this tab first loaded or last wrote it; nothing is written before that. */
   let before: readonly Contact[] | null = null;
-  const next = inTurn();
+  const next = createQueue();
   const verified = storedMap(kv, VERIFIED_KEY, normalizeVerifiedPeers);
 
   return {

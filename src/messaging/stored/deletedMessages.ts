@@ -10,7 +10,10 @@ import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { byNormalDid } from './storedMap';
 
 const DELETED_KEY: LocalKey = 'halvex_deleted_messages_v1';
-/** Of each conversation, one by one. Older ones are gone everywhere but in backups: of these it is known from where to where. */
+/**
+ * So many deleted messages are remembered one by one in each conversation. Older ones are gone everywhere but in
+ * backups: of these it is known from where to where.
+ */
 const REMEMBERED = 50;
 const MOST_STRETCHES = 50;
 
@@ -81,7 +84,7 @@ export function createDeletedMessages() {
     /** Before the first thread is read. */
     load,
 
-    /** For messages from a backup: whether the user has deleted it since. Reads once what all tabs know. */
+    /** Says of messages from a backup whether the user has deleted them since. Reads once what all tabs know. */
     findDeleted(): (did: Did, id: MessageId) => boolean {
       load();
       return (did, id) => {
@@ -121,7 +124,7 @@ export function createDeletedMessages() {
       save();
     },
 
-    /** For the next account. */
+    /** The next account begins without them. */
     clear(): void {
       byDid.clear();
       unstored.clear();

@@ -206,7 +206,7 @@ test('an older copy adds who is missing, and brings back nobody who was deleted 
     person(DEE, 'Dee'),
   ];
   await tab.restoreKnown({ contacts: copy, verified: { [BEA]: { digits: '1', verifiedAt: 1 } } });
-  // Of these, another device befriended Cal anew.
+  // Another device befriended Cal anew, and did not befriend Bea.
   expect((await tab.loadContacts()).map(({ name }) => name).sort()).toEqual(['Cal', 'Dee']);
   expect(await tab.loadVerified()).toEqual({});
   const { contacts = [] } = (await tab.loadKnown()) ?? {};

@@ -7,8 +7,8 @@
  */
 import type { Kv, KvRecordKey, KvRecords } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
+import { createQueue } from '../../foundation/queues';
 import type { Conversations, Did } from '../../foundation/records';
-import { inTurn } from '../inTurn';
 import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
 import { createDeletedMessages } from './deletedMessages';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
@@ -61,7 +61,7 @@ const withThread = (conversations: Conversations, did: Did, thread: Conversation
   return thread ? { ...others, [did]: thread } : others;
 };
 
-/** Of as many of the newest as older versions counted. */
+/** Older versions stored only how many messages are unread: that many of the newest are marked. */
 function markCounted(messages: Conversations[Did], count = 0): Conversations[Did] {
   let left = count;
   return messages
@@ -88,7 +88,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   let known: Conversations | null = null;
   /** An older version's records, which had no room in the form of this one. */
   let isOutdated = false;
-  const next = inTurn();
+  const next = createQueue();
   const listeners = new Set<(threads: Conversations) => void>();
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
   const deleted = createDeletedMessages();

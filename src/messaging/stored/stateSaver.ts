@@ -5,10 +5,10 @@
 import { createTabChannel } from '../../device/tabChannel';
 import type { AppState, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
+import { createQueue } from '../../foundation/queues';
 import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { messagesOf, updateMessages } from '../conversations';
-import { inTurn } from '../inTurn';
 import { type Move, moveRows } from '../moveRows';
 import { stillStored, withOverdue } from '../overdue';
 import { joinContacts } from './contactStore';
@@ -52,7 +52,7 @@ type Deps = {
 };
 
 export function createStateSaver({ store, historyStore }: Deps) {
-  const next = inTurn();
+  const next = createQueue();
   const { conversations, contacts, drafts } = store.get();
   const saved: Kept = { conversations, contacts, drafts };
   const staleThreads = new Set<Did>();
@@ -164,7 +164,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   return {
     save,
 
-    /** For whoever is about to say that it is stored: fails when it is not. */
+    /** Whoever is about to say that it is stored calls this: it fails when it is not. */
     async saveOrFail(): Promise<void> {
       await save();
       if (problem) throw problem;

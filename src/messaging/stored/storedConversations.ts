@@ -2,7 +2,7 @@
 import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
-import { CausalClock } from '../CausalClock';
+import { compareMessages, sortMessagesCausally } from '../messageOrder';
 import { advanceStatus, findMessage, isSameMessage, sharedIdOf, withReaction } from '../messageReducers';
 import { placeMessages } from '../placeMessages';
 import { asIs, type StoredFields, storedRecords, whenFilled, whenTrue } from './storedRecords';
@@ -104,8 +104,8 @@ const tidy = new WeakSet<Thread>();
 function tidyThread(given: readonly unknown[]): Thread {
   if (tidy.has(given as Thread)) return given as Thread;
   const messages = given.every(isMessage) ? given : given.filter(isMessage);
-  const inOrder = messages.every((message, i) => !i || CausalClock.compare(messages[i - 1]!, message) < 0);
-  const sorted = inOrder ? messages : CausalClock.sortMessagesCausally(messages);
+  const inOrder = messages.every((message, i) => !i || compareMessages(messages[i - 1]!, message) < 0);
+  const sorted = inOrder ? messages : sortMessagesCausally(messages);
   const ids = new Set(sorted.map(({ id }) => id));
   const thread = ids.size === sorted.length ? sorted : sorted.filter(({ id }) => ids.delete(id));
   tidy.add(thread);

@@ -1,8 +1,8 @@
 /** A small map by DID that is kept whole in one record: unread counts, drafts, confirmed safety numbers. */
 import type { Kv, KvRecordKey } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
+import { createQueue } from '../../foundation/queues';
 import type { Did } from '../../foundation/records';
-import { inTurn } from '../inTurn';
 import { applyOwnChanges } from './storedRecords';
 
 type DidMap<V> = Readonly<Record<Did, V>>;
@@ -21,7 +21,7 @@ export type StoredMap<V> = {
 /** `normalize` also checks: it gets whatever an older version stored. */
 export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unknown) => DidMap<V>): StoredMap<V> {
   let before: DidMap<V> | null = null;
-  const next = inTurn();
+  const next = createQueue();
   const merge: StoredMap<V>['merge'] = (map, stored) =>
     before ? applyOwnChanges(before, normalize(map), normalize(stored)) : undefined;
   const wrote = (map: DidMap<V>) => {

@@ -101,7 +101,7 @@ export function storedRecords<T extends object>(
   };
 }
 
-/** For a map of plain values: `stored` with the entries that changed from `before` to `mine`. */
+/** Joins maps of plain values: `stored` with the entries that changed from `before` to `mine`. */
 export function applyOwnChanges<V>(
   before: Readonly<Record<string, V>>,
   mine: Readonly<Record<string, V>>,

@@ -4,7 +4,7 @@ import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did } from '../../foundation/records';
-import type { Accepted } from '../../gateway/gatewayRequest';
+import type { Accepted } from '../../gateway/connectionRequest';
 import type { RelayEnvelope } from '../../gateway/wire';
 import { createMessageClock } from '../messageClock';
 import { type Move, moveRows } from '../moveRows';

@@ -85,10 +85,10 @@ function openSocket(url: string): GatewaySocket {
 
 type Options = {
   name: string;
-  /** Of the gateway. */
+  /** The gateway's address. */
   origin: string;
   disk?: TestDisk;
-  /** Of an account that exists. */
+  /** Names an account that exists already. */
   seedHex?: string;
   now?(): number;
 };

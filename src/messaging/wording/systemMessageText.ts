@@ -4,7 +4,7 @@ import { expireNoticeText } from '../../foundation/expiry';
 import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
-import type { ControlMessage, NewsTag } from '../../protocol/controlMessage';
+import type { ControlMessage } from '../../protocol/controlMessage';
 import type { SessionNotice } from '../../protocol/controls/localNotices';
 import { messageContent } from '../../protocol/messageContent';
 import { callLogText } from './callLogText';
@@ -37,11 +37,9 @@ function decryptFailText(scope: 'dm' | 'group', hint: boolean): string {
   return hint ? translate('groupSys.groupDecryptHint', { text }) : text;
 }
 
-/** A new kind compiles only with a row here. Null for a signal that is never shown; what is news has to say something. */
+/** A new kind compiles only with a row here. Null for a signal that is never shown. */
 const controlWording: {
-  readonly [K in ControlMessage['kind']]:
-    | Says<Extract<ControlMessage, { kind: K }>>
-    | (K extends NewsTag ? never : null);
+  readonly [K in ControlMessage['kind']]: Says<Extract<ControlMessage, { kind: K }>> | null;
 } = {
   receipt: null,
   delivered: null,

@@ -35,7 +35,7 @@ export function dayDividerLabel(ms: number, now = sharedNow()): string {
   });
 }
 
-/** For what is still to come, by the device's own clock. */
+/** Says when something is still to come, by the device's own clock. */
 export function upcomingTimeLabel(ms: number, now: number): string {
   const day = daysBetween(ms, now)
     ? new Date(ms).toLocaleDateString(localeTag(), { month: 'numeric', day: 'numeric' })

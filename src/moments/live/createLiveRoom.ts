@@ -11,7 +11,7 @@ import { translate } from '../../foundation/translate';
 import { createLiveRoomPolicy } from './liveRoomPolicy';
 import type { LiveRoomState } from './liveRoomState';
 
-/** Of a room about which this device knows nothing yet. */
+/** A room about which this device knows nothing yet counts as having so many listeners. */
 const USUAL_AUDIENCE = 5;
 
 type Mode = LiveRoomState['mode'];
@@ -36,7 +36,7 @@ export function createLiveRoom({ store }: { store: Store }) {
   let starting: AbortController | null = null;
 
   const getState = () => store.get().liveRoom;
-  /** Of two rooms one after the other, only the last one may hear the user. */
+  /** Whoever goes from one room to another is heard only in the last one. */
   function enter(room: LiveRoomState | null) {
     stopStream(getState()?.localStream);
     store.set('liveRoom', room);

@@ -25,7 +25,7 @@ export function createLiveRoomPolicy(privileged: readonly Did[] = PRIVILEGED_LIV
         ? { allowed: true }
         : { allowed: false, reason: translate('live.isFull', { n: LIVE_AUDIENCE_LIMIT }) },
 
-    /** For as long as the app runs. */
+    /** Holds for as long as the app runs. */
     grantHostPrivilege(did: Did): void {
       for (const one of toDidSet([did])) customAllowedDids.add(one);
     },

@@ -32,6 +32,5 @@ export const liveTexts = {
   signal: ['实时发车 SOL', 'Call SOL now'],
   listening: ['正在连麦收听中 · 免流量', 'Listening · uses no data'],
   collapse: ['收起', 'Collapse'],
-  expand: ['展开', 'Expand'],
   leave: ['离开', 'Leave'],
 } satisfies Rows;

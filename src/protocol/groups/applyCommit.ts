@@ -168,7 +168,7 @@ function mutesAfter({ record: before, mutes }: LoggedGroup, after: GroupRecord, 
   return next;
 }
 
-/** Of a log that was read before mutes were noted: who may not write now is not heard from now on. */
+/** In a log that was read before mutes were noted, whoever may not write now is not heard from now on. */
 export function withNotedMutes(log: LoggedGroup, now: number): LoggedGroup {
   const { record, mutes } = log;
   if (!record || mutes) return log;

@@ -1,12 +1,12 @@
 /** What can be changed in a group. A commit carries one of these; who made it is proven by its signature. */
 import type { Did, MediaDescriptor } from '../../foundation/records';
 
-/** Of the invite link the log knows only this: whoever shows the token proves that a member gave it to them. */
+/** The log knows no more of an invite link than this: whoever shows the token proves that a member gave it to them. */
 export type CommittedLink = { hash: string; expiresAt: number };
 
 /**
- * Of what takes somebody their say: all members of whom its maker had read. Whomever else the one who is put out had let in goes with
- * them, and whom they had put out comes back.
+ * Whoever takes somebody their say names all members of whom they had read. Whomever else the one who is put out had
+ * let in goes with them, and whom they had put out comes back.
  */
 export type Known = { known?: Did[] };
 

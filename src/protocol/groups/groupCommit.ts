@@ -24,7 +24,7 @@ import { readNotice } from './readNotice';
 
 /** What makes a commit its sender's own, and new. */
 export type CommitProof = {
-  /** Of the commit, so that its sender knows it again. */
+  /** By this the sender knows their own commit again. */
   id: string;
   /** One more than that of the sender's last one in this log: an old commit counts for nothing when it comes again. */
   number: number;

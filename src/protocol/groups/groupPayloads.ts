@@ -90,7 +90,7 @@ export const skRequestPayload = (groupId: GroupId, more: { chainId?: string; seq
 /** What went to the whole group, for one who never got it. */
 export const missedPayload = (groupId: GroupId, text: string): string => tagged('group_missed', { groupId, text });
 
-/** For those who belong to the group already. */
+/** Tells those who belong to the group already of its new link. */
 export const linkPayload = (groupId: GroupId, inviteLink: InviteLink): string =>
   tagged('group_link', { groupId, inviteLink });
 

@@ -15,7 +15,7 @@ export type LastWord = Extract<GroupChange, Known>;
 /** When the gateway took the change that put somebody out, and who did it if it was not they themselves. */
 export type Gone = { at: number; seq: number; by?: Did };
 
-/** Of one maker and kind: the highest number that counted, and what was in vain. */
+/** What one member said in last words of one kind: the highest number that counted, and what was in vain. */
 export type Said = { last: number; vain: readonly Vain[] };
 type Vain = readonly [number: number, about: Did];
 
@@ -43,7 +43,9 @@ export function withoutKnown(change: GroupChange): GroupChange {
 
 const slotOf = (kind: LastWord['kind'], by: Did) => `${kind} ${by}`;
 const NOTHING: Said = { last: 0, vain: [] };
-/** Of one maker and kind. When there are more, all up to the oldest are over. */
+/**
+ * So many words in vain are remembered for each member and kind. When there are more, all up to the oldest are over.
+ */
 const MOST_VAIN = 20;
 /** An owner could otherwise use up the number of a handover by one to themselves. */
 const aboutWhom = (change: LastWord): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');

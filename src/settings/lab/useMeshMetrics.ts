@@ -9,7 +9,7 @@ const REFRESH_MS = 3_000;
 const PACKETS_PER_LINK = 12;
 const PACKETS_PER_NEIGHBOUR = 4;
 const KB_PER_PACKET = 64;
-/** Of gateways that do not say theirs. */
+/** Gateways that do not say their version count as this one. */
 const FIRST_VERSION = '0.3.0';
 
 export type MeshMetricsSnapshot = {

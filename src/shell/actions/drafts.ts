@@ -48,7 +48,7 @@ export function createDrafts({ store }: { store: Store }) {
       if (waiting) clearTimeout(waiting.timer);
       waiting = { did, text, timer: setTimeout(settle, SAVE_DELAY_MS) };
     },
-    /** For a session that is about to end. */
+    /** A session that is about to end stores the draft that still waits. */
     settle,
   };
 }

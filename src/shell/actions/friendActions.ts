@@ -143,7 +143,7 @@ export function createFriendActions({ store, services }: Deps) {
 
     openSheet(store, 'friendRequests', { hadRequests: true });
     services.session?.gateway.requestOnlinePeers();
-    // Of what a link says only the DID counts.
+    // Only the DID counts of what a link says.
     const isSent = await deliver({
       did,
       name: (displayName || found?.nickname || '').trim() || didFallbackName(did),
@@ -173,7 +173,7 @@ export function createFriendActions({ store, services }: Deps) {
       await Promise.all(loadDeclined().map(sendDecline));
     },
 
-    /** Of the user's own request it is the withdrawal. */
+    /** Declines a request, or withdraws the user's own. */
     declineFriend(did: Did): void {
       const { myIdentity } = store.get();
       if (!myIdentity) return;

@@ -106,7 +106,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
     arrived(did: Did, news: News): void {
       const { isCryptoLeader, contacts } = store.get();
       if (!isCryptoLeader || (findContact(contacts, did)?.muted && !news.isMentioned)) return;
-      // Of everything that waited while the user was away, the first word was enough.
+      // The first word was enough for everything that waited while the user was away.
       if (news.id <= (alertedAt.get(did) ?? 0)) return;
       waiting.set(did, [...(waiting.get(did) ?? []), news]);
       timer ??= setTimeout(alert, PAUSE_MS);

@@ -8,7 +8,7 @@ const LOCK_AFTER_MS = 900_000;
 
 const deviceClocks = { now: Date.now, running: () => performance.now() };
 
-/** By the clock that went further: the one may be set, and the other stands still while some devices sleep. */
+/** Counts by the clock that went further: the one may be set, and the other stands still while some devices sleep. */
 function countFromNow({ now, running }: typeof deviceClocks): () => number {
   const [at, ranFor] = [now(), running()];
   return () => (now() < at ? Number.POSITIVE_INFINITY : Math.max(now() - at, running() - ranFor));

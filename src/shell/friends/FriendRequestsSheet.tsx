@@ -83,7 +83,7 @@ function Nobody() {
   );
 }
 
-/** By the directory's word: anybody may claim a handle in a request. */
+/** Only the directory's word counts: anybody may claim a handle in a request. */
 function useHandle({ did }: FriendRequest): string | null {
   const { quorIdService } = useServices();
   const [handle, setHandle] = useState(() => quorIdService.lookupQuorIdByDid(did));

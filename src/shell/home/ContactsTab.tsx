@@ -20,7 +20,7 @@ import { NewChannelButton } from './NewChannelButton';
 import { RowIcon } from './RowIcon';
 import { TabScreen } from './TabScreen';
 
-/** By all that the row shows, and by the name that a remark hides. */
+/** A contact is found by all that the row shows, and by the name that a remark hides. */
 const isHit = (contact: Contact, handle = '', query: string) =>
   [contactDisplayName(contact), contact.name, handle, contact.did].some((text) => text.toLowerCase().includes(query));
 

@@ -7,7 +7,7 @@ import { Button } from '../../ui';
 import { MyCardPanel } from '../friends/MyCardPanel';
 import styles from './FirstFriend.module.css';
 
-/** For somebody without friends: how to reach one, and how to be reached. */
+/** Tells somebody without friends how to reach one, and how to be reached. */
 export function FirstFriend() {
   const t = useT();
   const store = useStore();

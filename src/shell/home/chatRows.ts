@@ -83,7 +83,7 @@ type Inputs = readonly [
   draft: string,
   /** The user waits to be let in. */
   hasAsked: boolean,
-  /** Of a group, everybody: its preview names the sender. */
+  /** Everybody whom the app can name, where the row is a group's: its preview names the sender. */
   people: readonly Contact[] | null,
   me: Identity | null,
   locale: Locale,

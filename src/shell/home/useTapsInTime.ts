@@ -3,7 +3,7 @@ import { useApp } from '../../foundation/app';
 import { hasKeyboard } from '../../thread/composer/hasKeyboard';
 import { isEnter } from '../../ui';
 
-/** For what only leads to a chat. */
+/** Marks what only leads to a chat. */
 export const MAY_BE_EARLY = { 'data-may-be-early': true };
 
 /**

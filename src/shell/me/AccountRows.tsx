@@ -83,7 +83,7 @@ function NicknameEditor({ shown, onDone }: { shown: string; onDone(): void }) {
   );
 }
 
-/** By which others find the user. A press copies it. */
+/** Others find the user by this handle. A press copies it. */
 export function QuorIdRow() {
   const t = useT();
   const quorId = useApp((state) => state.myQuorId);

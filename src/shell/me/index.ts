@@ -8,7 +8,10 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/** The Me tab: how others see the user, and how the app looks and keeps its secrets. */
+/**
+ * The Me tab: how others see the user, and how the app looks and keeps its secrets. Home shows it and fetches its texts; it is no
+ * feature, so whatever else it said here would reach nobody.
+ */
 export const me = {
   texts: () => import('./texts').then(({ meTexts, profileTexts }) => ({ me: meTexts, profile: profileTexts })),
-} satisfies Feature;
+} satisfies Pick<Feature, 'texts'>;

@@ -1,8 +1,9 @@
 import type { App } from '../../foundation/app';
 
 /**
- * For a page that somebody looks at. A tab without the connection asks the one that has it for a sign of life: in the background
- * that one may be frozen, and nothing would arrive any more. The crypto worker takes over from a tab that does not answer.
+ * Runs while somebody looks at the page. A tab without the connection asks the one that has it for a sign of life: in
+ * the background that one may be frozen, and nothing would arrive any more. The crypto worker takes over from a tab
+ * that does not answer.
  */
 export function keepInTouch({ services: { session } }: App): void {
   if (document.hidden || !session) return;

@@ -11,7 +11,7 @@ import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 
 export type OpeningLink =
   | { kind: 'befriend'; did: Did }
-  /** By its id, or by a link that lets somebody in. */
+  /** Names the group by its id, or by a link that lets somebody in. */
   | { kind: 'group'; invitation: string }
   | { kind: 'chat'; did: Did; focusMsgId?: MessageId };
 

@@ -106,7 +106,7 @@ function withClaim(
   };
 }
 
-/** By chance, but so that enough is left for everybody after. */
+/** The share is left to chance, but so that enough is left for everybody after. */
 function shareOf({ type, totalAmount, totalCount, remainingAmount, remainingCount }: RedPacketRecord): number {
   if (type === 'exclusive' || remainingCount === 1) return fix4(remainingAmount);
   if (type === 'equal') return fix4(Math.min(totalAmount / totalCount, remainingAmount));

@@ -8,7 +8,7 @@ const [SEGMENT, INFO, DURATION, CLUSTER, CLUSTER_TIME, BLOCK] = [
   0x18538067, 0x1549a966, 0x4489, 0x1f43b675, 0xe7, 0xa3,
 ];
 const CAN_BEGIN = 0x80;
-/** Of one block of sound. */
+/** One block of sound lasts so long. */
 const BLOCK_MS = 20;
 
 /** Changes the bytes themselves. What is no such recording stays as it is. */

@@ -30,7 +30,7 @@ const rangeOf = (messages: Messages, first: number, end: number): Range => ({
 
 const around = (messages: Messages, index: number) => rangeOf(messages, index - FIRST_ROWS, index + FIRST_ROWS);
 
-/** Of this message or, when it is gone, of the next. */
+/** The index of this message or, when it is gone, of the next one. */
 function indexOfId(messages: Messages, wanted: MessageId): number {
   const index = messages.findIndex(({ id }) => id === wanted);
   return index < 0 ? messages.findIndex(({ id }) => id > wanted) : index;
@@ -77,7 +77,7 @@ export function useDrawnMessages(
   const latest = useRef({ messages, first, end, roomBelow });
   latest.current = { messages, first, end, roomBelow };
 
-  /** Of what lies between there and here nobody knows the room. */
+  /** Nobody knows how much room the messages between there and here take: the known heights are forgotten. */
   const jump = useCallback(
     (range: Range) => {
       heights.clear();

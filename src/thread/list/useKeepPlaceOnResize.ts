@@ -14,7 +14,7 @@ export function useKeepPlaceOnResize({ scroller, isAtBottom }: Options): void {
       scrollTop = list.scrollTop;
     };
     function keep() {
-      // For a moment as it was before.
+      // The list is for a moment as wide as before.
       list!.style.width = `${clientWidth + list!.offsetWidth - list!.clientWidth}px`;
       list!.scrollTop = scrollTop;
       const middle = list!.getBoundingClientRect().bottom - clientHeight / 2;

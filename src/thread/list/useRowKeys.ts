@@ -2,7 +2,7 @@ import { type KeyboardEvent, type RefObject, useCallback } from 'react';
 import { flushSync } from 'react-dom';
 import { glide } from './glide';
 
-/** Of what is in sight: a line or two stay, to read on from. */
+/** A page is less than what is in sight: a line or two stay, to read on from. */
 const PAGE = 0.875;
 
 type Options = {

@@ -109,7 +109,7 @@ function end(state: ViewerState, { at, onGround }: ViewerEvent & { type: 'end' }
   return { state: { ...rest, position: CENTRE } };
 }
 
-/** By keys and wheel never smaller than whole, and then in the middle. */
+/** Keys and wheel never make it smaller than whole, and then it is in the middle. */
 function zoomTo(state: ViewerState, wanted: number, glides: boolean): ViewerState {
   const scale = within(1, wanted, MOST_ZOOM);
   return { ...state, scale, glides, position: scale <= 1.01 ? CENTRE : state.position };

@@ -70,7 +70,10 @@ export function createMessageActions(deps: Deps) {
   const applyOwn = (threadDid: Did, actorDid: Did, control: PeerControl) =>
     applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
 
-  /** Of a message that nobody has seen with its former text. The time stays, by which tabs know the later words. */
+  /**
+   * Forgets the edits of a message that nobody has seen with its former text. The time stays, by which tabs know the
+   * later words.
+   */
   const forgetEdits = (did: Did, msgId: MessageId) =>
     store.set('conversations', (all) =>
       updateMessages(all, did, (messages) =>

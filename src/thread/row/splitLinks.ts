@@ -23,7 +23,7 @@ export function firstHttpLink(text: string): string | null {
 /** Scripts that read from left to right and look like nothing but letters. */
 const READABLE = /^[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Latn}\p{sc=Cyrl}\p{sc=Grek}]+$/u;
 
-/** For the eye only: "%E4%BB%8A" is one Chinese character. */
+/** Only the eye reads this: "%E4%BB%8A" is one Chinese character. */
 const readablePath = (path: string): string =>
   path.replace(/(?:%[89A-F][\dA-F])+/g, (encoded) => {
     try {
@@ -40,7 +40,9 @@ export const readableLink = (link: string): string =>
 
 const MAX_PATH_LENGTH = 48;
 
-/** For the card below a message: the site stands out, so that nobody is led astray by a long address. */
+/**
+ * The card below a message shows a link like this: the site stands out, so that nobody is led astray by a long address.
+ */
 export function linkDisplayParts(link: string): { host: string; path: string } {
   try {
     const { host, pathname, search } = new URL(link);

@@ -3,14 +3,14 @@ import { commands } from 'vitest/browser';
 
 declare module 'vitest/browser' {
   interface BrowserCommands {
-    /** Of the page in which the tests run. */
+    /** Sets how much may move on the page in which the tests run. */
     emulateMotion(motion: 'no-preference' | 'reduce'): Promise<void>;
   }
 }
 
 /**
- * For files about what moves. In all others nothing does, as for people who want it so: without a graphics card each step of an
- * animation costs as much as a screen.
+ * Tests of what moves call this. In all others nothing does, as for people who want it so: without a graphics card each
+ * step of an animation costs as much as a screen.
  */
 export async function letMove(): Promise<void> {
   afterAll(() => commands.emulateMotion('reduce'));

@@ -4,7 +4,7 @@ import type { RevocationRegistry } from '../revocationRegistry';
 import type { CompanionDeps } from './companionDeps';
 
 export type SyncDeps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
-/** For whom a record is made. Without a secret only the engine that made it can check it. */
+/** The account for which a record is made. Without a secret only the engine that made it can check it. */
 export type Origin = { accountDid: Did; publicKey: string; secret?: string };
 export type SyncRecord = {
   syncId: string;

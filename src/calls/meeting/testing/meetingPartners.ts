@@ -6,10 +6,10 @@ import { person } from '../../../messaging/testing/fixtures';
 import { parsePeerControl } from '../../../protocol/controlMessage';
 import type { MeetingSignal } from '../../../protocol/controls/meetingSignal';
 import { emptyCallsState } from '../../callState';
-import { createWhiteboardSyncHub, type WhiteboardSyncHub } from '../../whiteboard/WhiteboardSyncHub';
 import { createMeetings } from '../createMeetings';
 import type { Meetings } from '../meetingServices';
 import { emptyMeetingState } from '../meetingState';
+import { createWhiteboardSyncHub, type WhiteboardSyncHub } from '../whiteboard/WhiteboardSyncHub';
 
 export type Member = {
   name: string;

@@ -9,7 +9,7 @@ type Props = {
   tool: WhiteboardTool;
   color: string;
   strokeWidth: number;
-  /** For screen readers. */
+  /** Screen readers say this. */
   label: string;
   /** What was drawn found no room. */
   onFull(): void;

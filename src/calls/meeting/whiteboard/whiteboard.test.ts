@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Did, GroupId } from '../../foundation/records';
+import type { Did, GroupId } from '../../../foundation/records';
 import { createWhiteboardSync, type WhiteboardSync } from './WhiteboardSync';
 import { createWhiteboardSyncHub } from './WhiteboardSyncHub';
 import { readWhiteboardMessage, type WhiteboardPoint } from './whiteboardMessage';

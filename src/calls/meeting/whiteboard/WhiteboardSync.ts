@@ -2,12 +2,12 @@
  * What stands on one open board. It begins empty: nobody is sent what was drawn before. Each device keeps the strokes in the order
  * in which it hears of them, its own included.
  */
-import type { Did, GroupId } from '../../foundation/records';
+import type { Did, GroupId } from '../../../foundation/records';
 import { strokesFrom } from './strokePoints';
 import type { WhiteboardSyncHub } from './WhiteboardSyncHub';
 import type { WhiteboardStroke, WhiteboardSyncMessage } from './whiteboardMessage';
 
-/** Of one author, who might else fill the memory of all others. */
+/** One author with more than this might fill the memory of all others. */
 const MOST_STROKES = 5_000;
 const MOST_POINTS_IN_ALL = 250_000;
 
@@ -70,7 +70,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
       return true;
     },
 
-    /** For everybody. */
+    /** Clears the board for everybody. */
     clearCanvas: (): void => hub.broadcastLocal({ chatId, action: 'stroke_clear', authorDid: getMe().did }),
   };
 }

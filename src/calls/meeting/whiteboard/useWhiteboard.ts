@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
-import { useServices, useStore } from '../../foundation/app';
-import { sharedNow } from '../../foundation/clock';
-import { sameDid } from '../../foundation/did';
-import type { GroupId } from '../../foundation/records';
-import { nameFromSignal } from '../../messaging/selectNamed';
-import { useBriefly } from '../../ui';
+import { useServices, useStore } from '../../../foundation/app';
+import { sharedNow } from '../../../foundation/clock';
+import { sameDid } from '../../../foundation/did';
+import type { GroupId } from '../../../foundation/records';
+import { nameFromSignal } from '../../../messaging/selectNamed';
+import { useBriefly } from '../../../ui';
 import { createWhiteboardSync } from './WhiteboardSync';
 
 const DRAWING_SHOWN_MS = 2_500;

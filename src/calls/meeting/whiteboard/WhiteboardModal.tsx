@@ -1,11 +1,11 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
-import { useApp, useServices } from '../../foundation/app';
-import { sharedNow } from '../../foundation/clock';
-import { useT } from '../../foundation/LocaleProvider';
-import type { Sheets } from '../../foundation/sheets';
-import { FullScreenLayer, IconButton, useCloseLayer } from '../../ui';
-import { MeetingMuteButton } from '../MuteButton';
+import { useApp, useServices } from '../../../foundation/app';
+import { sharedNow } from '../../../foundation/clock';
+import { useT } from '../../../foundation/LocaleProvider';
+import type { Sheets } from '../../../foundation/sheets';
+import { FullScreenLayer, IconButton, useCloseLayer } from '../../../ui';
+import { MeetingMuteButton } from '../../MuteButton';
 import { useWhiteboard } from './useWhiteboard';
 import { WhiteboardCanvas } from './WhiteboardCanvas';
 import styles from './WhiteboardModal.module.css';

@@ -14,7 +14,7 @@ function wallTime({ id, claimedId = id, causalEntry }: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-function compare(a: ChatMessage, b: ChatMessage): number {
+export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const order =
     wallTime(a) - wallTime(b) || (a.causalEntry?.logicalCounter ?? 0) - (b.causalEntry?.logicalCounter ?? 0);
   if (order) return order;
@@ -22,13 +22,12 @@ function compare(a: ChatMessage, b: ChatMessage): number {
   return first === second ? a.id - b.id : first < second ? -1 : 1;
 }
 
-const sortMessagesCausally = (messages: readonly ChatMessage[]): ChatMessage[] => [...messages].sort(compare);
+export const sortMessagesCausally = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  [...messages].sort(compareMessages);
 
 /** Each id once; the fields of an incoming copy win. */
-function mergeCausalStreams(existing: readonly ChatMessage[], incoming: readonly ChatMessage[]): ChatMessage[] {
+export function mergeCausalStreams(existing: readonly ChatMessage[], incoming: readonly ChatMessage[]): ChatMessage[] {
   const byId = new Map(existing.map((message) => [message.id, message]));
   for (const message of incoming) byId.set(message.id, { ...byId.get(message.id), ...message });
   return sortMessagesCausally([...byId.values()]);
 }
-
-export const CausalClock = { compare, sortMessagesCausally, mergeCausalStreams };

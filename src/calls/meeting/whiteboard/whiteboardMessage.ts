@@ -1,6 +1,6 @@
 /** What boards say to each other: one JSON text for each message. */
-import { normalizeDid, sameDid } from '../../foundation/did';
-import { readNickname } from '../../foundation/nickname';
+import { normalizeDid, sameDid } from '../../../foundation/did';
+import { readNickname } from '../../../foundation/nickname';
 import {
   type Fields,
   numberInRange,
@@ -11,8 +11,8 @@ import {
   readNumber,
   readOneOf,
   readText,
-} from '../../foundation/readers';
-import type { Did, GroupId } from '../../foundation/records';
+} from '../../../foundation/readers';
+import type { Did, GroupId } from '../../../foundation/records';
 
 export const WHITEBOARD_TOOLS = ['pen', 'rect', 'circle', 'eraser'] as const;
 export type WhiteboardTool = (typeof WHITEBOARD_TOOLS)[number];
@@ -37,7 +37,7 @@ export type WhiteboardSyncMessage = { chatId: GroupId } & (
   | { action: 'stroke_clear'; authorDid: Did }
 );
 
-/** Of one stroke. A data channel refuses messages of 262,144 bytes, and each point takes some 40. */
+/** One stroke has no more points: a data channel refuses messages of 262,144 bytes, and each point takes some 40. */
 export const MOST_POINTS = 5_000;
 const MOST_ID = 64;
 const WIDEST = 64;

@@ -1,5 +1,5 @@
-import { useT } from '../../foundation/LocaleProvider';
-import { Button, SegmentedControl } from '../../ui';
+import { useT } from '../../../foundation/LocaleProvider';
+import { Button, SegmentedControl } from '../../../ui';
 import styles from './WhiteboardToolbar.module.css';
 import { WHITEBOARD_TOOLS, type WhiteboardTool } from './whiteboardMessage';
 

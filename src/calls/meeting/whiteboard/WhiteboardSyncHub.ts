@@ -1,12 +1,12 @@
 /** Hands what is drawn to all open boards of a group: those of this page, and by way of a meeting those of others. */
-import type { GroupId } from '../../foundation/records';
+import type { GroupId } from '../../../foundation/records';
 import type { WhiteboardSyncMessage } from './whiteboardMessage';
 
 type Listener = (message: WhiteboardSyncMessage) => void;
 
 export type WhiteboardSyncHub = ReturnType<typeof createWhiteboardSyncHub>;
 
-declare module '../../foundation/app' {
+declare module '../../../foundation/app' {
   interface Services {
     whiteboardHub: WhiteboardSyncHub;
   }
@@ -48,7 +48,7 @@ export function createWhiteboardSyncHub() {
     /** From somebody else in the meeting. */
     dispatchRemote,
 
-    /** To every board, those of this page included. */
+    /** Tells every board, those of this page included. */
     broadcastLocal(message: WhiteboardSyncMessage): void {
       dispatchRemote(message);
       tell(broadcastHandlers, message, 'transport');

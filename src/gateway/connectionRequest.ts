@@ -20,7 +20,7 @@ export type PromptRequest =
 /** Between devices that know the same id, and perhaps nothing else of each other. */
 export type MeetSignal = { meeting: string; data: string };
 
-export type GatewayRequest =
+export type ConnectionRequest =
   | MailRequest
   | PromptRequest
   | { kind: 'put_blob'; dataB64: string }
