@@ -35,17 +35,19 @@ function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   return around;
 }
 
-const contains = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: y }: PointerEvent) =>
+const contains = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: y }: MouseEvent) =>
   x >= left && x <= right && y >= top && y <= bottom;
 
-const distance = (a: PointerEvent, b: PointerEvent) => Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY);
+const distance = (a: MouseEvent, b: MouseEvent) => Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY);
 
 /** A click that was prevented has only ended a hold, which did its work before. */
-const actedAt = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event).timeStamp;
+const acted = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event);
 
-/** Whether the second press means something that the first could have meant, too. */
-function isMeant({ control, around, event: first }: Press, second: PointerEvent, reached: Element): boolean {
-  if (distance(first, second) > REACH_PX[second.pointerType === 'mouse' ? 'mouse' : 'finger']) return true;
+const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < DOUBLE_MS;
+
+/** Whether somebody who presses here means something that the first press could have meant, too. */
+function isMeant({ control, around, event: first }: Press, second: MouseEvent, reached: Element): boolean {
+  if (distance(first, second) > REACH_PX[first.pointerType === 'mouse' ? 'mouse' : 'finger']) return true;
   const before = around.get(reached);
   return before?.name === nameOf(reached) && (reached === control || contains(before.box, second));
 }
@@ -58,11 +60,12 @@ const PRESSING_KEYS = /^(Enter| |Escape)$/;
  * something else, it does nothing. All other presses count at once. Nor does a key press again while it is held.
  */
 export function followPresses(): () => void {
+  /** Those that counted. */
   let recent: Press[] = [];
-  let control: Element | undefined;
-  /** The press that does nothing, and what is still to come of it. */
+  /** The last press, if it does nothing, and what is still to come of it. */
   let unmeant: PointerEvent | undefined;
   const toCome = new Set<string>();
+  let control: Element | undefined;
   let heldKey: KeyboardEvent | undefined;
 
   const take = (event: PointerEvent, control: Element) =>
@@ -78,41 +81,38 @@ export function followPresses(): () => void {
     control = reached;
     // However slowly somebody clicks.
     if (reached !== before) toCome.add('dblclick');
-    recent = recent.filter((press) => event.timeStamp - actedAt(press) < DOUBLE_MS);
+    recent = recent.filter((press) => isSoon(event, acted(press)));
     if (recent.every((press) => isMeant(press, event, reached))) return take(event, reached);
     unmeant = event;
     for (const type of REST_OF_PRESS) toCome.add(type);
     event.stopImmediatePropagation();
   }
 
-  /**
-   * The system counts the clicks of a mouse that stays where it is. One that begins anew there is none of a hand's: screen readers and
-   * voices click in the very middle of what is named.
-   */
-  function isByItself(event: Event): event is MouseEvent {
-    const last = recent.at(-1)?.event;
-    const isFirst = event.type === 'mousedown' && (event as MouseEvent).detail === 1;
-    return isFirst && unmeant?.pointerType === 'mouse' && last !== undefined && distance(last, unmeant) < 1;
+  function beginMouse(event: MouseEvent) {
+    const last = recent.at(-1);
+    if (!last) return;
+    // The system counts the clicks of a mouse that stays where it is. One that begins anew there is none of a hand's: screen readers
+    // and voices click in the very middle of what is named.
+    if (unmeant?.pointerType === 'mouse' && event.detail === 1 && distance(last.event, unmeant) < 1) {
+      toCome.clear();
+      take(unmeant, control!);
+      event.target!.dispatchEvent(new PointerEvent(unmeant.type, unmeant));
+    }
+    // The click of a finger comes late, and after the next touch where the page is busy.
+    else if (isSoon(event, last.event) && !isMeant(last, event, controlOf(event.target as Element)))
+      for (const type of ['mousedown', 'mouseup', 'click', 'dblclick']) toCome.add(type);
   }
 
   function goOn(event: Event) {
     if (!event.isTrusted) return;
-    if (isByItself(event)) {
-      const late = unmeant!;
-      toCome.clear();
-      take(late, control!);
-      event.target!.dispatchEvent(new PointerEvent(late.type, late));
-    }
-    if (!toCome.delete(event.type)) {
-      const press = recent.at(-1);
-      if (event.type === 'click' && press) press.click = event;
-      return;
-    }
-    event.stopImmediatePropagation();
-    // A finger may still begin to scroll.
-    if (event.type !== 'touchstart' && event.cancelable) event.preventDefault();
-    // Nothing follows.
-    if (event.type === 'touchend') toCome.clear();
+    if (event.type === 'mousedown') beginMouse(event as MouseEvent);
+    if (toCome.delete(event.type)) {
+      event.stopImmediatePropagation();
+      // A finger may still begin to scroll.
+      if (event.type !== 'touchstart' && event.cancelable) event.preventDefault();
+      // Nothing follows.
+      if (event.type === 'touchend') toCome.clear();
+    } else if (event.type === 'click' && recent.length) recent.at(-1)!.click = event;
   }
 
   /** A finger that scrolls presses nothing. */
