@@ -1,5 +1,8 @@
 /** Photos, files and voice notes as people send, see and find them. */
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -94,6 +97,27 @@ test('a pasted picture is sent, and copied cells are pasted as text', async () =
   await expect.poll(() => ben.page.getByRole('img', { name: 'pasted.jpg' }).count()).toBe(1);
 });
 
+test('a file from another window goes to the chat that is named in place of the privacy shield', async () => {
+  const { page } = ada;
+  const files = [join(mkdtempSync(join(tmpdir(), 'halvex-drop-')), 'elsewhere.txt')];
+  writeFileSync(files[0]!, 'elsewhere');
+  const { x, y } = (await page.getByLabel('Message…').boundingBox())!;
+  const devTools = await page.context().newCDPSession(page);
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+    devTools.send('Input.dispatchDragEvent', { type, x, y, data: { items: [], files, dragOperationsMask: 1 } });
+  await page.evaluate(() => void dispatchEvent(new Event('blur')));
+  const shield = page.getByText('End-to-End Encrypted Session');
+  await shield.waitFor();
+  await drag('dragEnter');
+  await drag('dragOver');
+  await page.getByText('Drop to send').waitFor();
+  expect(await page.getByText('Drop to send').locator('..').innerText()).toContain(ben.name);
+  await drag('drop');
+  await shield.waitFor();
+  await page.evaluate(() => void dispatchEvent(new Event('focus')));
+  await expect.poll(async () => (await filesAt(ben.page)).at(-1)).toBe('elsewhere.txt');
+});
+
 test('a voice note reaches the one it was spoken to, whatever is open when it ends; slid up, it is gone', async () => {
   const { page } = ada;
   const talk = page.getByRole('button', { name: 'Hold to talk' });
@@ -156,7 +180,7 @@ test('the gallery counts what was shared and fetches a film at its tap; the lock
   await page.getByRole('button', { name: 'Media & Files' }).click();
   const gallery = page.getByRole('dialog', { name: 'Media & Files' });
   await gallery.getByRole('tab', { name: /Photos & Videos\s*43/ }).waitFor();
-  await gallery.getByRole('tab', { name: /Files\s*6/ }).waitFor();
+  await gallery.getByRole('tab', { name: /Files\s*7/ }).waitFor();
   await expect.poll(() => gallery.locator('img').count()).toBeGreaterThan(25);
   let fetched = 0;
   page.on('request', (request) => {

@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import pg from 'pg';
 import { expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { projectRoot } from '../server/settings';
@@ -95,6 +96,28 @@ test('several processes share one port; one that dies is replaced, and all end t
   child.kill('SIGTERM');
   expect(await once(child, 'exit')).toEqual([0, null]);
   expect(await Promise.all(left.map(({ closed }) => closed))).toEqual(left.map(() => 1001));
+});
+
+test('when the first process is killed, the others take their leave and end without a complaint', async ({ skip }) => {
+  const postgres = await startPostgres();
+  if (!postgres) return skip('PostgreSQL is not installed');
+  onTestFinished(postgres.stop);
+  const settings = { HALVEX_DATABASE: postgres.url, HALVEX_PROCESSES: '2' };
+  const { child, origin } = await run(temporaryFolder(), undefined, settings);
+  let said = '';
+  child.stderr!.on('data', (text) => {
+    said += text;
+  });
+  const database = new pg.Client(postgres.url);
+  await database.connect();
+  await expect.poll(async () => (await database.query('SELECT name FROM gateways')).rowCount).toBe(2);
+  await database.end();
+  const people = [await connectTestClient(origin), await connectTestClient(origin)];
+  child.kill('SIGKILL');
+  expect(await Promise.all(people.map(({ closed }) => closed))).toEqual([1001, 1001]);
+  // All of them write there, so it is open until the last one has ended.
+  await once(child, 'close');
+  expect(said).toBe('');
 });
 
 test('whoever ends npm ends the gateway, which takes its leave', async () => {

@@ -40,16 +40,30 @@ function giveUp(advice) {
   process.exit(1);
 }
 
+/** The compiler's last complaint says more than the stack of whoever called it. */
+function whyIn(said) {
+  const lines = said.split('\n').map((line) => line.replace(/^npm (error|ERR!) ?/, ''));
+  const line = lines.findLast((one) => /\berror: /.test(one)) ?? lines.findLast((one) => one.includes('Error: '));
+  return line?.replace(/^gyp ERR! (stack Error: )?/, '') ?? '';
+}
+
 /**
- * The only package that has to be compiled. With -O1 a gateway is as quick as with the usual -O3, and the compiler more than twice. Why
- * it failed is told by whoever finds it missing.
+ * The only package that has to be compiled. With -O1 a gateway is as quick as with the usual -O3, and the compiler more than twice.
+ * Resolves to the last thing that was said about an error, if there was any.
  */
 const compileSqlite = () =>
   new Promise((done) => {
     const env = { ...process.env, CFLAGS: `${process.env.CFLAGS ?? ''} -O1`, JOBS: 'max' };
-    const child = spawn('npm', ['rebuild', 'better-sqlite3'], { cwd: root, env, stdio: 'ignore', shell: isWindows });
-    child.on('error', done);
-    child.on('close', done);
+    const stdio = ['ignore', 'pipe', 'pipe'];
+    const child = spawn('npm', ['rebuild', 'better-sqlite3'], { cwd: root, env, stdio, shell: isWindows });
+    let said = '';
+    const hear = (text) => {
+      said += text;
+    };
+    child.stdout.on('data', hear);
+    child.stderr.on('data', hear);
+    child.on('error', ({ message }) => done(message));
+    child.on('close', () => done(whyIn(said)));
   });
 
 /** When this returns, all but SQLite can be used, and that as well once it resolves: until then there is time for other things. */
@@ -76,9 +90,10 @@ export function install() {
 
 /** Whoever is interrupted before the end begins anew. */
 async function finish(wanted) {
-  if (!hasSqlite()) await compileSqlite();
+  const why = hasSqlite() ? '' : await compileSqlite();
   if (!sqliteWorks())
-    giveUp(`SQLite could not be compiled. Node 22.13 and newer bring it along. This is ${process.version}, which needs Python, make
+    giveUp(`SQLite could not be compiled${why && `: ${why}`}
+Node 22.13 and newer bring it along. This is ${process.version}, which needs Python, make
 and a C++ compiler for it (Debian: apt-get install python3 make g++).`);
   writeFileSync(marker, wanted);
 }

@@ -121,6 +121,9 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
     if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
+    // What it falls back to hides from the compiler that another number was read.
+    if (/\bread(Number|Whole)\([^;]*?\) \?\? [\w.]*\b(now|sharedNow)\b/.test(source))
+      problems.push(`${file}: a time from elsewhere is read by readTime`);
     const { module } = parseSync(file, source);
     const targets = [
       ...module.staticImports.map((i) => i.moduleRequest.value),

@@ -46,13 +46,25 @@ export function createAddressReader(trustedProxies: readonly string[]) {
 
 /** Where somebody is, and by how much its limits are wider than those of one address. */
 export type Network = { name: string; times: number };
-const MOST_KNOWN = 10_000;
-const known = new Map<string, readonly Network[]>();
+/** When there are more, those that were not asked for since the last time are forgotten. */
+const MOST_KNOWN = 20_000;
+let known = new Map<string, readonly Network[]>();
+let knownBefore = known;
 
 /** The address, and what lies around it: an IPv6 line often has 256 networks of /64, and whoever runs a server has more. */
 export function networksOf(address: string): readonly Network[] {
   const found = known.get(address);
   if (found) return found;
+  const networks = knownBefore.get(address) ?? findNetworks(address);
+  if (known.size >= MOST_KNOWN) {
+    knownBefore = known;
+    known = new Map();
+  }
+  known.set(address, networks);
+  return networks;
+}
+
+function findNetworks(address: string): readonly Network[] {
   const groups = address.split(':');
   const networks = [{ name: address, times: 1 }];
   if (groups.length === 4) {
@@ -60,8 +72,6 @@ export function networksOf(address: string): readonly Network[] {
     networks.push({ name: `${site}:${Number.parseInt(groups[3]!, 16) >> 8}/56`, times: 2 });
     networks.push({ name: `${site}/48`, times: 4 });
   }
-  if (known.size >= MOST_KNOWN) known.clear();
-  known.set(address, networks);
   return networks;
 }
 

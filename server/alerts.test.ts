@@ -5,7 +5,7 @@ import { createAlerts } from './alerts';
 const didOf = (name: string): Did => `did:quor:${name.padStart(32, '0')}`;
 
 /** `a` is the only friend of everybody, and everybody but `nobody` has a phone. Pushes go to `send`. */
-function start(send: (...push: unknown[]) => void, report: (event: string, error: unknown) => void) {
+function start(send: (push: { did: Did; isFriend: boolean }) => void, report: (event: string, error: unknown) => void) {
   const asked: string[] = [];
   const alerts = createAlerts({
     store: {
@@ -32,14 +32,14 @@ function start(send: (...push: unknown[]) => void, report: (event: string, error
     report,
   } as never);
   const write = (from: string, to: string, woken: () => void) =>
-    alerts.absent(didOf(to), { sender: didOf(from), tellSender: true }, woken);
+    alerts.absent(didOf(to), 1, { sender: didOf(from), tellSender: true }, woken);
   return { asked, write, noteCall: alerts.noteCall };
 }
 
 test('a flood of strangers to one phone asks the database little, and keeps nobody from being woken', async () => {
-  const pushed: { did: Did; isFriend?: boolean }[] = [];
+  const pushed: { did: Did; isFriend: boolean }[] = [];
   const { asked, write } = start(
-    (did, _body, _topic, more) => pushed.push({ did: did as Did, ...(more as object) }),
+    (push) => pushed.push(push),
     (_event, error) => expect.unreachable(String(error)),
   );
   let woken = 0;
@@ -59,7 +59,7 @@ test('a full disk that cannot note who was woken keeps nobody from being woken l
   const pushed: unknown[] = [];
   const reported: string[] = [];
   const { write } = start(
-    (did) => pushed.push(did),
+    ({ did }) => pushed.push(did),
     (_event, error) => reported.push(String(error)),
   );
   const full = () => {
@@ -74,7 +74,7 @@ test('a full disk that cannot note who was woken keeps nobody from being woken l
 test('nobody waits until a flood to people whom nothing can wake has been looked through', async () => {
   const pushed: unknown[] = [];
   const { write } = start(
-    (did) => pushed.push(did),
+    ({ did }) => pushed.push(did),
     (_event, error) => expect.unreachable(String(error)),
   );
   for (let i = 0; i < 20_000; i++) void write(`b${i % 50}`, `nobody${i}`, () => {});
@@ -88,7 +88,7 @@ test('nobody waits until a flood to people whom nothing can wake has been looked
 test('a friend is woken before thousands of strangers who write to one phone each', async () => {
   const pushed: unknown[] = [];
   const { write } = start(
-    (did) => pushed.push(did),
+    ({ did }) => pushed.push(did),
     (_event, error) => expect.unreachable(String(error)),
   );
   for (let i = 0; i < 5_000; i++) void write(`b${i}`, `phone${i % 100}`, () => {});
@@ -100,7 +100,7 @@ test('a friend is woken before thousands of strangers who write to one phone eac
 test('the writer to a large group does not wait until the database has noted each member by itself', async () => {
   const pushed: unknown[] = [];
   const { asked, write } = start(
-    (did) => pushed.push(did),
+    ({ did }) => pushed.push(did),
     (_event, error) => expect.unreachable(String(error)),
   );
   await Promise.all(Array.from({ length: 199 }, (_, i) => write('b', `member${i}`, () => {})));

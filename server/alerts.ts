@@ -29,6 +29,8 @@ type Ringing = {
 /** A letter for somebody who is not there. */
 type Absence = {
   recipient: Did;
+  /** Its number there. */
+  n: number;
   wake: Wake;
   /** Sender and recipient. */
   pair: string;
@@ -70,8 +72,6 @@ const MOST_TOLD = 500_000;
 const WAKE_ID_LENGTH = 22;
 /** What a wake id takes on the disk, for weeks. */
 const WAKE_BYTES = 200;
-/** Letters of one person to another: those behind them would say the same to the phone. */
-const MOST_UNDER_WAY = 10;
 /** No more people may wait to be woken: they would fill the memory. */
 const MOST_UNWOKEN = 5_000;
 /**
@@ -124,7 +124,13 @@ export function createAlerts(deps: Deps) {
     inTurnOf(caller, work).catch((error) => report('a call could not be noted', error));
 
   const ring = ({ caller, recipient, wake, mode, pulse }: Ringing) =>
-    push.send(recipient, { w: wake, c: true, m: mode, p: pulse }, wake, { source: sources.surroundingsOf(caller) });
+    push.send({
+      did: recipient,
+      body: { w: wake, c: true, m: mode, p: pulse },
+      topic: wake,
+      source: sources.surroundingsOf(caller),
+      isFriend: false,
+    });
 
   // Whichever gateway comes first does it, so that a call rings on when one has ended.
   chores.every(1_000, async () => {
@@ -164,7 +170,6 @@ export function createAlerts(deps: Deps) {
   function noteThere(did: Did) {
     toldCount -= told.get(did)?.size ?? 0;
     told.delete(did);
-    push.forget(did);
   }
   siblings.hear('present', (did) => noteThere(did as Did));
   siblings.onGap(forgetTold);
@@ -229,8 +234,8 @@ export function createAlerts(deps: Deps) {
   }
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
-  const underWay = new Map<string, number>();
-  /** All of these together. */
+  /** What phones are about to hear: whatever else comes meanwhile would say the same to them. */
+  const underWay = new Set<string>();
   let unwoken = 0;
 
   /** What came meanwhile goes together, so that nobody waits for the flood to one phone, and senders take turns. */
@@ -334,7 +339,7 @@ export function createAlerts(deps: Deps) {
       JSON.stringify(wakes.map(({ id, thread }) => id + thread)),
     );
 
-  function send({ id, thread, recipient, wake, woken, standing, tells }: Prepared) {
+  function send({ id, thread, recipient, n, wake, woken, standing, tells }: Prepared) {
     const { sender, call } = wake;
     const { isFriend, hasPhone } = standing;
     sources.add(sender, WAKE_BYTES);
@@ -346,7 +351,11 @@ export function createAlerts(deps: Deps) {
     // A call that is over, or rings already, needs no other push.
     return call?.action === 'invite'
       ? inTurnOrReport(sender, () => startRinging(sender, recipient, call, id).then(woken))
-      : push.send(recipient, { w: id, p: 0 }, thread, {
+      : push.send({
+          did: recipient,
+          body: { w: id, p: 0 },
+          topic: thread,
+          letter: n,
           source: sources.surroundingsOf(sender),
           isFriend,
           done: woken,
@@ -383,7 +392,7 @@ export function createAlerts(deps: Deps) {
      * `isConnected`: their line works, but nobody behind it takes anything. Pushes leave in the order of the letters. Resolves when
      * this one is on its way; `noteWoken` runs when the push services have it, or nobody can be woken.
      */
-    absent(recipient: Did, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
+    absent(recipient: Did, n: number, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
       /** On a full disk it fails, and the others are woken all the same. */
       const woken = () => {
         try {
@@ -392,14 +401,14 @@ export function createAlerts(deps: Deps) {
           reportFailure(error);
         }
       };
-      const pair = `${wake.sender} ${recipient}`;
-      const thread = wake.group ? `${pair} ${wake.group}` : pair;
-      const before = underWay.get(thread) ?? 0;
-      if (before >= MOST_UNDER_WAY && !wake.call) {
+      const { sender, group, call, tellSender, isRequest } = wake;
+      const pair = `${sender} ${recipient}`;
+      const what = call ? undefined : JSON.stringify([pair, group, tellSender, isRequest]);
+      if (what && underWay.has(what)) {
         woken();
         return Promise.resolve();
       }
-      underWay.set(thread, before + 1);
+      if (what) underWay.add(what);
       unwoken++;
       return new Promise((resolve) => {
         let isOver = false;
@@ -407,12 +416,10 @@ export function createAlerts(deps: Deps) {
           if (isOver) return;
           isOver = true;
           unwoken--;
-          const rest = underWay.get(thread)! - 1;
-          if (rest) underWay.set(thread, rest);
-          else underWay.delete(thread);
+          if (what) underWay.delete(what);
           resolve();
         };
-        look({ recipient, wake, pair, isConnected, woken, end });
+        look({ recipient, n, wake, pair, isConnected, woken, end });
       });
     },
 
@@ -425,9 +432,6 @@ export function createAlerts(deps: Deps) {
       siblings.tell('present', did);
       return stopRinging(did).catch((error) => report('a call rings on', error));
     },
-
-    /** No push that failed before is needed any more. */
-    hasReadAll: push.forget,
 
     /** Which conversation is behind a wake id, for the notification of a page that is not open. */
     async wake(id: string) {

@@ -3,8 +3,10 @@
  * by it until it has held for hours.
  */
 
+import type { GatewayTime } from '../src/foundation/clock';
+
 /** What goes so much too early or too late does no harm. */
-const HARMLESS_MS = 15 * 60_000;
+export const HARMLESS_MS = 15 * 60_000;
 const HELD_MS = 6 * 3_600_000;
 const LOOK_MS = 1_000;
 
@@ -61,6 +63,14 @@ export function createClock(machineNow: () => number) {
       const time = now();
       return time - Math.min(0, doubtful(time));
     },
+    /** For apps, which delete by it, too. */
+    tell(): GatewayTime {
+      const ts = now();
+      const doubtMs = doubtful(ts);
+      return doubtMs < 0 ? { ts, earliest: ts, latest: ts - doubtMs } : { ts, earliest: ts - doubtMs };
+    },
+    /** By how much it is later than what can be trusted. Less than nothing: earlier. */
+    doubt: () => doubtful(now()),
     /**
      * A time for what is new and has to count as the newest, though what is there may bear the date of a clock that was
      * ahead.

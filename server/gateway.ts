@@ -3,7 +3,7 @@
  * publish, and serves the page. `main.ts` runs it for a host; tests, the development server and the benchmarks start it
  * with `startGateway`.
  */
-import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { accessSync, constants, cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -115,6 +115,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   try {
     mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
+    // A database would only say that it cannot be opened.
+    accessSync(settings.dataDir, constants.R_OK | constants.X_OK | (settings.databaseUrl ? 0 : constants.W_OK));
     if (temporary && copyOf && existsSync(copyOf)) cpSync(copyOf, temporary, { recursive: true });
     const services = await startServices({
       settings,

@@ -159,7 +159,7 @@ export function createGroups(deps: Deps) {
     const groupId = groupIdOf(data.group_id);
     const payload = readPayload(data.payload_hex);
     const refuse = (reason: GroupRefusal['reason']) =>
-      connection.send({ event: 'GROUP_REFUSED', group_id: groupId ?? readAsText(data.group_id) ?? '', reason });
+      connection.send({ event: 'GROUP_REFUSED', group_id: groupId ?? String(readAsText(data.group_id) ?? ''), reason });
     if (!groupId || !payload) return refuse('invalid');
     if (!disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return refuse('no room');
     const change = async (query: Query) => {
@@ -289,7 +289,7 @@ export function createGroups(deps: Deps) {
     connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / DIGITS_AS_A_FRAME);
     connection.send({
       event: 'GROUP_SYNC',
-      group_id: groupId ?? readAsText(group_id) ?? '',
+      group_id: groupId ?? String(readAsText(group_id) ?? ''),
       latest_seq: latest,
       takes_all: true,
       commits: rows.map((row) => toFrame(groupId!, row)),

@@ -10,6 +10,7 @@ import { isTangled } from './frames';
 import type { Intake } from './intake';
 import { createQuota, createTally } from './rates';
 import { createRounds, type Rounds } from './rounds';
+import type { Settings } from './settings';
 import type { Sources } from './sources';
 import type { StoredFile } from './store/files';
 
@@ -112,6 +113,7 @@ async function readJson(
 }
 
 type Deps = {
+  settings: Pick<Settings, 'publicOrigin'>;
   routes: Route[];
   /** Answers where a path has no route. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
@@ -126,7 +128,12 @@ type Deps = {
 };
 
 export function createHttp(deps: Deps) {
-  const { routes, otherwise, intake, nextRound, sources, bearerOf, addressOf, isProxy, now, report } = deps;
+  const { settings, routes, otherwise, intake, nextRound, sources, bearerOf, addressOf, isProxy, now, report } = deps;
+  const forEverybody = {
+    ...openToAll,
+    // Nobody in between can lead people back to plain http.
+    ...(settings.publicOrigin?.startsWith('https:') ? { 'Strict-Transport-Security': 'max-age=31536000' } : {}),
+  };
   const unsent = { sums: createTally(), mostOf: ({ times }: Network) => MOST_UNSENT * times };
   const downloads = {
     sums: createTally(),
@@ -232,7 +239,7 @@ export function createHttp(deps: Deps) {
     if (typeof body === 'string' && !hold(unsent, length, request, response)) return void response.destroy();
     if (file && !hold(downloads, 1, request, response)) return void response.destroy();
     response.writeHead(status, {
-      ...openToAll,
+      ...forEverybody,
       ...(json === undefined ? {} : { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' }),
       ...(status === 204 || status === 304 ? {} : { 'Content-Length': length }),
       ...answer.headers,

@@ -1,16 +1,38 @@
 /** Keeps the gateway's clock right, and knows after a restart what time it was before. */
 import type { Chores } from './chores';
-import type { Clock } from './clock';
+import { type Clock, HARMLESS_MS } from './clock';
 import type { Database } from './store/database';
 import { one } from './store/store';
 
 const MEASURE_MS = 60_000;
 const SAVE_MS = 300_000;
+const LOOK_MS = 5_000;
 
-type Deps = { clock: Clock; database: Pick<Database, 'store' | 'clockAheadMs'>; chores: Chores };
+type Deps = {
+  clock: Clock;
+  database: Pick<Database, 'store' | 'clockAheadMs'>;
+  chores: Chores;
+  say(line: string): void;
+};
 
-export async function keepTime({ clock, database: { store, clockAheadMs }, chores }: Deps) {
+const hoursOf = (ms: number) => {
+  const hours = Math.abs(ms) / 3_600_000;
+  return hours < 48 ? `${hours.toFixed(1)} hours` : `${Math.round(hours / 24)} days`;
+};
+
+export async function keepTime({ clock, database: { store, clockAheadMs }, chores, say }: Deps) {
   const { query } = store;
+  let told = 0;
+  function tellJump() {
+    const ms = clock.doubt();
+    if (Math.abs(ms - told) < HARMLESS_MS) return;
+    told = ms;
+    say(
+      ms
+        ? `the clock has jumped ${ms > 0 ? 'ahead' : 'back'} by ${hoursOf(ms)}: nothing is deleted by it until it has held for some hours`
+        : 'the clock can be trusted again',
+    );
+  }
   const measure = async () => clock.correct((await clockAheadMs?.()) ?? 0);
   const save = () =>
     query(
@@ -22,6 +44,8 @@ export async function keepTime({ clock, database: { store, clockAheadMs }, chore
   const known = await one(query<{ value: string }>("SELECT value FROM secrets WHERE name = 'time'"));
   if (known) clock.resume(known.value);
   await save();
+  tellJump();
+  chores.every(LOOK_MS, tellJump);
   if (clockAheadMs) chores.every(MEASURE_MS, measure);
   chores.every(SAVE_MS, save);
 }

@@ -480,6 +480,7 @@ test('an address has so many downloads open, and others go on', async () => {
     return { file: { size: 2, read: () => file } };
   };
   const { handle } = createHttp({
+    settings: {},
     routes: [{ method: 'GET', path: '/file', answer: stuck }],
     otherwise: async () => undefined,
     intake: createIntake(),
@@ -509,6 +510,7 @@ test('an address has so many downloads open, and others go on', async () => {
 });
 
 const httpDeps = (routes: Route[]): Parameters<typeof createHttp>[0] => ({
+  settings: {},
   routes,
   otherwise: async () => undefined,
   intake: createIntake(),
@@ -650,7 +652,9 @@ test('what the gateway tells about itself', async () => {
   const turn = { turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' };
   // A host may give all of them the same list.
   const gateway = await runGateway({ ...turn, publicOrigin: own, peers: [own, other] });
-  const get = async (path: string) => (await fetch(gateway.origin + path)).json();
+  const ask = (path: string) => fetch(gateway.origin + path);
+  const get = async (path: string) => (await ask(path)).json();
+  expect((await ask('/health')).headers.get('strict-transport-security')).toBe('max-age=31536000');
   expect(await get('/health')).toEqual({
     status: 'healthy',
     gateway_did: gateway.did,

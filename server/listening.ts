@@ -28,13 +28,14 @@ type Deps = Services & {
 };
 
 /** A host puts up a notice by writing this file, without a restart. */
-function watchNotice({ settings, chores }: Pick<Deps, 'settings' | 'chores'>): () => string {
+function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chores' | 'report'>): () => string {
   let notice = '';
   const read = () => {
     try {
       notice = readFileSync(join(settings.dataDir, 'notice.txt'), 'utf8').trim().slice(0, 500);
-    } catch {
+    } catch (error) {
       notice = '';
+      if ((error as { code?: string }).code !== 'ENOENT') report('nobody sees the notice', error);
     }
   };
   read();

@@ -3,7 +3,7 @@ import cluster from 'node:cluster';
 import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
 import { startGateway } from './gateway';
-import { type Started, startProcesses, tellFirst } from './processes';
+import { type Started, startProcesses, tellFirst, whenFirstEnds } from './processes';
 import { type Settings, settingsFromEnvironment } from './settings';
 import { sqliteProblem } from './store/sqlite/sqlite';
 
@@ -74,14 +74,18 @@ async function run() {
   }
 
   let endingSince = 0;
+  function end() {
+    if (endingSince) return;
+    endingSince = Date.now();
+    stop().then(() => process.exit(0));
+  }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
       // Nothing is lost by a sudden end either.
       if (endingSince && Date.now() - endingSince > SAME_WISH_MS) process.exit(1);
-      if (endingSince) return;
-      endingSince = Date.now();
-      stop().then(() => process.exit(0));
+      end();
     });
+  whenFirstEnds(end);
 }
 
 run().catch((error) => {

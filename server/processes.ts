@@ -11,8 +11,17 @@ const PAUSE_MS = 1_000;
 /** All of them have the same to say about the same trouble. */
 const SAME_LINE_MS = 60_000;
 
-/** From one of them to the first. */
-export const tellFirst = (word: Word) => void process.send?.(word);
+/** From one of them to the first, which may have ended in this moment. */
+export const tellFirst = (word: Word) => void process.send?.(word, undefined, undefined, () => {});
+
+/** Without the first one nobody new comes to the others. Node would end them in the middle of what they write. */
+export function whenFirstEnds(end: () => void) {
+  const { worker } = cluster;
+  worker?.once('disconnect', () => {
+    worker.exitedAfterDisconnect = true;
+    end();
+  });
+}
 
 type Deps = { count: number; program: string; log(line: string): void };
 

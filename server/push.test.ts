@@ -68,8 +68,10 @@ test('a push wakes who is away, says nothing of the message, and comes once', as
 test('pushes about one person replace one another, and push services cannot tell that it is one person', async () => {
   const { service, ann, bob, pushedTo } = await start();
   await bob.close();
-  for (let i = 0; i < 2; i++) ann.relay(testEnvelope(ann.did, bob.did));
-  await pushedTo('bob');
+  for (let i = 1; i <= 2; i++) {
+    ann.relay(testEnvelope(ann.did, bob.did));
+    expect(await pushedTo('bob')).toHaveLength(i);
+  }
   const topicsOf = (name: string) => service.pushes.filter(({ to }) => to === name).map(({ topic }) => topic);
   const [first, second] = topicsOf('bob');
   expect(first).toMatch(/^[\w-]{32}$/);
@@ -85,7 +87,7 @@ test('what a push service does not take now rings later, unless its reader has c
   service.state.isAway = true;
   for (const { did } of [bob, bob, cal]) ann.relay(testEnvelope(ann.did, did));
   await ann.receipt();
-  await expect.poll(() => service.state.refused).toBe(3);
+  await expect.poll(() => service.state.refused).toBe(2);
   service.state.isAway = false;
   const back = await connectTestClient(gateway.origin, { identity: cal.identity });
   const { data } = await back.next('INCOMING_MESSAGE');

@@ -7,19 +7,24 @@ import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
-import { secretFrom, sha256 } from './credentials';
+import { fingerprint, secretFrom, sha256 } from './credentials';
 import type { Disk } from './disk';
+import { createLatePushes } from './latePushes';
+import type { Mailbox } from './mail/mailbox';
 import { isPrivateAddress } from './networks';
 import { createPublicLookup } from './publicLookup';
-import { createPushQueue } from './pushQueue';
+import { createPushQueue, type Outcome } from './pushQueue';
 import { createRounds } from './rounds';
 import type { Settings } from './settings';
+import type { Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Store } from './store/store';
 
 /** `w` wake id, `c` call, `m` its mode, `p` how often this event was pushed before. */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
 type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string };
+/** `topic`: the conversation or call. `letter`: its number for this person, unless it is a call. `source`: the network of whoever wakes them. */
+type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; source: string; isFriend: boolean };
 
 const DAY_MS = 86_400_000;
 /** Push services keep nothing longer. */
@@ -49,12 +54,14 @@ type Deps = {
   disk: Disk;
   sources: Pick<Sources, 'hasRoom' | 'add'>;
   chores: Chores;
-  clock: Pick<Clock, 'laterThan' | 'elapsed'>;
+  clock: Clock;
+  mailbox: Pick<Mailbox, 'areUnread'>;
+  sockets(): Pick<Sockets, 'isOnline'>;
   report(event: string, error: unknown): void;
 };
 
 export async function createPush(deps: Deps) {
-  const { store, settings, publicOrigin, allowLoopback, disk, sources, chores, clock, report } = deps;
+  const { store, settings, publicOrigin, allowLoopback, disk, sources, clock, report } = deps;
   const { query } = store;
   // A new key would make every client subscribe anew.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
@@ -67,10 +74,9 @@ export async function createPush(deps: Deps) {
 
   const publicLookup = createPublicLookup();
   const queue = createPushQueue({ now: clock.elapsed, report });
-  chores.every(1_000, queue.retry);
   /** Each takes a millisecond or two to encrypt, and hundreds may go at once. */
   const nextRound = createRounds();
-  let waiting: { did: Did; body: PushBody; topic: string; source: string; isFriend: boolean; done: () => void }[] = [];
+  let waiting: (Outgoing & { done(): void })[] = [];
   let looked = Promise.resolve();
 
   function isAcceptable(endpoint: unknown): endpoint is string {
@@ -81,7 +87,7 @@ export async function createPush(deps: Deps) {
     return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
   }
 
-  /** False when the service will take it later. */
+  /** False when the service will take it later. Rejects when it takes nothing. */
   async function post(
     { endpoint, did, p256dh, auth }: Subscription,
     body: PushBody,
@@ -117,9 +123,59 @@ export async function createPush(deps: Deps) {
       request.on('close', () => reject(new Error('the push service gave no answer')));
       request.end(details.body);
     });
-    if (status === 404 || status === 410) await removeEndpoint(endpoint, did);
+    if (status >= 500) throw new Error(`the push service has an error of its own: ${status}`);
+    if (status === 404 || status === 410)
+      await removeEndpoint(endpoint, did).catch((error) =>
+        report('a phone that is gone could not be forgotten', error),
+      );
     else if (status >= 400) report('push refused', status);
-    return status < 500 && status !== 429;
+    return status !== 429;
+  }
+
+  const phonesOf = (dids: readonly Did[]) =>
+    query<Subscription>(
+      'SELECT * FROM subscriptions WHERE did IN (SELECT value FROM json_each(?))',
+      JSON.stringify([...new Set(dids)]),
+    );
+  const phoneOf = ({ endpoint }: Subscription) => fingerprint(endpoint);
+
+  const sendTo = (subscription: Subscription, { did, body, topic, source, isFriend }: Outgoing) =>
+    new Promise<Outcome>((end) =>
+      queue.add({
+        did,
+        source,
+        host: new URL(subscription.endpoint).host,
+        rank: body.c ? 'call' : isFriend ? 'friend' : 'other',
+        run: (patienceMs) => nextRound(source).then(() => post(subscription, body, topic, patienceMs)),
+        end,
+      }),
+    );
+
+  const late = createLatePushes({
+    ...deps,
+    lifetimeMs: () => pushLifetimeMs(settings),
+    roomAt: queue.roomAt,
+    async post({ did, phone, thread, wake, isFriend }) {
+      const subscription = (await phonesOf([did])).find((one) => phoneOf(one) === phone);
+      return (
+        subscription && sendTo(subscription, { did, body: { w: wake, p: 0 }, topic: thread, source: '', isFriend })
+      );
+    },
+  });
+
+  // What was late when the gateway ended.
+  await late.look();
+
+  /** True when the phone hears of it. A call rings now or never, and whatever else its service does not take is kept until it does. */
+  async function wakePhone(subscription: Subscription, push: Outgoing): Promise<boolean> {
+    const outcome = await sendTo(subscription, push);
+    const { did, body, topic: thread, letter, isFriend } = push;
+    if (letter === undefined) return outcome === 'taken';
+    const place = { did, phone: phoneOf(subscription), thread };
+    const { host } = new URL(subscription.endpoint);
+    if (outcome === 'taken') late.forget(place, host).catch((error) => report('a phone may be woken twice', error));
+    else if (outcome !== 'dropped') await late.add({ ...place, host, wake: body.w, letter, isFriend }, outcome);
+    return outcome === 'taken';
   }
 
   /** Where they are is looked up for all together: nobody waits for the flood to one phone. */
@@ -127,30 +183,21 @@ export async function createPush(deps: Deps) {
     if (!waiting.length) return;
     const all = waiting;
     waiting = [];
-    const subscriptions = await query<Subscription>(
-      'SELECT * FROM subscriptions WHERE did IN (SELECT value FROM json_each(?))',
-      JSON.stringify([...new Set(all.map(({ did }) => did))]),
-    );
     const phones = new Map<Did, Subscription[]>();
-    for (const one of subscriptions) phones.set(one.did, [...(phones.get(one.did) ?? []), one]);
-    for (const { did, body, topic, source, isFriend, done } of all) {
-      const theirs = phones.get(did) ?? [];
+    for (const one of await phonesOf(all.map(({ did }) => did)))
+      phones.set(one.did, [...(phones.get(one.did) ?? []), one]);
+    for (const { done, ...push } of all) {
+      const theirs = phones.get(push.did) ?? [];
       let left = theirs.length;
       if (!left) done();
-      const end = (isTaken: boolean) => {
-        left--;
-        if (isTaken || !left) done();
-      };
       for (const subscription of theirs)
-        queue.add({
-          did,
-          source,
-          host: new URL(subscription.endpoint).host,
-          about: `${subscription.endpoint} ${topic}`,
-          rank: body.c ? 'call' : isFriend ? 'friend' : 'other',
-          run: (patienceMs) => nextRound(source).then(() => post(subscription, body, topic, patienceMs)),
-          end,
-        });
+        wakePhone(subscription, push).then(
+          (isTaken) => {
+            left--;
+            if (isTaken || !left) done();
+          },
+          (error) => report('push failed', error),
+        );
     }
   }
 
@@ -196,11 +243,9 @@ export async function createPush(deps: Deps) {
       else await query('DELETE FROM subscriptions WHERE did = ?', did);
     },
 
-    forget: queue.forget,
-
-    /** In the order of the calls. `source`: the network of whoever wakes them. `done` runs when one of their phones has it, or none will. */
-    send(did: Did, body: PushBody, topic: string, { source = '', isFriend = false, done = () => {} } = {}) {
-      waiting.push({ did, body, topic, source, isFriend, done });
+    /** In the order of the calls. `done` runs when one of their phones has it, or nobody else has to see to it. */
+    send({ done = () => {}, ...push }: Outgoing & { done?(): void }) {
+      waiting.push({ ...push, done });
       looked = looked.then(sendAll).catch((error) => report('push failed', error));
     },
   };

@@ -6,21 +6,21 @@ function start() {
   const queue = createPushQueue({ now: () => time, report() {} });
   /** Posts that have left, in order, and how each of them may end. */
   const posts: { name: string; rank: string; answer(): void; refuse(): void; fallSilent(): void }[] = [];
-  let ended = 0;
+  const outcomes: string[] = [];
   const settle = async () => {
     for (let i = 0; i < 5; i++) await new Promise(setImmediate);
   };
   return {
     posts,
     settle,
-    ended: () => ended,
-    retry: queue.retry,
-    forget: queue.forget,
+    ended: () => outcomes.length,
+    outcomes,
+    roomAt: queue.roomAt,
     names: () => posts.map(({ name }) => name),
     wait(ms: number) {
       time += ms;
     },
-    add(did: string, host: string, rank: 'call' | 'friend' | 'other' = 'other', about = host, source = did) {
+    add(did: string, host: string, rank: 'call' | 'friend' | 'other' = 'other', source = did) {
       const run = () =>
         new Promise<boolean>((resolve, reject) => {
           const silence = Object.assign(new Error('aborted'), { code: 'ABORT_ERR' });
@@ -32,13 +32,13 @@ function start() {
             fallSilent: () => reject(silence),
           });
         });
-      queue.add({ did, source, host, about, rank, run, end: () => ended++ });
+      queue.add({ did, source, host, rank, run, end: (outcome) => outcomes.push(outcome) });
     },
   };
 }
 
 test('hosts that never answer hold up nobody, and are asked less and less', async () => {
-  const { add, posts, names, settle, wait, ended, retry } = start();
+  const { add, posts, names, settle, wait, ended } = start();
   add('ann', 'good');
   posts.pop()!.answer();
   await settle();
@@ -64,11 +64,6 @@ test('hosts that never answer hold up nobody, and are asked less and less', asyn
     for (const post of posts.splice(0)) post.fallSilent();
     await settle();
   }
-  // The one host that had answered before is asked once more.
-  retry();
-  expect(names()).toEqual(['ann good']);
-  posts.pop()!.answer();
-  await settle();
   // Every letter hears that nobody has to see to it any more.
   expect(ended()).toBe(1 + 1_990 + 50 + 1 + 60);
 });
@@ -78,10 +73,10 @@ test('thousands of accounts of one network, whose phones take their time, hold u
   for (const host of ['good', 'slow']) add('ann', host);
   for (const post of posts.splice(0)) post.answer();
   await settle();
-  for (let eve = 0; eve < 1_000; eve++) add(`eve ${eve}`, 'slow', 'call', `${eve}`, 'her network');
+  for (let eve = 0; eve < 1_000; eve++) add(`eve ${eve}`, 'slow', 'call', 'her network');
   expect(posts.length).toBeLessThan(100);
   for (const rank of ['other', 'call'] as const) {
-    add('ann', 'good', rank, rank, 'another one');
+    add('ann', 'good', rank, 'another one');
     expect(names().at(-1)).toBe('ann good');
   }
   for (let round = 0; round < 100; round++) {
@@ -96,7 +91,7 @@ test('when a service falls silent, whoever still waits for a turn hears of it, t
   add('ann', 'slow');
   posts.pop()!.answer();
   await settle();
-  for (let eve = 0; eve < 1_000; eve++) add(`eve ${eve}`, 'slow', 'call', `${eve}`, 'her network');
+  for (let eve = 0; eve < 1_000; eve++) add(`eve ${eve}`, 'slow', 'call', 'her network');
   wait(15_000);
   while (posts.length) {
     for (const post of posts.splice(0)) post.fallSilent();
@@ -147,33 +142,36 @@ test('a friend rings a phone through a flood of strangers', async () => {
   posts[0]!.answer();
   await settle();
   expect(posts.map(({ rank }) => rank).indexOf('friend')).toBe(10);
-
-  // Nor do they take the places for another try.
-  const later = start();
-  for (let i = 0; i < 21; i++) {
-    later.add('ann', 'good', i < 20 ? 'other' : 'friend', `about ${i}`);
-    later.posts.pop()!.refuse();
-    await later.settle();
-  }
-  later.wait(3_000);
-  later.retry();
-  later.posts[0]!.answer();
-  await later.settle();
-  expect(later.posts.map(({ rank }) => rank)).toContain('friend');
 });
 
-test('what was on its way when its reader came is not tried again, and what is new is', async () => {
-  const { add, posts, settle, wait, retry, forget } = start();
+test('a service that refuses everybody is left alone until it takes one again, and one refused phone holds up no other', async () => {
+  const { add, posts, outcomes, settle, wait, roomAt } = start();
+  const refuse = async (did: string) => {
+    add(did, 'good');
+    posts.pop()!.refuse();
+    await settle();
+  };
   add('ann', 'good');
   posts.pop()!.answer();
   await settle();
-  for (const isThere of [true, false]) {
+  wait(1_000);
+  for (let i = 0; i < 50; i++) await refuse('eve');
+  expect([outcomes.at(-1), roomAt('good') > 1]).toEqual(['refused', true]);
+
+  for (let i = 0; i < 2; i++) await refuse(`person ${i}`);
+  expect([outcomes.at(-1), roomAt('good')]).toEqual(['away', 0]);
+  add('ann', 'good');
+  expect([posts.length, outcomes.at(-1)]).toEqual([0, 'away']);
+  for (const hasRecovered of [false, true]) {
+    wait(15_000);
+    expect(roomAt('good')).toBe(1);
     add('ann', 'good');
-    if (isThere) forget('ann');
-    posts.pop()!.fallSilent();
+    add('bob', 'good');
+    // One of them finds out for the other.
+    expect([posts.length, roomAt('good')]).toEqual([1, 0]);
+    if (hasRecovered) posts.pop()!.answer();
+    else posts.pop()!.refuse();
     await settle();
-    wait(3_000);
-    retry();
-    expect(posts).toHaveLength(isThere ? 0 : 1);
+    expect([posts.length, roomAt('good') > 1]).toEqual(hasRecovered ? [1, true] : [0, false]);
   }
 });

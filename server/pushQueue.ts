@@ -13,24 +13,23 @@ type Job = {
   /** Where the one is who wakes them. */
   source: string;
   host: string;
-  /** Names the phone and the conversation that it is about. */
-  about: string;
   rank: keyof typeof RANKS;
-  /** False when it shall come again later. Rejects with `ABORT_ERR` when nobody has answered for so long. */
+  /** False when the service does not take this one now. Rejects when it takes none, or gives no answer. */
   run(patienceMs: number): Promise<boolean>;
-  /** The service has it, or never will. */
-  end(isTaken: boolean): void;
-  tries?: number;
+  end(outcome: Outcome): void;
 };
-type Late = { job: Job; dueAt: number };
-/** `seen`: under way when their reader came. */
-type Line = { running: Set<Job>; waiting: Job[]; seen?: Set<Job> };
+/** `refused`: others at this host may be taken. `away`: none is. `dropped`: there are too many for this person. */
+export type Outcome = 'taken' | 'refused' | 'away' | 'dropped';
+type Line = { running: Set<Job>; waiting: Job[] };
 type Host = {
   isKnown: boolean;
   /** Before there was an answer only one push is on its way. */
   isAsked: boolean;
   waiting: Job[];
-  answeredAt: number;
+  /** When it last took one. */
+  tookAt: number;
+  /** Since then, each of them another person's. */
+  refused: Set<Did>;
   /** One after another, and until when it is left alone for that. */
   silences: number;
   restsUntil: number;
@@ -50,13 +49,10 @@ const PATIENCE_MS = 15_000;
 const UNSURE_PATIENCE_MS = 5_000;
 const FIRST_REST_MS = 2_000;
 const LONGEST_REST_MS = 600_000;
-/** A host that has answered before rests no longer than this: it may be back at any moment. */
+/** A host that has taken some before rests no longer than this: it may be back at any moment. */
 const LONGEST_OUTAGE_MS = 15_000;
-/** From one try to the next. Calls ring on by themselves. */
-const AGAIN_MS = [3_000, 15_000, 60_000, 300_000, 1_200_000];
-/** Conversations of one person, and people. */
-const MOST_LATE_OF_ONE = 20;
-const MOST_LATE = 5_000;
+/** Whoever refuses so many people one after another refuses everybody. A single one may have been woken too often. */
+const REFUSES_ALL = 3;
 
 type Deps = { now(): number; report(event: string, error: unknown): void };
 
@@ -65,15 +61,21 @@ export function createPushQueue({ now, report }: Deps) {
   const hosts = new Map<string, Host>();
   const ready: Job[] = [];
   const unsure: Host[] = [];
-  /** What waits for another try, by person and what it is about: of several about the same, the newest is enough. */
-  const late = new Map<Did, Map<string, Late>>();
   let running = 0;
   const runningFrom = createTally();
   let runningUnsure = 0;
   let waiting = 0;
 
   function hostOf({ host }: Job): Host {
-    const fresh = { isKnown: false, isAsked: false, waiting: [], answeredAt: -1, silences: 0, restsUntil: 0 };
+    const fresh = {
+      isKnown: false,
+      isAsked: false,
+      waiting: [],
+      tookAt: -1,
+      refused: new Set<Did>(),
+      silences: 0,
+      restsUntil: 0,
+    };
     const found = hosts.get(host) ?? fresh;
     // The one that was used last is forgotten last.
     hosts.delete(host);
@@ -99,52 +101,26 @@ export function createPushQueue({ now, report }: Deps) {
 
   function place(job: Job) {
     const host = hostOf(job);
-    if (host.restsUntil > now()) return leave(job, host.answeredAt < 0 ? 'failed' : 'later');
+    if (host.restsUntil > now()) return leave(job, 'away');
     if (host.isKnown) return insert(ready, job);
     insert(host.waiting, job);
-    if (!host.isAsked && host.waiting.length === 1) unsure[job.rank === 'call' ? 'unshift' : 'push'](host);
+    if (host.isAsked || host.waiting.length > 1) return;
+    unsure[job.rank === 'call' || host.tookAt >= 0 ? 'unshift' : 'push'](host);
   }
 
-  function end(job: Job, isTaken = false) {
+  function end(job: Job, outcome: Outcome) {
     try {
-      job.end(isTaken);
+      job.end(outcome);
     } catch (error) {
       report('push failed', error);
     }
   }
 
-  /** A newer one has come that is about the same. */
-  function replaceLate({ did, about }: Job) {
-    const theirs = late.get(did);
-    const former = theirs?.get(about);
-    if (!former) return;
-    theirs!.delete(about);
-    if (!theirs!.size) late.delete(did);
-    end(former.job);
-  }
-
-  function postpone(job: Job) {
-    const { did, about, rank, tries = 0 } = job;
-    const pauseMs = AGAIN_MS[tries];
-    const theirs = late.get(did) ?? new Map<string, Late>();
-    if (pauseMs === undefined || (!theirs.size && late.size >= MOST_LATE)) return end(job);
-    if (theirs.size >= MOST_LATE_OF_ONE) {
-      const other = [...theirs.values()].find(({ job: { rank: theirRank } }) => RANKS[theirRank] < RANKS[rank]);
-      if (!other) return end(job);
-      theirs.delete(other.job.about);
-      end(other.job);
-    }
-    late.set(did, theirs.set(about, { job: { ...job, tries: tries + 1 }, dueAt: now() + pauseMs }));
-  }
-
-  function leave(job: Job, outcome: 'taken' | 'failed' | 'later') {
+  function leave(job: Job, outcome: Outcome) {
     const line = lines.get(job.did)!;
     line.running.delete(job);
     if (!line.running.size && !line.waiting.length) lines.delete(job.did);
-    if (job.rank !== 'call') replaceLate(job);
-    if (outcome === 'later' && job.rank !== 'call') {
-      if (!line.seen?.has(job)) postpone(job);
-    } else end(job, outcome === 'taken');
+    end(job, outcome);
     // Not at once: a long line to a silent host would take as many levels.
     if (line.waiting.length) setImmediate(() => advance(line));
   }
@@ -192,27 +168,29 @@ export function createPushQueue({ now, report }: Deps) {
   async function ask(job: Job, patienceMs: number) {
     const host = hostOf(job);
     const askedAt = now();
-    let outcome: Parameters<typeof leave>[1] = 'later';
+    let isTaken = false;
     try {
-      if (await job.run(patienceMs)) outcome = 'taken';
-      host.isKnown = true;
-      host.answeredAt = now();
-      host.silences = 0;
-      host.restsUntil = 0;
+      isTaken = await job.run(patienceMs);
+      if (isTaken) {
+        host.tookAt = now();
+        host.refused.clear();
+        host.silences = 0;
+        host.restsUntil = 0;
+      }
+      if (isTaken || host.refused.add(job.did).size < REFUSES_ALL) host.isKnown = true;
+      else leaveAlone(host, askedAt);
     } catch (error) {
       report('push failed', error);
-      const isSilent = (error as { code?: string }).code === 'ABORT_ERR';
-      if (isSilent) noteSilence(host, askedAt);
-      // Nothing says that anybody is there.
-      if (isSilent && host.answeredAt < 0) outcome = 'failed';
+      leaveAlone(host, askedAt);
     }
-    leave(job, outcome);
+    if (isTaken) leave(job, 'taken');
+    else leave(job, host.restsUntil > now() ? 'away' : 'refused');
   }
 
-  function noteSilence(host: Host, askedAt: number) {
-    // Others were answered meanwhile, or the same silence was noted already.
-    if (host.answeredAt >= askedAt || host.restsUntil > now()) return;
-    const longest = host.answeredAt < 0 ? LONGEST_REST_MS : LONGEST_OUTAGE_MS;
+  function leaveAlone(host: Host, askedAt: number) {
+    // It has taken others meanwhile, or the same outage was noted already.
+    if (host.tookAt >= askedAt || host.restsUntil > now()) return;
+    const longest = host.tookAt < 0 ? LONGEST_REST_MS : LONGEST_OUTAGE_MS;
     host.restsUntil = now() + Math.min(longest, FIRST_REST_MS * 2 ** host.silences++);
     host.isKnown = false;
   }
@@ -225,29 +203,19 @@ export function createPushQueue({ now, report }: Deps) {
     waiting++;
     if (line.waiting.length > most) {
       waiting--;
-      end(line.waiting.pop()!);
+      end(line.waiting.pop()!, 'dropped');
     }
     advance(line);
   }
 
   return {
     add,
-    /** Tries again what failed, as far as it is time. */
-    retry() {
-      for (const [did, theirs] of late) {
-        for (const [about, { job, dueAt }] of theirs) {
-          if (dueAt > now()) continue;
-          theirs.delete(about);
-          add(job);
-        }
-        if (!theirs.size && late.get(did) === theirs) late.delete(did);
-      }
-    },
-    /** They have opened the app, or read all there: whoever brings them their mail sees whether they take it, and wakes them otherwise. */
-    forget(did: Did) {
-      late.delete(did);
-      const line = lines.get(did);
-      if (line) line.seen = new Set([...line.running, ...line.waiting]);
+    /** How many pushes it can be given now: none while it is left alone, and one when nobody knows whether it takes any. */
+    roomAt(name: string): number {
+      const host = hosts.get(name);
+      if (host?.isKnown) return MOST_AT_ONCE;
+      return host && (host.restsUntil > now() || host.isAsked || host.waiting.length) ? 0 : 1;
     },
   };
 }
+export type PushQueue = ReturnType<typeof createPushQueue>;

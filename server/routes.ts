@@ -18,6 +18,7 @@ import type { Bundles } from './bundles';
 import { personDid } from './credentials';
 import type { Directory, Entry } from './directory';
 import type { Disk } from './disk';
+import type { Health } from './health';
 import { type Answer, type Ask, bodyOf, type Route, refuse } from './http';
 import type { Push } from './push';
 import { createAddressQuota } from './rates';
@@ -45,6 +46,7 @@ type Deps = {
   blobs: Blobs;
   bundles: Bundles;
   directory: Directory;
+  health: Health;
   push: Push;
   sources: Pick<Sources, 'breadthOf'>;
   vaultCopies: VaultCopies;
@@ -234,8 +236,9 @@ export function createRoutes(deps: Deps): Route[] {
 
   return [
     get('/health', () => ({
+      ...(deps.health.isSound() ? {} : { status: 503 }),
       json: {
-        status: 'healthy',
+        status: deps.health.isSound() ? 'healthy' : 'unhealthy',
         gateway_did: deps.gatewayDid,
         node_version: deps.version,
         federation_active: switches.peerGateways.length > 0,

@@ -52,6 +52,8 @@ type World = {
   people: Person[];
   texts: Text[];
   pushesTo(person: Person): number;
+  /** Whether the push service refuses everybody. */
+  pushes: { isAway: boolean };
   log: string[];
   problems: string[];
 };
@@ -247,6 +249,9 @@ const steps = {
     // People who stayed hear of what comes next.
     if (isLost) await steps.write(world, by, other);
   },
+  async silence({ pushes }: World) {
+    pushes.isAway = !pushes.isAway;
+  },
   async files(world: World, by: Person) {
     const client = await login(world, by);
     for (let i = 0; i < 8; i++)
@@ -311,7 +316,7 @@ const doings = [
   'group',
   'bundle',
 ] as const;
-const accidents = ['kill', 'clock', 'trouble'] as const;
+const accidents = ['kill', 'clock', 'trouble', 'silence'] as const;
 
 /** What the database says of itself, in the words of each: what is there that should not be. */
 type Room = { did: Did; bytes: number };
@@ -408,6 +413,10 @@ async function checkRoom(world: World) {
   const { host, people } = world;
   const dids = JSON.stringify(people.map(({ identity }) => identity.did));
   // It takes room until it is removed, and several gateways do so a moment later.
+  await settle(world, 'phones that are still to be woken for what was read', async () => {
+    await host.pass(10_000);
+    return host.gateways[0]!.store.query('SELECT did, host, next_at FROM late_pushes');
+  });
   await settle(world, 'mail that was read and has not gone', () =>
     host.gateways[0]!.store.query(
       'SELECT recipient, quiet FROM mail WHERE recipient IN (SELECT value FROM json_each(?))',
@@ -520,7 +529,7 @@ async function run(chance: Chance, log: string[]) {
     (name): Person => ({ name, identity: createTestIdentity(), queue: [], got: new Map(), saved: new Set() }),
   );
   const pushesTo = ({ name }: Person) => service.pushes.filter(({ to }) => to === name).length;
-  const world: World = { host, chance, people, texts: [], pushesTo, log, problems: [] };
+  const world: World = { host, chance, people, texts: [], pushesTo, pushes: service.state, log, problems: [] };
   for (const person of people) {
     const subscription = service.subscription(person.name);
     await post(world, person, '/push/subscribe', { did: person.identity.did, subscription });
@@ -546,6 +555,7 @@ async function run(chance: Chance, log: string[]) {
     host.setClock(i, 0);
   }
   await host.pass(0);
+  service.state.isAway = false;
   log.push(isOff ? 'the power fails, then all is calm' : 'all is calm');
   await checkWoken(world);
   await checkBooks(world);

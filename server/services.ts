@@ -13,6 +13,7 @@ import { createTokens, gatewayDid } from './credentials';
 import { createDirectory } from './directory';
 import type { Ends } from './ends';
 import { createGroups } from './groups';
+import { createHealth } from './health';
 import { createIntake } from './intake';
 import { keepTime } from './keepTime';
 import { createDelivery } from './mail/delivery';
@@ -52,7 +53,7 @@ export type ServiceDeps = {
 export type Services = Awaited<ReturnType<typeof startServices>>;
 
 export async function startServices({ durable, pushToLoopback, onFrame, ...given }: ServiceDeps) {
-  const { settings, clock, chores, switches, ends } = given;
+  const { settings, clock, switches, ends } = given;
   const { now } = clock;
   let sockets!: Sockets;
   const deps = { ...given, now, sockets: () => sockets };
@@ -72,7 +73,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
       });
   ends.add(database.close);
   const { store, siblings, files } = database;
-  await keepTime({ clock, database, chores });
+  await keepTime({ ...deps, database });
   const sources = createSources({ ...deps, freeBytes: () => disk.freeBytes() });
   const allowances = createAllowances({ ...deps, store, sources, addUp: database.addUpRoom });
   const disk = database.openDisk(allowances);
@@ -80,7 +81,12 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
   const tokens = await createTokens(store, now);
   const did: Did = await gatewayDid(store);
   const mailbox = await database.openMailbox({ ...base, absent: (...values) => alerts.absent(...values) });
-  const push = await createPush({ ...base, publicOrigin: settings.publicOrigin, allowLoopback: pushToLoopback });
+  const push = await createPush({
+    ...base,
+    mailbox,
+    publicOrigin: settings.publicOrigin,
+    allowLoopback: pushToLoopback,
+  });
   const groups = createGroups(base);
   const alerts = createAlerts({ ...base, push, groups });
   const delivery = createDelivery({ ...base, mailbox, alerts });
@@ -126,7 +132,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
             event: 'HEARTBEAT_PONG',
             client_timestamp: askedAt,
             ...notes,
-            ts: now(),
+            ...clock.tell(),
           });
         connection.whenDone(() => delivery.whenRead(connection, () => database.whenWritten(answer)));
       },
@@ -149,6 +155,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
     intake,
     tokens,
     gatewayDid: did,
+    health: createHealth(base),
     alerts,
     push,
     bundles,

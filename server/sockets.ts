@@ -10,7 +10,7 @@ import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
 import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
-import { type Challenge, checkProof, type Tokens } from './credentials';
+import { checkProof, type Tokens } from './credentials';
 import { cutHeaviest } from './cutHeaviest';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
@@ -83,7 +83,7 @@ type Deps = {
   siblings: Pick<Siblings, 'own'>;
   sources: Pick<Sources, 'breadthOf'>;
   now(): number;
-  clock: Pick<Clock, 'elapsed'>;
+  clock: Pick<Clock, 'elapsed' | 'tell'>;
   report(event: string, error: unknown): void;
   /** Every frame before it is handled. */
   onFrame?(frame: ReceivedFrame): void;
@@ -237,10 +237,10 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       heardAt: now(),
       cut,
     };
-    const challenge: Challenge = {
+    const challenge = {
       challenge: randomBytes(32).toString('hex'),
       gateway_did: deps.gatewayDid,
-      ts: now(),
+      ...deps.clock.tell(),
     };
     const pings: { id: number; then: () => void }[] = [];
     let lastPing = 0;

@@ -44,7 +44,7 @@ function start(count: number, envelope: string) {
   const looks: (() => unknown)[] = [];
   const delivery = createDelivery({
     mailbox,
-    alerts: { absent: async () => {}, hasReadAll() {} },
+    alerts: { absent: async () => {} },
     chores: { every: (_, run) => void looks.push(run), run: async () => {}, stop() {} },
     clock: { elapsed: () => 0, earliest: () => 0 },
     sources: { surroundingsOf: () => '' },

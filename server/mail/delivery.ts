@@ -80,7 +80,7 @@ const MOST_OF_SAME = 3;
 
 type Deps = {
   mailbox: Mailbox;
-  alerts: Pick<Alerts, 'absent' | 'hasReadAll'>;
+  alerts: Pick<Alerts, 'absent'>;
   chores: Chores;
   clock: Pick<Clock, 'elapsed' | 'earliest'>;
   sources: Pick<Sources, 'surroundingsOf'>;
@@ -112,14 +112,13 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     if (!--watch.same.count) same.delete(watch.same.about);
   }
 
-  function settle({ connection: { did }, open, live }: Flow, deliveries: readonly Delivered[]) {
+  function settle({ connection: { did }, open }: Flow, deliveries: readonly Delivered[]) {
     const watched = watches.get(did);
     for (const [id, n] of deliveries) {
       open.delete(id);
       if (watched) forget(watched, n);
     }
     mailbox.settle(did, deliveries);
-    if (live && deliveries.length && !open.size) alerts.hasReadAll(did);
   }
 
   function settleNamed(flow: Flow, ids: readonly unknown[]) {
@@ -288,7 +287,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
 
   async function wakeFor(recipient: Did, n: number, wake: Wake, isConnected: boolean) {
     const woken = () => mailbox.woken(recipient, n);
-    if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, wake, woken, isConnected);
+    if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, n, wake, woken, isConnected);
   }
 
   // Their apps may still be on their way back.

@@ -86,6 +86,8 @@ export type Mailbox = {
   claimWake(recipient: Did, n: number): Promise<boolean>;
   /** That has been done. */
   woken(recipient: Did, n: number): void;
+  /** Whether each of these letters still waits for its reader. */
+  areUnread(letters: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
   /** Who had still to be woken when this gateway ended, and whom nobody else has woken meanwhile. */
   toWake(): { recipient: Did; n: number; wake: Wake }[];
   /** Whether it reads only a few pages at a time, however many people ask for theirs. */
@@ -175,6 +177,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
   const unwoken = sqlite.read<{ recipient: Did; n: number; sender: Did; wake: string }>(
     'SELECT recipient, n, sender, wake FROM mail JOIN letters ON n = letter WHERE unwoken = 1',
   );
+  const isThere = sqlite.read('SELECT 1 FROM mail WHERE recipient = ? AND letter = ?');
   const isUnwoken = sqlite.read('SELECT 1 FROM mail WHERE recipient = ? AND letter = ? AND unwoken = 1');
   const noteWoken = sqlite.write('UPDATE mail SET unwoken = 0 WHERE recipient = ? AND letter = ?');
   let lastN = sqlite.read<{ n: number | null }>('SELECT max(n) AS n FROM letters').one()?.n ?? 0;
@@ -347,6 +350,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       if (reader) reader.isToWake = false;
       else noteWoken(recipient, n);
     },
+    areUnread: async (letters) =>
+      letters.map(([recipient, n]) => heldFor(recipient, n) !== undefined || isThere.one(recipient, n) !== undefined),
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
     readsInPieces: false,

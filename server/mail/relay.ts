@@ -191,7 +191,7 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
         if (call && (stored || call.action !== 'invite')) alerted.push(alerts.noteCall(from.did, recipient, call));
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);
-        else if (place === 'away') alerted.push(alerts.absent(recipient, wake, () => mailbox.woken(recipient, n)));
+        else if (place === 'away') alerted.push(alerts.absent(recipient, n, wake, () => mailbox.woken(recipient, n)));
       }
       return alerted;
     }

@@ -2,11 +2,11 @@
 import type { Did, PresenceMode } from '../../src/foundation/records';
 import type { Chores } from '../chores';
 import type { Disk } from '../disk';
+import { inPieces } from '../inPieces';
 import type { Rounds } from '../rounds';
 import type { Siblings } from '../siblings';
 import type { Sources } from '../sources';
 import { isThere, one, type Store } from '../store/store';
-import { inPieces } from './inPieces';
 
 /** Written at once: more would hold up the others. */
 const CHANGES_AT_ONCE = 200;

@@ -95,9 +95,12 @@ export function createPresence(deps: Deps) {
       askedAtOnce = Math.ceil(ANSWERS_AT_ONCE / Math.max(each, ANSWERS_AT_ONCE / ASKED_AT_ONCE));
     }
   }
-  let changes = new Map<Did, Change>();
+  const changes = new Map<Did, Change>();
+  /** Networks take turns: whoever comes waits for their first list, and a crowd may come and go without end. */
+  const changed = createLanes<Did>();
 
   function note(did: Did, what: Partial<Change>) {
+    if (!changes.has(did)) changed.add(sources.surroundingsOf(did), did);
     const change = { ...(changes.get(did) ?? nothing) };
     for (const key of Object.keys(nothing) as (keyof Change)[]) change[key] ||= what[key] ?? false;
     changes.set(did, change);
@@ -106,20 +109,13 @@ export function createPresence(deps: Deps) {
   let lastRound: Promise<unknown> = Promise.resolve();
   let nextRound: Promise<Told> | undefined;
 
-  /** Networks take turns: whoever comes waits for their first list, and a crowd may come and go without end. */
   function takeChanges(): Map<Did, Change> {
-    const current = changes;
-    changes = new Map();
-    if (current.size <= CHANGED_AT_ONCE) return current;
-    const lines = createLanes<Did>();
-    for (const did of current.keys()) lines.add(sources.surroundingsOf(did), did);
     const taken = new Map<Did, Change>();
-    while (taken.size < CHANGED_AT_ONCE) {
-      const did = lines.take()!;
-      taken.set(did, current.get(did)!);
-      current.delete(did);
+    while (taken.size < CHANGED_AT_ONCE && !changed.isEmpty()) {
+      const did = changed.take()!;
+      taken.set(did, changes.get(did)!);
+      changes.delete(did);
     }
-    changes = current;
     return taken;
   }
 

@@ -25,7 +25,7 @@ export type MailboxDeps = DatabaseDeps & {
   disk: Disk;
   allowances: Allowances;
   sources: Pick<Sources, 'surroundingsOf'>;
-  absent(recipient: Did, wake: Wake, woken: () => void): Promise<void>;
+  absent(recipient: Did, n: number, wake: Wake, woken: () => void): Promise<void>;
 };
 
 /** Where a gateway keeps everything: alone in its data folder, or together with others in one PostgreSQL. */

@@ -2,7 +2,7 @@
 import { readLocalJson, removeLocal, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import type { Services, Store } from '../foundation/app';
-import { readFields, readText, readWhole } from '../foundation/readers';
+import { readDid, readFields, readText, readTime } from '../foundation/readers';
 import type { Did, MessageId } from '../foundation/records';
 import { placeMessages } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
@@ -41,7 +41,7 @@ export function createCallRows({ store, services, nextMessageId }: CallRowsDeps)
      */
     showLastRow(): void {
       const { peerDid, id, text } = lastRow();
-      const [did, at, log] = [readText(peerDid), readWhole(id), readText(text)];
+      const [did, at, log] = [readDid(peerDid), readTime(id), readText(text)];
       if (!did || !at || !log) return;
       place(did, at, log);
       forgetOnceSaved(at);

@@ -235,7 +235,7 @@ export class CryptoWorkerClient {
    * The rows of these envelopes are stored (or the page is done with them, as with a receipt). Takes the `id` of
    * pairwise envelopes and of group ciphertexts; unknown ids are fine.
    */
-  confirmSaved = (envelopeIds: string[]) => this.call('CONFIRM_SAVED', { envelopeIds });
+  confirmSaved = (names: string[]) => this.call('CONFIRM_SAVED', { names });
 
   resetSession = (peerDid: Did, reason = 'BROKEN_STATE'): Promise<CipherEnvelope> =>
     this.call('RESET_SESSION', { peerDid, reason });

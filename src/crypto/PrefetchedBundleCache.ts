@@ -1,6 +1,6 @@
 /** Key bundles of peers, kept for half an hour so that a first message need not wait for the gateway. */
 import { normalizeDid } from '../foundation/did';
-import { parseFields, readFields, readNumber, readText } from '../foundation/readers';
+import { parseFields, readFields, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { Clock } from './clock';
 import type { CryptoKv } from './stateStore';
@@ -67,6 +67,6 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
 const readEntries = (stored: unknown): [Did, Entry][] =>
   Object.entries(parseFields(readText(stored) ?? '') ?? {}).flatMap(([did, value]) => {
     const entry = readFields(value);
-    const [json, at] = [readText(entry?.json), readNumber(entry?.at)];
+    const [json, at] = [readText(entry?.json), readTime(entry?.at)];
     return json && at ? [[did, { json, at }]] : [];
   });

@@ -2,7 +2,17 @@
  * Everything the page may ask of the crypto worker. One row fixes an action's payload and result and where it runs;
  * the worker's dispatch, the forwarding between tabs and the client's methods all derive from this file.
  */
-import type { AuthProof, CipherEnvelope, Did, GroupId, PrekeyBundle } from '../foundation/records';
+import type {
+  AuthProof,
+  CipherEnvelope,
+  Did,
+  GroupCiphertext,
+  GroupId,
+  OfChain,
+  PrekeyBundle,
+} from '../foundation/records';
+
+export type { GroupCiphertext };
 
 /** The identity as the core reports it. */
 export type CoreIdentity = { did: Did; nickname: string; created_at: number };
@@ -14,8 +24,7 @@ export type DecryptResult = {
   shouldRepublishBundle: boolean;
 };
 /** Made and read by the core only. */
-export type SenderKeyDistribution = { group_id: GroupId; sender_did: Did; [field: string]: unknown };
-export type GroupCiphertext = { group_id: GroupId; sender_did: Did; [field: string]: unknown };
+export type SenderKeyDistribution = OfChain;
 export type HistoryBackup = { ciphertext: string; salt: string; item_count: number; [field: string]: unknown };
 export type AccountExport = { kind: 'account'; ciphertext: string; [field: string]: unknown };
 
@@ -48,8 +57,8 @@ export type Actions = {
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
   ENCRYPT: [{ peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle }, CipherEnvelope];
   DECRYPT: [{ envelope: CipherEnvelope }, DecryptResult];
-  /** The texts of these envelopes are stored as rows: the worker need not keep them any longer. */
-  CONFIRM_SAVED: [{ envelopeIds: string[] }, true];
+  /** The texts of these envelopes, each by its `keptName`, are stored as rows: the worker need not keep them any longer. */
+  CONFIRM_SAVED: [{ names: string[] }, true];
   RESET_SESSION: [{ peerDid: Did; reason: string }, CipherEnvelope];
   EVICT_BUNDLE: [{ peerDid: Did }, true];
   DROP_SESSION: [{ peerDid: Did }, true];

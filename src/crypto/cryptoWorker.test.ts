@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest';
+import { type Bytes, fromBase64Url } from '../foundation/bytes';
 import type { PrekeyBundle } from '../foundation/records';
-import type { Payload } from './actions';
+import type { GroupCiphertext, Payload } from './actions';
+import { keptName } from './keptName';
 import {
   type Browser,
   type BrowserOptions,
@@ -261,7 +263,7 @@ describe('messages', () => {
       shouldRepublishBundle: true,
     });
     expect(await read()).toEqual(first);
-    await world.value(bob.ask('CONFIRM_SAVED', { envelopeIds: [envelope.id, 'unknown'] }));
+    await world.value(bob.ask('CONFIRM_SAVED', { names: [keptName(envelope.id, envelope.sender_did), 'unknown'] }));
     await expect(read()).rejects.toThrow('duplicate message rejected');
   });
 
@@ -278,6 +280,34 @@ describe('messages', () => {
     await expect(read({ ...ciphertext, sender_did: `did:quor:${'0'.repeat(32)}` })).rejects.toThrow();
   });
 
+  test('a member who copies the id of another’s text takes nothing from it', async () => {
+    const { world, browser, published } = setUp();
+    let copied: Bytes | undefined;
+    const { bytes } = world;
+    world.bytes = (length) => (length === 16 && copied ? copied : bytes(length));
+    const [ann, mal, bob] = [browser().openTab(), browser().openTab(), browser().openTab()];
+    for (const tab of [ann, mal, bob]) {
+      const { identity, bundle } = await start(world, tab);
+      published.set(identity.did, bundle);
+    }
+    const groupId = 'did:quor:group:0011223344556677';
+    for (const tab of [ann, mal]) {
+      const distribution = await world.value(tab.ask('GROUP_SENDER_DISTRIBUTION', { groupId }));
+      await world.value(bob.ask('GROUP_ACCEPT_DISTRIBUTION', { distribution }));
+    }
+    const first = await world.value(ann.ask('GROUP_ENCRYPT', { groupId, plaintext: 'under the stone' }));
+    copied = fromBase64Url(first.id)!;
+    const second = await world.value(mal.ask('GROUP_ENCRYPT', { groupId, plaintext: 'hello' }));
+    expect(second.id).toBe(first.id);
+    const read = (ciphertext: GroupCiphertext) => world.value(bob.ask('GROUP_DECRYPT', { ciphertext }));
+    const readBoth = async () => [await read(first), await read(second)];
+    expect(await readBoth()).toEqual(['under the stone', 'hello']);
+    expect(await readBoth()).toEqual(['under the stone', 'hello']);
+    await world.value(bob.ask('CONFIRM_SAVED', { names: [keptName(second.id, second.sender_did, groupId)] }));
+    expect(await read(first)).toBe('under the stone');
+    await expect(read(second)).rejects.toThrow('duplicate message rejected');
+  });
+
   test('a text that is still kept cannot be brought up in another place', async () => {
     const { world, ann, bob, annDid, send } = await twoPeople();
     const [groupId, elsewhere] = ['did:quor:group:0011223344556677', 'did:quor:group:7766554433221100'];
@@ -288,11 +318,11 @@ describe('messages', () => {
     await world.value(bob.ask('GROUP_DECRYPT', { ciphertext }));
     await world.value(bob.ask('DECRYPT', { envelope }));
 
-    const forged = { ...envelope, group_id: groupId, sender_did: annDid };
+    const forged = { ...envelope, group_id: groupId, sender_did: annDid, chain_id: ciphertext.chain_id };
     await expect(world.value(bob.ask('GROUP_DECRYPT', { ciphertext: forged }))).rejects.toThrow();
     const moved = { ...ciphertext, group_id: elsewhere };
     await expect(world.value(bob.ask('GROUP_DECRYPT', { ciphertext: moved }))).rejects.toThrow();
-    const whispered = { ...envelope, id: ciphertext.id as string };
+    const whispered = { ...envelope, id: ciphertext.id };
     await expect(world.value(bob.ask('DECRYPT', { envelope: whispered }))).rejects.toThrow();
   });
 

@@ -181,8 +181,8 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     SET_PEER_BUNDLE: messages.setPeerBundle,
     ENCRYPT: messages.encrypt,
     DECRYPT: messages.decrypt,
-    async CONFIRM_SAVED({ envelopeIds }): Promise<true> {
-      await store.forgetUnsaved((Array.isArray(envelopeIds) ? envelopeIds : []).map(asText).filter(Boolean));
+    async CONFIRM_SAVED({ names }): Promise<true> {
+      await store.forgetUnsaved((Array.isArray(names) ? names : []).map(asText).filter(Boolean));
       return true;
     },
     RESET_SESSION: messages.resetSession,

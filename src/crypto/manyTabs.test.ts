@@ -1,7 +1,9 @@
 /** Two people whose tabs open, close, freeze and thaw at random while they write to each other. */
+
 import { expect, test } from 'vitest';
 import type { CipherEnvelope, Did, PrekeyBundle } from '../foundation/records';
 import { codeOf } from './CryptoError';
+import { keptName } from './keptName';
 import { type Browser, createBrowser, createWorld, type Tab, type World } from './testing/simulatedTabs';
 
 type Gateway = { bundles: Map<Did, PrekeyBundle> };
@@ -98,7 +100,7 @@ function createPerson(world: World, gateway: Gateway) {
       const { text } = await tab.ask('DECRYPT', { envelope });
       await new Promise<void>((saved) => tab.soon(saved));
       person.rows.add(text);
-      await tab.ask('CONFIRM_SAVED', { envelopeIds: [id] });
+      await tab.ask('CONFIRM_SAVED', { names: [keptName(id, envelope.sender_did)] });
       person.mailbox.delete(id);
     } catch (error) {
       const why = String(error);

@@ -9,6 +9,7 @@ import { CryptoError, codeOf } from './CryptoError';
 import { type Clock, wait } from './clock';
 import type { CryptoEngine } from './core/CryptoEngine';
 import { asText } from './engineTasks';
+import { keptName } from './keptName';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 import type { PrekeyLookup } from './prekeyLookup';
 import type { SerialScheduler } from './SerialScheduler';
@@ -104,18 +105,19 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     { sender, group }: { sender: Did; group: GroupId | null },
     open: (engine: CryptoEngine) => T,
   ): Promise<T> {
+    const name = keptName(id, sender, group);
     try {
       return await scheduler.schedule(
         ({ engine }, { unsaved }) => {
           const result = open(engine);
-          unsaved.set(id, JSON.stringify({ sender, group, result }));
+          unsaved.set(name, JSON.stringify({ sender, group, result }));
           return result;
         },
         { leads: true, patient: true },
       );
     } catch (error) {
       if (error instanceof LeadershipLost) throw error;
-      const kept = await store.findUnsaved(id);
+      const kept = await store.findUnsaved(name);
       const opened = kept ? (JSON.parse(kept) as { sender: Did; group: GroupId | null; result: T }) : null;
       if (opened?.sender !== sender || opened.group !== group) throw error;
       return opened.result;

@@ -8,6 +8,7 @@ import type { Kv } from '../device/kv';
 import { fromHex } from '../foundation/bytes';
 import { readFields, readText, readWhole } from '../foundation/readers';
 import { join_sessions, type StateChanges } from './core/CryptoEngine';
+import { formerName } from './keptName';
 import {
   decryptStoredRecord,
   deriveStorageKeys,
@@ -23,7 +24,7 @@ export type CryptoRecordKey =
   /** Older form: all sessions in one record. Since then one record per peer and per group. */
   | 'sessions'
   | `sessions:${string}`
-  /** A text that was decrypted but is not yet saved by the page, by the id of its envelope. */
+  /** A text that was decrypted but is not yet saved by the page, by its `keptName`. */
   | `unsaved:${string}`
   | 'storage_wrap_key'
   /** Older records have keys that were made with this; nothing is written with them any more. */
@@ -56,7 +57,7 @@ export type StoredState = {
 /** What one store step writes. */
 export type StateStep = {
   changes: StateChanges;
-  /** Decrypted texts to keep until the page has saved them, by envelope id. */
+  /** Decrypted texts to keep until the page has saved them, by `keptName`. */
   unsaved?: ReadonlyMap<string, string>;
   spkRotatedAt?: number;
   /**
@@ -168,13 +169,16 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
       });
     },
 
-    async findUnsaved(id: string): Promise<string | null> {
-      const kept = readFields(await kv.get(`unsaved:${id}`));
+    async findUnsaved(name: string): Promise<string | null> {
+      const kept = readFields((await kv.get(`unsaved:${name}`)) ?? (await kv.get(`unsaved:${formerName(name)}`)));
       const opened = await decryptStoredRecord(subtle, kept?.record, wrapKey, async () => []).catch(() => null);
       return opened?.text ?? null;
     },
 
-    forgetUnsaved: (ids: readonly string[]): Promise<void> => kv.delete(ids.map((id) => `unsaved:${id}` as const)),
+    async forgetUnsaved(names: readonly string[]): Promise<void> {
+      const kept = await kv.getMany(names.map((name) => `unsaved:${name}` as const));
+      await kv.delete(names.map((name) => `unsaved:${kept.has(`unsaved:${name}`) ? name : formerName(name)}` as const));
+    },
 
     async pruneUnsaved(): Promise<void> {
       const kept = await kv.getMany({ prefix: 'unsaved:' });

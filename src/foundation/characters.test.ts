@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { charactersOf } from './characters';
+import { charactersOf, shorten } from './characters';
 
 test('a text is taken apart as browsers do it that can', () => {
   const texts = [
@@ -19,4 +19,10 @@ test('a text is taken apart as browsers do it that can', () => {
   const segments = new Intl.Segmenter();
   for (const text of texts)
     expect(charactersOf(text)).toEqual([...segments.segment(text)].map(({ segment }) => segment));
+});
+
+test('a text is cut between two characters', () => {
+  const cut = (text: string) => [1, 2, 5, 6].map((length) => shorten(text, length));
+  expect(cut('a👍🏽b')).toEqual(['a…', 'a…', 'a👍🏽…', 'a👍🏽b']);
+  expect(cut('a😀b')).toEqual(['a…', 'a…', 'a😀b', 'a😀b']);
 });

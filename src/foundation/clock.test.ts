@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
-import { createSharedClock } from './clock';
+import { createSharedClock, type GatewayTime } from './clock';
 
 const T = 1_700_000_000_000;
 const HOUR = 3_600_000;
@@ -30,7 +30,7 @@ test('a device’s clock is corrected only when it is surely wrong, and the corr
   for (const [what, waitMs, ahead, shared] of cases) {
     const hear = clock.ask();
     pass(waitMs);
-    hear(Date.now() + ahead);
+    hear({ ts: Date.now() + ahead });
     expect(clock.now() - Date.now(), what).toBe(shared);
   }
   expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR);
@@ -41,17 +41,17 @@ test('it goes on whatever happens to the device’s clock, and is known again wh
   const known: number[] = [];
   clock.onKnown(() => known.push(clock.now() - T));
   expect(clock.isKnown()).toBe(false);
-  clock.ask()(T);
+  clock.ask()({ ts: T });
 
   leap(-5 * HOUR);
   pass(1_000);
   expect([clock.now(), clock.isKnown()]).toEqual([T + 1_000, true]);
-  clock.ask()(T + 1_000);
+  clock.ask()({ ts: T + 1_000 });
 
   // Perhaps it slept, and what it had asked before is of no use.
   const hear = clock.ask();
   leap(5 * HOUR);
-  hear(T + 1_000);
+  hear({ ts: T + 1_000 });
   expect([clock.now(), clock.isKnown()]).toEqual([T + 5 * HOUR + 1_000, false]);
   let isSettled = false;
   const waiting = clock.whenKnown().then(() => {
@@ -59,7 +59,7 @@ test('it goes on whatever happens to the device’s clock, and is known again wh
   });
   await vi.advanceTimersByTimeAsync(1_000);
   expect(isSettled).toBe(false);
-  clock.ask()(T + 2_000);
+  clock.ask()({ ts: T + 2_000 });
   await waiting;
   expect(known).toEqual([0, 2_000]);
 
@@ -69,4 +69,33 @@ test('it goes on whatever happens to the device’s clock, and is known again wh
   await vi.advanceTimersByTimeAsync(3_000);
   await unanswered;
   expect(clock.isKnown()).toBe(false);
+});
+
+test('nothing is over by a clock that has just jumped, nor by one of which only a former gateway and not this device knows', () => {
+  const DAY = 24 * HOUR;
+  const cases: [what: string, told: GatewayTime, device: number, isSure: boolean, oldest: number][] = [
+    ['no doubt', { ts: T, earliest: T }, T + 5 * DAY, true, T],
+    ['just put forward', { ts: T + 40 * DAY, earliest: T }, T, true, T],
+    ['the same on the gateway’s own machine', { ts: T + 40 * DAY, earliest: T }, T + 40 * DAY, true, T],
+    ['just set back', { ts: T - 40 * DAY, earliest: T - 40 * DAY, latest: T }, T, true, T - 40 * DAY],
+    ['a former gateway, and the device agrees', { ts: T }, T + 60_000, true, T],
+    ['a former gateway that is ahead', { ts: T + 40 * DAY }, T, false, Number.NEGATIVE_INFINITY],
+  ];
+  for (const [what, told, device, isSure, oldest] of cases) {
+    vi.setSystemTime(device);
+    const clock = createSharedClock();
+    const other = createSharedClock();
+    clock.ask()(told);
+    other.ask()(clock.tell());
+    for (const tab of [clock, other])
+      expect([tab.isSure(), tab.isOver(oldest), tab.isOver(oldest + HOUR)], what).toEqual([isSure, isSure, false]);
+  }
+});
+
+test('a text that waited while the gateway’s clock was set right stands as long as its writer wanted', () => {
+  const clock = createSharedClock();
+  clock.ask()({ ts: T, earliest: T });
+  const writtenAt = T + 960 * HOUR;
+  expect(clock.endOf(writtenAt + HOUR, T, writtenAt)).toBe(T + HOUR);
+  expect(clock.endOf(T + HOUR, T - HOUR, T - HOUR)).toBe(T + HOUR);
 });

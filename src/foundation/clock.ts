@@ -5,20 +5,34 @@
  * Within a page it runs on from the gateway's last word by a clock that nobody can set. That one may stand still while the device
  * sleeps. So when the device's own clock leaps forward, it is believed, but the time is not known before the next word.
  */
+
 import { readLocalJson, writeLocalJson } from '../device/localStore';
+import type { Moment } from './expiry';
 import { readWhole } from './readers';
+import type { Time } from './records';
 
 /** Less may be a correction by the system. */
 const LEAP_MS = 1_000;
 const PATIENCE_MS = 3_000;
+/** Clocks that differ by more do not agree, and one that moves by more has jumped. */
+const JUMP_MS = 15 * 60_000;
 /** A better correction than this is not worth a write. */
 const PRECISION_MS = 200;
+
+/**
+ * What a gateway says of the time. Where its clock has just jumped, `earliest` and `latest` are what it can be. Former versions name
+ * neither, and the one that names no `latest` was not set back.
+ */
+export type GatewayTime = { ts: Time; earliest?: Time; latest?: Time };
 
 export type SharedClock = ReturnType<typeof createSharedClock>;
 
 export function createSharedClock() {
-  /** The shared time at the gateway's last word, what the page's own count showed then, and how far the device's was ahead of it. */
-  let word: { time: number; at: number; ahead: number } | null = null;
+  /**
+   * The shared time at the gateway's last word, what the page's own count showed then, and how far the device's was ahead of it. `jumpMs`:
+   * by so much it has only just been put forward, or was wrongly set back. `backMs`: by so much it may have been set back. `isSure`: things may be deleted by it.
+   */
+  let word: { time: number; at: number; ahead: number; jumpMs: number; backMs: number; isSure: boolean } | null = null;
   let patience: Promise<void> | null = null;
   const listeners = new Set<() => void>();
 
@@ -35,18 +49,63 @@ export function createSharedClock() {
   const exactly = () => (word ? word.time + performance.now() - word.at + leap() : Date.now() + readCorrection());
   const isKnown = () => word !== null && !leap();
 
+  const now = () => Math.floor(exactly());
+  const steady = () => Math.floor(exactly() - (word?.jumpMs ?? 0));
+  const latest = () => now() + (word?.backMs ?? 0);
+  const isSure = () => isKnown() && word!.isSure;
+
+  /**
+   * A clock that was put forward is not believed before it has held, and one that was set back only against the word of this device:
+   * a gateway's clock may be wrong at any moment, and what is deleted by it is gone.
+   */
+  function judge({ ts, earliest, latest = ts }: GatewayTime) {
+    const agrees = (time: number) => Math.abs(time - Date.now()) < JUMP_MS;
+    const backMs = latest - ts;
+    if (earliest === undefined) return { jumpMs: 0, backMs, isSure: agrees(ts) };
+    return { jumpMs: backMs > 0 && agrees(latest) ? -backMs : ts - earliest, backMs, isSure: true };
+  }
+
   function onKnown(listener: () => void): () => void {
     listeners.add(listener);
     return () => void listeners.delete(listener);
   }
 
   return {
-    now: (): number => Math.floor(exactly()),
+    now,
 
-    /** Whether the gateway has said it in this page, since the device last slept. Nothing is deleted for good before that. */
+    /** What bears a later date comes from a clock that was ahead. */
+    latest,
+
+    /** By which texts disappear. */
+    moment: (): Moment => ({ now: now(), steady: steady() }),
+
+    /** Whether the gateway has said it in this page, since the device last slept. */
     isKnown,
 
-    /** Runs each time that it becomes known. Returns the undo. */
+    /** Whether anything may be deleted for good because its time is over. */
+    isSure,
+
+    /** For whatever is kept for a while only. */
+    isOver: (end: number): boolean => isSure() && Math.min(now(), steady()) >= end,
+
+    /**
+     * When a text goes that came just now. Its writer may have counted from a clock that was ahead, and it would stand for weeks, or from
+     * one that was set back, and it would be over as soon as that is right again.
+     */
+    endOf(expireAt: number, takenAt: number, writtenAt = takenAt): number {
+      const [time, held] = [now(), steady()];
+      if (writtenAt - latest() >= JUMP_MS) return takenAt + Math.max(0, expireAt - writtenAt);
+      const isBehind = held - time >= JUMP_MS && takenAt < time + JUMP_MS && expireAt <= held;
+      return isBehind ? expireAt + held - time : expireAt;
+    },
+
+    /** As it is told to other tabs. */
+    tell: (): GatewayTime => {
+      const ts = now();
+      return isSure() ? { ts, earliest: Math.min(ts, steady()), latest: latest() } : { ts };
+    },
+
+    /** Runs each time that it becomes known, or has jumped. Returns the undo. */
     onKnown,
 
     /** Resolves once it is known, and soon in any case: nobody may be there to ask. */
@@ -68,9 +127,10 @@ export function createSharedClock() {
      * some moment since. It counts for nothing when the device may have slept meanwhile: ask again for as long as the
      * time is not known.
      */
-    ask(): (gatewayTime: number) => void {
+    ask(): (told: GatewayTime) => void {
       const [askedAt, aheadThen] = [performance.now(), ahead()];
-      return (gatewayTime) => {
+      return (told) => {
+        const gatewayTime = told.ts;
         // Perhaps the answer came before the device slept, and is heard only now.
         if (ahead() - aheadThen > LEAP_MS) return;
         const at = performance.now();
@@ -79,11 +139,11 @@ export function createSharedClock() {
         // Only a clock that is wrong in any case is corrected.
         const time = guess >= gatewayTime && guess <= latest ? guess : (gatewayTime + latest) / 2;
         const wasKnown = isKnown();
-        word = { time, at, ahead: ahead() };
-        const correction = Math.round(time - Date.now());
+        word = { time, at, ahead: ahead(), ...judge(told) };
+        const correction = Math.round(time - word.jumpMs - Date.now());
         if (Math.abs(correction - readCorrection()) > PRECISION_MS)
           writeLocalJson('halvex_clock_correction_v1', correction);
-        if (wasKnown) return;
+        if (wasKnown && Math.abs(time - guess) < JUMP_MS) return;
         patience = null;
         for (const tell of [...listeners]) tell();
       };

@@ -6,7 +6,7 @@ import type { Did } from './records';
 export const QUOR_DID_PREFIX = 'did:quor:';
 
 /** Every identifier passes through here before it is compared or used as a key. */
-export const normalizeDid = (did: string): Did => did.trim().toLowerCase();
+export const normalizeDid = (did: Did): Did => did.trim().toLowerCase();
 
 /** False for two empty ones. */
 export function sameDid(a: string | null | undefined, b: string | null | undefined): boolean {

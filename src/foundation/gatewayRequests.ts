@@ -10,7 +10,8 @@ type Lookup = { answer: { found: true; did: Did; quor_id: string; nickname: stri
 export type GatewayRequests = {
   'GET /health': {
     answer: {
-      status: 'healthy';
+      /** With the second one comes 503: what the gateway is given it cannot keep. */
+      status: 'healthy' | 'unhealthy';
       gateway_did: Did;
       node_version: string;
       federation_active: boolean;

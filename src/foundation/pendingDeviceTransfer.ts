@@ -4,7 +4,7 @@
  */
 import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
-import { readList, readText } from './readers';
+import { readDid, readList } from './readers';
 import type { Did } from './records';
 
 /** "1" before the first login, then the list of those who have heard. */
@@ -15,7 +15,7 @@ export const isDeviceTransferPending = (): boolean => readLocal(PENDING_DEVICE_T
 
 /** Who has heard of this device. */
 export const readTold = (): readonly Did[] =>
-  readList(readLocalJson(PENDING_DEVICE_TRANSFER_KEY), Infinity, (did) => readText(did)) ?? [];
+  readList(readLocalJson(PENDING_DEVICE_TRANSFER_KEY), Infinity, readDid) ?? [];
 export const noteTold = (did: Did): void =>
   void (isDeviceTransferPending() && writeLocalJson(PENDING_DEVICE_TRANSFER_KEY, [...readTold(), did]));
 /** The gateway may know friends, and a newer name of the user, that this device has yet to fetch. */

@@ -4,13 +4,24 @@
  */
 
 /** "did:quor:" and 32 hex digits for a person; groups, channels and agents have their own middle part. Compare with `sameDid`. */
-export type Did = string;
+export type Did = Marked<string, 'did'>;
+/**
+ * A value that says what it is. What this app makes itself passes for it; what came from elsewhere does only by the reader for it. So a
+ * field that means a time does not compile with just any number.
+ */
+export type Marked<T, Mark extends string> = T & { readonly isA?: Mark };
 /** "did:quor:group:" and 16 hex digits. */
-export type GroupId = string;
-/** Milliseconds since the epoch, unique within a conversation; orders its messages. */
-export type MessageId = number;
+export type GroupId = Did;
+/** "hv_p2p_", the size and 16 hex digits of its checksum. */
+export type FileId = Marked<string, 'file id'>;
+/** Names a key for a group: 16 bytes, base64url. */
+export type ChainId = Marked<string, 'chain id'>;
+/** Milliseconds since the epoch. */
+export type Time = Marked<number, 'time'>;
+/** When it was written, unique within a conversation; orders its messages. */
+export type MessageId = Time;
 
-export type Identity = { did: Did; nickname: string; createdAt: number };
+export type Identity = { did: Did; nickname: string; createdAt: Time };
 
 /** An encrypted attachment whose bytes lie at the gateway. */
 export type MediaDescriptor = {
@@ -41,21 +52,21 @@ export type Contact = {
   /** The user's own label, shown instead of the name. */
   remark?: string;
   pinned?: boolean;
-  pinnedAt?: number;
+  pinnedAt?: Time;
   muted?: boolean;
   archived?: boolean;
   /** Marked as unread while there was no message that could carry the mark. */
   isUnread?: boolean;
   expireAfterSec?: number;
   /** When that was chosen, on either side. */
-  expireSetAt?: number;
+  expireSetAt?: Time;
   groupClosed?: boolean;
   removedFromGroup?: boolean;
   muteAll?: boolean;
   tags?: string[];
   starred?: boolean;
   blocked?: boolean;
-  updatedAt?: number;
+  updatedAt?: Time;
   isDeleted?: boolean;
   /** What they wrote could not be read here, and comes once more as soon as their app is open. */
   owesTexts?: boolean;
@@ -72,8 +83,8 @@ export type Contact = {
 export type MessageStatus = 'sending' | 'sent' | 'delivered' | 'read' | 'failed';
 export type MessageReaction = { emoji: string; dids: Did[] };
 /** A former text: since when, and until others could read the next one. */
-export type EditRecord = { text: string; editedAt: number; until?: number };
-export type CausalEntry = { senderDid: Did; logicalCounter: number; wallTime: number };
+export type EditRecord = { text: string; editedAt: Time; until?: Time };
+export type CausalEntry = { senderDid: Did; logicalCounter: number; wallTime: Time };
 
 export type ChatMessage = {
   id: MessageId;
@@ -89,7 +100,7 @@ export type ChatMessage = {
   status?: MessageStatus;
   /** What its reader said of an own message that the gateway has yet to confirm. */
   reported?: 'delivered' | 'read';
-  expireAt?: number;
+  expireAt?: Time;
   recalled?: boolean;
   reactions?: MessageReaction[];
   pinned?: boolean;
@@ -99,7 +110,7 @@ export type ChatMessage = {
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
-  editedAt?: number;
+  editedAt?: Time;
   editHistory?: EditRecord[];
   needsSafetyCheck?: boolean;
   canResetSession?: boolean;
@@ -122,23 +133,25 @@ export type ScheduledMessageRecord = {
   /** As it was typed. */
   text: string;
   /** The time by the device's own clock, on which its user read it. */
-  scheduledForMs: number;
+  scheduledForMs: Time;
+  /** What it answers. The words of that are looked up when it leaves. */
+  reply?: { msgId: MessageId; author: Did };
   /** Why it could not be sent. It then waits for the user's word. */
   refusal?: string;
 };
 
 /** A safety number that the user compared and confirmed. */
-export type VerifiedPeer = { digits: string; verifiedAt: number };
+export type VerifiedPeer = { digits: string; verifiedAt: Time };
 
-export type GroupNotice = { text: string; updatedAt: number; updatedBy: Did; updatedByName?: string };
-export type InviteLink = { token: string; createdAt: number; expiresAt: number; createdBy: Did; revoked?: boolean };
+export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updatedByName?: string };
+export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
  * The gateway has shown another history than the one that was read up to `seq`: how many changes it lacked, and how many others stood
  * in it. Of what it lacked `held` still counts on this device alone, and `lost` could not be given back.
  */
-export type GroupSplit = { at: number; seq: number; missing: number; strange: number; held?: number; lost?: number };
-export type GroupTimer = { seconds: number; setAt: number };
+export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; held?: number; lost?: number };
+export type GroupTimer = { seconds: number; setAt: Time };
 
 export type GroupRecord = {
   id: GroupId;
@@ -148,7 +161,7 @@ export type GroupRecord = {
   members: Did[];
   /** The owner. */
   createdBy: Did;
-  createdAt: number;
+  createdAt: Time;
   bannedDids: Did[];
   notice?: GroupNotice;
   protocolVersion: number;
@@ -159,11 +172,11 @@ export type GroupRecord = {
   avatarRef?: MediaDescriptor;
   admins?: Did[];
   /** 0 = muted for good, else the end in milliseconds. */
-  mutedMembers?: Record<Did, number>;
+  mutedMembers?: Record<Did, Time>;
   /** With its token, as this device made it or heard of it; the log knows its hash alone. */
   inviteLink?: InviteLink;
   /** The invite link that counts; none when it was revoked. */
-  link?: { hash: string; expiresAt: number };
+  link?: { hash: string; expiresAt: Time };
   isClosed?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */
   isProvisional?: true;
@@ -185,14 +198,14 @@ export type FriendRequest = {
   quorId?: string;
   direction: 'in' | 'out';
   status: 'pending';
-  ts: number;
+  ts: Time;
   /** What the user asked or answered, while the gateway does not have it yet. */
   unsent?: true;
-  updatedAt?: number;
+  updatedAt?: Time;
   isDeleted?: boolean;
 };
 
-export type BlockedPeer = { did: Did; name: string; updatedAt?: number; isDeleted?: boolean };
+export type BlockedPeer = { did: Did; name: string; updatedAt?: Time; isDeleted?: boolean };
 
 /**
  * Everybody whom the user knows, as it goes wherever the account goes: through signing out, into the gateway's copy, into files
@@ -211,10 +224,10 @@ export type People = {
 /** Name and picture, each with the time when the user chose it. Older versions did not note that. */
 export type OwnProfile = {
   nickname?: string;
-  namedAt?: number;
+  namedAt?: Time;
   avatarEmoji?: string;
   avatarRef?: MediaDescriptor;
-  picturedAt?: number;
+  picturedAt?: Time;
 };
 
 /**
@@ -253,6 +266,11 @@ export type RestoredHistory = {
 /** Whatever the crypto core publishes; outside the core only `identity_key` (64 hex digits) is read. */
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
+/** What the crypto core made for a group. Whose it is stands in the clear; all else the core alone reads. */
+export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
+/** A text to a group. Its id is the same on every repeat. */
+export type GroupCiphertext = OfChain & { id: string };
+
 /** One encrypted message for one person. The gateway routes by `recipient_did`. */
 export type CipherEnvelope = {
   type: 'MESSAGE' | 'PREKEY_MESSAGE' | 'SESSION_RESET';
@@ -271,7 +289,7 @@ export type CipherEnvelope = {
 };
 
 /** What proves a login to the gateway. */
-export type AuthProof = { did: Did; identity_key: string; signature: string; ts: number };
+export type AuthProof = { did: Did; identity_key: string; signature: string; ts: Time };
 
 export type PresenceMode = 'mutual' | 'fuzzy' | 'hidden';
 export type PresenceState = 'online' | '1h' | 'today' | '3d';

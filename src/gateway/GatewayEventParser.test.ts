@@ -17,7 +17,7 @@ function recorder(authSigner: GatewayEventContext['authSigner'] = null) {
 }
 
 const did = 'did:quor:0123456789abcdef0123456789abcdef';
-const envelope = { type: 'MESSAGE', id: 'x' };
+const envelope = { type: 'MESSAGE', sender_did: did, id: 'x' };
 const commit = { group_id: 'did:quor:group:0123456789abcdef', seq: 3, term: 1, sender_did: did, payload_hex: '7b7d' };
 
 const frames: [frame: Record<string, unknown> & { event: string }, call: unknown[] | null][] = [
@@ -26,7 +26,7 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
   [{ event: 'AUTH_FAIL', reason: 'no' }, null],
   [
     { event: 'HEARTBEAT_PONG', client_timestamp: 4, ts: 5, refused: ['a', 7], taken: [['b', 3], ['c'], 8] },
-    ['onPong', { clientTimestamp: 4, gatewayTime: 5, refused: ['a'], taken: new Map([['b', 3]]) }],
+    ['onPong', { clientTimestamp: 4, gatewayTime: { ts: 5 }, refused: ['a'], taken: new Map([['b', 3]]) }],
   ],
   [
     { event: 'INCOMING_MESSAGE', data: { envelope, relayed_at: 3, delivery_id: 'd' } },
@@ -53,8 +53,8 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
     ['onGroupSync', { group_id: commit.group_id, latest_seq: 0, commits: [] }],
   ],
   [
-    { event: 'GROUP_REFUSED', group_id: 'g', reason: 'no room' },
-    ['onGroupRefused', { group_id: 'g', reason: 'no room' }],
+    { event: 'GROUP_REFUSED', group_id: commit.group_id, reason: 'no room' },
+    ['onGroupRefused', { group_id: commit.group_id, reason: 'no room' }],
   ],
   [{ event: 'BUNDLE_STORED' }, ['onBundleStored', '']],
   [{ event: 'BUNDLE_REJECTED' }, ['onBundleRejected', 'rejected']],
@@ -93,7 +93,7 @@ describe('a login', () => {
     const { calls, context } = recorder(async (...asked) => ({ ...proof, signature: asked.join() }));
     await handleGatewayFrame(challenge, context);
     expect(calls).toEqual([
-      ['onGatewayTime', 9],
+      ['onGatewayTime', { ts: 9 }],
       ['onAuthChallenge', { ...proof, signature: 'c,g,9' }],
     ]);
   });
@@ -102,7 +102,7 @@ describe('a login', () => {
     for (const signer of [null, () => Promise.reject(new Error('locked'))]) {
       const { calls, context } = recorder(signer);
       await handleGatewayFrame(challenge, context);
-      expect(calls).toEqual([['onGatewayTime', 9]]);
+      expect(calls).toEqual([['onGatewayTime', { ts: 9 }]]);
     }
   });
 });

@@ -1,4 +1,5 @@
 /** This tab's own connection: one socket at a time, and the mail and uploads that outlive it or fail with it. */
+import type { GatewayTime } from '../foundation/clock';
 import { cleanRecipients, frameOf, type Mail, type MeetSignal, splitFanout } from './connectionRequest';
 import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
 import { type AuthSigner, type GatewayEventContext, handleGatewayFrame } from './GatewayEventParser';
@@ -40,7 +41,7 @@ export function createGatewayConnection(
   let isDisposed = false;
   let isResting = false;
   /** The heartbeat whose answer tells the time. */
-  let timeAsked: { stamp: number; hear(gatewayTime: number): void } | null = null;
+  let timeAsked: { stamp: number; hear(told: GatewayTime): void } | null = null;
 
   const isReady = () => authed && socket?.readyState === OPEN;
 

@@ -2,7 +2,7 @@
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { readLocal, writeLocal } from '../device/localStore';
 import { randomHex, randomIntBelow } from '../foundation/bytes';
-import { sharedClock } from '../foundation/clock';
+import { type GatewayTime, sharedClock } from '../foundation/clock';
 import { getDaemonToken, saveDaemonToken } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import {
@@ -45,7 +45,7 @@ export type GatewayPorts = {
   /** Pauses and time-outs go by this clock. */
   now(): number;
   /** Call it when asking the gateway for its time, and give the answer to what it returns. */
-  askTime(): (gatewayTime: number) => void;
+  askTime(): (told: GatewayTime) => void;
   /** Runs once; the undo cancels it. */
   setTimer(run: () => void, delayMs: number): Undo;
   /** A whole number from 0 to `maxExclusive` - 1. */

@@ -58,7 +58,7 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
       for (const { mail } of arrived) {
         const id = mail.request.kind === 'publish_bundle' ? '' : String(mail.request.envelope.id);
-        mail.settle?.(!refused.includes(id) && (taken.get(id) ?? gatewayTime ?? true));
+        mail.settle?.(!refused.includes(id) && (taken.get(id) ?? gatewayTime?.ts ?? true));
       }
     },
 

@@ -2,6 +2,7 @@
  * Every frame between client and gateway, shared by both. One WebSocket text message holds one JSON object.
  * Types only: each side reads what it receives through checks of its own.
  */
+import type { GatewayTime } from '../foundation/clock';
 import type {
   AuthProof,
   CipherEnvelope,
@@ -10,6 +11,7 @@ import type {
   PrekeyBundle,
   PresenceMode,
   PresenceState,
+  Time,
 } from '../foundation/records';
 
 /** Whatever a relay request carries; the gateway passes it on unchanged. */
@@ -41,7 +43,7 @@ export type GatewayAction =
 export type InboundDelivery = {
   envelope: RelayEnvelope;
   /** When the gateway accepted it: the clock for everything that arrives. */
-  relayed_at: number;
+  relayed_at: Time;
   /** The same on every repeat. */
   delivery_id?: string;
 };
@@ -53,7 +55,7 @@ export type GroupCommit = {
   sender_did?: Did;
   payload_hex: string;
   /** When it was taken, by the gateway's clock. */
-  taken_at?: number;
+  taken_at?: Time;
 };
 export type GroupSyncResult = {
   group_id: GroupId;
@@ -67,7 +69,7 @@ export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'no member' 
 export type PeerPresence = { did: Did; state: PresenceState };
 
 export type GatewayEvent =
-  | { event: 'AUTH_CHALLENGE'; challenge: string; gateway_did: string; ts: number }
+  | ({ event: 'AUTH_CHALLENGE'; challenge: string; gateway_did: string } & GatewayTime)
   | { event: 'AUTH_OK'; did?: Did; daemon_token?: string }
   | { event: 'AUTH_FAIL'; reason: string }
   | { event: 'BUNDLE_STORED'; did: Did }
@@ -76,13 +78,12 @@ export type GatewayEvent =
    * `ts` is the gateway's own time, `refused` the ids of envelopes that nobody will get: all others since the last one are there.
    * `taken` says of messages when the gateway took them, which may have been before they came once more.
    */
-  | {
+  | ({
       event: 'HEARTBEAT_PONG';
       client_timestamp: number;
-      ts?: number;
       refused?: string[];
       taken?: [id: string, takenAt: number][];
-    }
+    } & Partial<GatewayTime>)
   | { event: 'INCOMING_MESSAGE'; data: InboundDelivery }
   | { event: 'ONLINE_PEERS'; peers: Did[]; presence?: PeerPresence[] }
   | { event: 'PEER_ONLINE'; did: Did }

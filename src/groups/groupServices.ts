@@ -1,6 +1,7 @@
 /** What the three services of groups are made from, and offer to one another and to the screens. */
 import type { Kv } from '../device/kv';
 import type { App } from '../foundation/app';
+import type { SharedClock } from '../foundation/clock';
 import type { ErrorForUser } from '../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, InviteLink, MessageId } from '../foundation/records';
 import type { InboundPorts } from '../messaging/receiving/inboundPorts';
@@ -10,6 +11,7 @@ import type { GroupChange } from '../protocol/groups/groupChange';
 export type GroupDeps = App & {
   kv: Kv;
   now(): number;
+  clock: Pick<SharedClock, 'isOver' | 'moment'>;
   nextMessageId(): MessageId;
   /** Keeps the tabs of one person from doing the same at once. */
   locks?: LockManager;

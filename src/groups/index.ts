@@ -1,6 +1,6 @@
 import { kv } from '../device/kv';
 import type { App } from '../foundation/app';
-import { sharedNow } from '../foundation/clock';
+import { sharedClock, sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import type { Did, GroupId } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
@@ -27,7 +27,8 @@ export const groups = {
   texts: fetchTexts,
   sessionServices: async () => {
     const { createGroups } = await fetchServices();
-    return (app: App) => createGroups({ ...app, kv, now: sharedNow, nextMessageId, locks: navigator.locks });
+    return (app: App) =>
+      createGroups({ ...app, kv, now: sharedNow, clock: sharedClock, nextMessageId, locks: navigator.locks });
   },
   life: () => fetchServices().then(({ groupsLife }) => groupsLife),
   outbound: (app) => groupRooms(app).outbound,

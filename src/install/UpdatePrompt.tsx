@@ -57,19 +57,15 @@ type Props = { record: VersionRecord; step: UpdateStep };
 function InBrowser({ record, step }: Props) {
   const { t } = useLocale();
   const store = useStore();
-  const { drafts, stateSaver, overlays } = useServices();
+  const { stateSaver, overlays } = useServices();
   async function mayLeave() {
     const { callUi, meetingUi } = store.get();
     const question = { title: t('update.duringCall'), confirmLabel: t('update.action') };
     return !(callUi || meetingUi) || overlays.confirm(question);
   }
-  function save() {
-    drafts.settle();
-    return stateSaver.save();
-  }
   function update() {
     Haptics.trigger('success');
-    void updateSteps.applyUpdate(record, mayLeave, save);
+    void updateSteps.applyUpdate(record, mayLeave, stateSaver.save);
   }
   return (
     <>

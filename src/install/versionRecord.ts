@@ -1,6 +1,6 @@
 /** Which build runs here, and which one is newer. */
 import { buildSettings } from '../device/buildSettings';
-import { parseFields, readFields, readFilledText, readNumber, readText } from '../foundation/readers';
+import { parseFields, readFields, readFilledText, readText, readTime } from '../foundation/readers';
 
 /** As "/version.json" tells it, and the page of each build itself. */
 export type VersionRecord = {
@@ -27,7 +27,7 @@ export function readVersionRecord(value: unknown): VersionRecord | null {
   return {
     version,
     build: readText(fields.build, 40) ?? '',
-    buildTime: readNumber(fields.buildTime) ?? 0,
+    buildTime: readTime(fields.buildTime) ?? 0,
     releaseNote: readText(fields.releaseNote, 200) ?? '',
     releaseNoteEn: readText(fields.releaseNoteEn, 200) ?? '',
     apkUrl: readFilledText(fields.apkUrl, 2_000) ?? buildSettings.updatePackageUrl,

@@ -1,4 +1,4 @@
-import type { Did } from '../foundation/records';
+import type { Did, Time } from '../foundation/records';
 import type { InboundDelivery } from '../gateway/wire';
 
 /** Where something came from, and when: ages are judged by the gateway's time, since mail may have waited. */
@@ -11,5 +11,5 @@ export type Arrival = {
   /** Another device of this account. */
   readonly fromMe: boolean;
   /** When the gateway accepted it. */
-  readonly relayedAt: number;
+  readonly relayedAt: Time;
 };

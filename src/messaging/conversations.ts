@@ -3,6 +3,7 @@
  * nothing changed. Keys are normalised DIDs; lookups also find older keys in another letter case.
  */
 import { normalizeDid } from '../foundation/did';
+import { entryOf } from '../foundation/entryOf';
 import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '../foundation/records';
 import { compareMessages, mergeCausalStreams } from './messageOrder';
 import { advanceStatus } from './messageReducers';
@@ -21,7 +22,7 @@ export function resolveConversationKey(conversations: Conversations, did: Did): 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
 export const messagesOf = (conversations: Conversations, did: Did): readonly ChatMessage[] =>
-  conversations[resolveConversationKey(conversations, did)] ?? NO_MESSAGES;
+  entryOf(conversations, resolveConversationKey(conversations, did)) ?? NO_MESSAGES;
 
 /** Puts a list back in place of the old one; nothing happens for a conversation that does not exist. */
 export function updateMessages(
@@ -30,7 +31,7 @@ export function updateMessages(
   change: (messages: readonly ChatMessage[]) => readonly ChatMessage[],
 ): Conversations {
   const key = resolveConversationKey(conversations, did);
-  const messages = conversations[key];
+  const messages = entryOf(conversations, key);
   const next = messages && change(messages);
   return next && next !== messages ? { ...conversations, [key]: next } : conversations;
 }
@@ -44,7 +45,7 @@ export function appendMessages(
   const incoming = 'id' in messageOrList ? [messageOrList] : messageOrList;
   if (!incoming.length) return conversations;
   const key = resolveConversationKey(conversations, did);
-  const existing = conversations[key] ?? [];
+  const existing = entryOf(conversations, key) ?? [];
   const ids = new Set(existing.map((message) => message.id));
   const fresh = incoming.filter((message) => !ids.has(message.id));
 

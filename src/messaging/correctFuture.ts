@@ -1,10 +1,28 @@
-/** What was noted while this device's clock ran ahead: it happened before the moment in which that came out. */
+/** What was noted while this device's clock ran ahead, or the gateway's: it happened before the moment in which that came out. */
 import type { Services, Store } from '../foundation/app';
-import type { Did, MessageId } from '../foundation/records';
+import type { SharedClock } from '../foundation/clock';
+import { isAhead } from '../foundation/expiry';
+import type { ChatMessage, Did } from '../foundation/records';
+import { envelopeExpiry } from '../protocol/messageEnvelope';
+import { updateMessages } from './conversations';
 import { placeMessages } from './placeMessages';
 
+/** It stands as long as its writer wanted, counted from now on. One that was corrected has another end than its text says. */
+const withEndAnew =
+  (now: number) =>
+  (message: ChatMessage): ChatMessage => {
+    const { id, claimedId = id, text, expireAt } = message;
+    if (expireAt === undefined || !isAhead(message, now) || expireAt !== envelopeExpiry(text)) return message;
+    return { ...message, expireAt: now + Math.max(0, expireAt - claimedId) };
+  };
+
 /** The texts of the user's own are numbered anew as they leave. */
-export function correctFuture(store: Store, { stateSaver }: Pick<Services, 'stateSaver'>, now: MessageId): void {
+export function correctFuture(
+  store: Store,
+  { stateSaver }: Pick<Services, 'stateSaver'>,
+  clock: Pick<SharedClock, 'latest' | 'isSure'>,
+): void {
+  const now = clock.latest();
   store.set('contacts', (all) =>
     all.some(({ expireSetAt = 0 }) => expireSetAt > now)
       ? all.map((contact) => ({ ...contact, expireSetAt: contact.expireSetAt && Math.min(contact.expireSetAt, now) }))
@@ -22,4 +40,8 @@ export function correctFuture(store: Store, { stateSaver }: Pick<Services, 'stat
     const moved = notices.map((notice, i) => ({ ...notice, id: now + i }));
     store.set('conversations', (all) => placeMessages(all, did, moved));
   }
+  if (!clock.isSure()) return;
+  for (const [did, messages] of Object.entries(store.get().conversations))
+    if (messages.some((message) => message.expireAt !== undefined && isAhead(message, now)))
+      store.set('conversations', (all) => updateMessages(all, did, (thread) => thread.map(withEndAnew(now))));
 }

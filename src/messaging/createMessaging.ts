@@ -33,7 +33,7 @@ export type MessagingDeps = {
   services: Services;
   kv: Kv;
   now(): number;
-  clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown'>;
+  clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown' | 'moment'>;
   nextMessageId(): MessageId;
   fetch: typeof fetchWithTimeout;
   network: Omit<NetworkDeps, 'now'>;
@@ -63,7 +63,6 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     sendControl: createSendControl(common),
     messageSender: createMessageSender({
       ...common,
-      clearDraft: (did) => services.drafts.flushDraftForDid(did, ''),
       stopTyping: () => services.peerSignals.stopTypingSignal(),
       sendEdit: (...edit) => services.messageActions.sendEdit(...edit),
     }),

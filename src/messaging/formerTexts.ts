@@ -15,7 +15,7 @@ import {
 } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { isGroupDid, normalizeDid } from '../foundation/did';
-import { readFields, readList, readWhole } from '../foundation/readers';
+import { readFields, readList, readTime } from '../foundation/readers';
 import type { Did, MessageId } from '../foundation/records';
 import type { Gap } from '../protocol/controls/messageControls';
 
@@ -57,7 +57,7 @@ function keep(kind: Kind, did: string, value: Left | Came | readonly MessageId[]
 
 const keepLeft = (did: Did, left: Left) => keep('left', normalizeDid(did), left);
 
-const readIds = (value: unknown, most: number) => readList(value, most, readWhole) ?? [];
+const readIds = (value: unknown, most: number) => readList(value, most, readTime) ?? [];
 
 function readLeft(did: Did): Left {
   const { canHear, ids, again } = readFields(readLocalJson(nameOf('left', normalizeDid(did)))) ?? {};

@@ -3,7 +3,7 @@
  * are set aside, stay stored, and are deleted or come back when the gateway has said what time it is.
  */
 import type { Store } from '../foundation/app';
-import { withoutExpired } from '../foundation/expiry';
+import { type Moment, withoutExpired } from '../foundation/expiry';
 import type { ChatMessage, Conversations, Did } from '../foundation/records';
 import { appendMessages, messagesOf, updateMessages } from './conversations';
 
@@ -11,11 +11,11 @@ import { appendMessages, messagesOf, updateMessages } from './conversations';
 export const withOverdue = (conversations: Conversations, overdue: Conversations): Conversations =>
   Object.entries(overdue).reduce((all, [did, messages]) => appendMessages(all, did, messages), conversations);
 
-/** Takes away what is over now. `isKnown`: the time is the gateway's. */
-export function sweepExpired(store: Store, now: number, isKnown: boolean): void {
+/** Takes away what is over now. `isSure`: by a time that more than this device vouches for. */
+export function sweepExpired(store: Store, time: number | Moment, isSure: boolean): void {
   const { conversations, overdue } = store.get();
-  const all = isKnown ? withOverdue(conversations, overdue) : conversations;
-  const left = withoutExpired(all, now);
+  const all = isSure ? withOverdue(conversations, overdue) : conversations;
+  const left = withoutExpired(all, time);
   const threads = left === all ? [] : Object.entries(all).filter(([did, messages]) => messages !== left[did]);
   const over = threads.map(([did, messages]): [Did, ChatMessage[]] => {
     const kept = new Set(left[did]);
@@ -23,7 +23,7 @@ export function sweepExpired(store: Store, now: number, isKnown: boolean): void 
   });
   // In one change: what moves from one to the other is never gone.
   store.together(() => {
-    if (isKnown) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
+    if (isSure) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
     else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
     store.set('conversations', left);
   });

@@ -12,9 +12,13 @@ export type Feed = Pick<MomentsState, 'posts' | 'notices'>;
 export type FeedChange = (feed: Feed) => Feed;
 
 /** Ids are made by the authors' devices: two people may use the same one. */
-export type PostRef = Pick<MomentPost, 'id' | 'authorDid'>;
+type Ref = { id: string; authorDid: Did };
+const isOne = (ref: Ref) => (one: Ref) => one.id === ref.id && sameDid(one.authorDid, ref.authorDid);
 
-export const isPost = (ref: PostRef) => (post: PostRef) => post.id === ref.id && sameDid(post.authorDid, ref.authorDid);
+export type PostRef = Pick<MomentPost, 'id' | 'authorDid'>;
+export const isPost: (ref: PostRef) => (post: PostRef) => boolean = isOne;
+export type CommentRef = Pick<MomentComment, 'id' | 'authorDid'>;
+export const isComment: (ref: CommentRef) => (comment: CommentRef) => boolean = isOne;
 
 export const findPost = (posts: readonly MomentPost[], ref: PostRef): MomentPost | undefined => posts.find(isPost(ref));
 
@@ -60,13 +64,12 @@ export const unlike = (ref: PostRef, did: Did): FeedChange =>
 
 export const addComment = (ref: PostRef, comment: MomentComment): FeedChange =>
   changePost(ref, (post) =>
-    post.comments.some(({ id }) => id === comment.id) ? post : { ...post, comments: sorted(post.comments, [comment]) },
+    post.comments.some(isComment(comment)) ? post : { ...post, comments: sorted(post.comments, [comment]) },
   );
 
-/** `by`: only when it is theirs. */
-export const removeComment = (ref: PostRef, commentId: string, by?: Did): FeedChange =>
+export const removeComment = (ref: PostRef, comment: CommentRef): FeedChange =>
   changePost(ref, (post) => {
-    const comments = post.comments.filter(({ id, authorDid }) => id !== commentId || (by && !sameDid(authorDid, by)));
+    const comments = post.comments.filter((one) => !isComment(comment)(one));
     return comments.length === post.comments.length ? post : { ...post, comments };
   });
 
@@ -85,9 +88,8 @@ export const mergePost =
     if (!findPost(feed.posts, post)) return addPost(post)(feed);
     return changePost(post, (known) => {
       const likers = toDidSet(known.likes.map(({ did }) => did));
-      const ids = new Set(known.comments.map(({ id }) => id));
       const likes = post.likes.filter(({ did }) => !likers.has(normalizeDid(did)));
-      const comments = post.comments.filter(({ id }) => !ids.has(id));
+      const comments = post.comments.filter((one) => !known.comments.some(isComment(one)));
       if (!likes.length && !comments.length) return known;
       return { ...known, likes: sorted(known.likes, likes), comments: sorted(known.comments, comments) };
     })(feed);

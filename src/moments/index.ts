@@ -1,6 +1,6 @@
 import { kv } from '../device/kv';
 import type { App } from '../foundation/app';
-import { sharedNow } from '../foundation/clock';
+import { sharedClock, sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import { nextMessageId } from '../messaging/messageClock';
 import { emptyMoments } from './momentsState';
@@ -29,7 +29,7 @@ export const moments = {
       import('./momentsActions'),
     ]);
     return (app: App) => {
-      const deps = { ...app, kv, now: sharedNow, nextMessageId, locks: navigator.locks };
+      const deps = { ...app, kv, now: sharedNow, clock: sharedClock, nextMessageId, locks: navigator.locks };
       const prepare = async (file: File) => (await import('../messaging/media/prepareFile')).prepareFile(file);
       return { momentsStore: createMomentsStore(deps), momentsActions: createMomentsActions({ ...deps, prepare }) };
     };

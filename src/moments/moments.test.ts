@@ -4,6 +4,7 @@ import { createMemoryKv } from '../device/testing/memoryKv';
 import type { MediaDescriptor } from '../foundation/records';
 import { eventually, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
 import { createMessageClock } from '../messaging/messageClock';
+import { knownClock } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
 import { createMomentsActions, type MomentDraft } from './momentsActions';
 import { emptyMoments } from './momentsState';
@@ -19,7 +20,7 @@ function withMoments<P extends readonly TestUser[]>(users: P): P {
     store.set('moments', emptyMoments);
     services.momentsStore = createMomentsStore({ ...deps, records: createSharedRecords().openTab() });
     const prepare = async ({ name, type }: File) => ({ content: new Blob([name]), mime: type, name });
-    services.momentsActions = createMomentsActions({ ...deps, prepare });
+    services.momentsActions = createMomentsActions({ ...deps, clock: knownClock(Date.now), prepare });
     services.features = {
       ...services.features,
       controls: { moments: services.momentsActions.takeEvent },

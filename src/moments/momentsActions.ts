@@ -1,12 +1,13 @@
 /** What the user does in Moments, and what friends' devices ask for: who hears of it, and whom it wakes. */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
+import type { SharedClock } from '../foundation/clock';
 import { normalizeDid, sameDid } from '../foundation/did';
 import { didFallbackName } from '../foundation/displayNames';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { fewAtOnce } from '../foundation/fewAtOnce';
 import { isContactOnline } from '../foundation/presence';
-import { readFields, readWhole } from '../foundation/readers';
+import { readFields, readTime } from '../foundation/readers';
 import type { Contact, Did, MediaDescriptor } from '../foundation/records';
 import type { Arrival } from '../messaging/arrival';
 import { findContact } from '../messaging/contactList';
@@ -49,6 +50,7 @@ export type MomentDraft = {
 
 type Deps = App &
   QueueDeps & {
+    clock: Pick<SharedClock, 'isOver'>;
     nextMessageId(): number;
     prepare(file: File): Promise<PreparedFile>;
   };
@@ -76,7 +78,7 @@ export function createMomentsActions(deps: Deps) {
     return posts.map((post) => ({
       ...post,
       likes: post.likes.filter((one) => !ownOf({ ...post, likes: [one], comments: [] }).some(isGone)),
-      comments: post.comments.filter(({ id }) => !isGone(id)),
+      comments: post.comments.filter((one) => !ownOf({ ...post, likes: [], comments: [one] }).some(isGone)),
     }));
   }
 
@@ -88,7 +90,7 @@ export function createMomentsActions(deps: Deps) {
 
   const readAsked = (): Record<Did, number> =>
     Object.fromEntries(
-      Object.entries(readFields(readLocalJson(ASKED_KEY)) ?? {}).map(([did, at]) => [did, readWhole(at) ?? 0]),
+      Object.entries(readFields(readLocalJson(ASKED_KEY)) ?? {}).map(([did, at]) => [did, readTime(at) ?? 0]),
     );
 
   /** Those who hear of it; of them it wakes those who will be told of it, if it `isNews`. */
@@ -193,9 +195,9 @@ export function createMomentsActions(deps: Deps) {
     },
 
     deleteComment(post: MomentPost, comment: MomentComment): void {
-      services.momentsStore.deleteComment(post, comment.id);
-      const event = { action: 'del_comment', postId: post.id, commentId: comment.id, at: now() } as const;
-      tell(post, { ...event, postAuthorDid: post.authorDid }, false, comment);
+      services.momentsStore.deleteComment(post, comment);
+      const named = { commentId: comment.id, commentAuthorDid: comment.authorDid, postAuthorDid: post.authorDid };
+      tell(post, { action: 'del_comment', postId: post.id, ...named, at: now() }, false, comment);
     },
 
     /** Asks friends for their posts: everybody when the user wants it, else those who can answer now. False when nobody was asked. */

@@ -3,6 +3,7 @@
  * still to reach. Each friend gets them in their order: a comment is of no use before its post.
  */
 import type { App } from '../foundation/app';
+import type { SharedClock } from '../foundation/clock';
 import { includesDid, normalizeDid, toDidSet } from '../foundation/did';
 import type { Did, MessageId } from '../foundation/records';
 import { selectFriends } from '../messaging/contacts/selectFriends';
@@ -34,10 +35,9 @@ const handOver =
       ? gateway.deliverFanout([envelope.recipient_did], { ...envelope, notify: true })
       : gateway.deliverEnvelope({ ...envelope, notify: false });
 
-type Deps = App & QueueDeps & { nextMessageId(): MessageId };
+type Deps = App & QueueDeps & { clock: Pick<SharedClock, 'isOver'>; nextMessageId(): MessageId };
 
-export function createMomentsOutbox({ store, services, nextMessageId, ...queueDeps }: Deps) {
-  const { now } = queueDeps;
+export function createMomentsOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
   const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
   const postman = createPostman({ store, services, sender: 'Moments', atOnce: AT_ONCE });
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -58,7 +58,7 @@ export function createMomentsOutbox({ store, services, nextMessageId, ...queueDe
       const stored = jobs[job.id];
       if (!stored) return;
       stored.to = meant.filter(isLeft);
-      if (!stored.to.length || now() - stored.createdAt > LIFETIME_MS) delete jobs[job.id];
+      if (!stored.to.length || clock.isOver(stored.createdAt + LIFETIME_MS)) delete jobs[job.id];
     });
     return to.filter(isLeft);
   }

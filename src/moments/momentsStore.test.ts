@@ -219,6 +219,31 @@ test('events change what their sender may change, once, at a time that can be tr
   expect(feed().notices.filter(({ postId }) => postId === 'p')).toEqual([]);
 });
 
+test('two people’s comments with one id are two comments', async () => {
+  const { moments, feed, receive } = openTab();
+  const own = moments.createPost(draft('mine'))!;
+  const say = (id: string, text: string, from = BEA) =>
+    receive(
+      { action: 'comment', postId: own.id, comment: { id, text, authorDid: from, authorName: '', createdAt: T } },
+      from,
+    );
+  const texts = () => feed().posts[0]!.comments.map(({ text }) => text);
+  await say('c', 'hers');
+  await say('c', 'his', CAL);
+  expect(texts()).toEqual(['hers', 'his']);
+  await receive({ action: 'del_comment', postId: own.id, commentId: 'c', at: T }, CAL);
+  expect(texts()).toEqual(['hers']);
+
+  // Whoever wrote the post tells whose comment went.
+  const hers = post('p', {
+    comments: [ME, CAL].map((by) => ({ id: 'c', text: by, authorDid: by, authorName: '', createdAt: T })),
+  });
+  await receive({ action: 'sync_resp', posts: [hers], at: T });
+  expect(feed().posts.find(({ id }) => id === 'p')?.comments).toHaveLength(2);
+  await receive({ action: 'del_comment', postId: 'p', commentId: 'c', commentAuthorDid: CAL, at: T });
+  expect(feed().posts.find(({ id }) => id === 'p')?.comments).toMatchObject([{ authorDid: ME }]);
+});
+
 test('the own album goes to another device, before and after its account runs there, without what was deleted', async () => {
   const old = openTab();
   for (const text of ['one', 'two', 'three']) old.moments.createPost(draft(text));

@@ -14,6 +14,7 @@ import {
   addComment,
   addPost,
   all,
+  type CommentRef,
   type Feed,
   type FeedChange,
   findPost,
@@ -201,8 +202,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return post ? { comment: created, post } : null;
     },
 
-    deleteComment(ref: PostRef, commentId: string): MomentPost | undefined {
-      apply(removeComment(ref, commentId));
+    deleteComment(ref: PostRef, comment: CommentRef): MomentPost | undefined {
+      apply(removeComment(ref, comment));
       return findPost(getState().posts, ref);
     },
 

@@ -11,6 +11,7 @@ import {
   all,
   type FeedChange,
   findPost,
+  isComment,
   like,
   mergePost,
   removeComment,
@@ -108,11 +109,26 @@ function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
   );
   const { id, createdAt, text } = comment;
   return onPost(event, receipt, (post) => {
-    if (post.comments.some((known) => known.id === id)) return all();
+    if (post.comments.some(isComment(comment))) return all();
     const isForMe = sameDid(post.authorDid, me) || sameDid(comment.replyToDid, me);
     if (!isForMe) return addComment(post, comment);
     const news = { id: `ntc_${createdAt}_${id}`, kind: 'comment', createdAt, previewText: text } as const;
     return all(addComment(post, comment), noticeOf(post, receipt, news));
+  });
+}
+
+/** Under their own post people delete what others wrote, too. Who does not say whose it was means their own, if there is one. */
+function takeDeletion(
+  { commentId: id, commentAuthorDid, ...event }: EventOf<'del_comment'>,
+  receipt: Receipt,
+): FeedChange {
+  const { did } = receipt.sender;
+  return onPost(event, receipt, (post) => {
+    const own = { id, authorDid: did };
+    if (!sameDid(post.authorDid, did)) return removeComment(post, own);
+    if (commentAuthorDid) return removeComment(post, { id, authorDid: commentAuthorDid });
+    const meant = post.comments.find(isComment(own)) ?? post.comments.find((one) => one.id === id);
+    return meant ? removeComment(post, meant) : all();
   });
 }
 
@@ -138,8 +154,6 @@ export function remoteChange(event: Exclude<MomentsEvent, EventOf<'sync_req'>>, 
     case 'delete':
       return removePost({ id: event.postId, authorDid: sender.did });
     case 'del_comment':
-      return onPost(event, receipt, (post) =>
-        removeComment(post, event.commentId, sameDid(post.authorDid, sender.did) ? undefined : sender.did),
-      );
+      return takeDeletion(event, receipt);
   }
 }

@@ -1,6 +1,6 @@
 /** The three records in local storage, each written whole. What an older version or a friend has put there is read with limits. */
 import { type LocalName, readLocal, writeLocal } from '../device/localStore';
-import { readBoolean, readFields, readList, readOneOf, readText, readWhole } from '../foundation/readers';
+import { readBoolean, readDid, readFields, readList, readOneOf, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import { readMediaDescriptor } from '../protocol/media';
 import { parseStoredMoment } from '../protocol/moments';
@@ -48,7 +48,7 @@ function parse(text: string | null): unknown {
 
 function parseNotice(value: unknown): MomentNotice | null {
   const fields = readFields(value);
-  const [id, postId, actorDid] = [readText(fields?.id), readText(fields?.postId), readText(fields?.actorDid)];
+  const [id, postId, actorDid] = [readText(fields?.id), readText(fields?.postId), readDid(fields?.actorDid)];
   const kind = readOneOf(fields?.kind, ['post', 'mention', 'like', 'comment']);
   if (!fields || !id || !postId || !actorDid || !kind) return null;
   return {
@@ -60,7 +60,7 @@ function parseNotice(value: unknown): MomentNotice | null {
     actorAvatar: readMediaDescriptor(fields.actorAvatar) ?? undefined,
     previewText: readText(fields.previewText) ?? '',
     previewImage: readMediaDescriptor(fields.previewImage) ?? undefined,
-    createdAt: readWhole(fields.createdAt) ?? 0,
+    createdAt: readTime(fields.createdAt) ?? 0,
     read: readBoolean(fields.read) ?? false,
   };
 }

@@ -50,9 +50,9 @@ const meeting = {
 
 const written: [text: string, json: string, record: ControlMessage][] = [
   [
-    encodeReceiptControl(12.7, 'g'),
-    '{"k":"receipt","upTo":12.7,"gid":"g"}',
-    { kind: 'receipt', upTo: 12, groupId: 'g' },
+    encodeReceiptControl(12.7, group),
+    `{"k":"receipt","upTo":12.7,"gid":"${group}"}`,
+    { kind: 'receipt', upTo: 12, groupId: group },
   ],
   [
     encodeDeliveredControl(12.7, [[3, 9]]),
@@ -151,10 +151,6 @@ test('a friend’s feed is cut to its limits', () => {
   const feed = read({ k: 'moments', action: 'sync_resp', posts: Array(25).fill(post) });
   expect(feed).toMatchObject({ posts: { length: 20, 0: { text: '', images: { length: 9 }, likes: { length: 1 } } } });
   expect(read({ k: 'moments', action: 'post', post })).toMatchObject({ post: { likes: [], visibility: 'all' } });
-  // No date can be made of it, and the feed could not be drawn.
-  const early = { k: 'moments', postId: 'p', liked: true, at: -1e17, post: { ...post, createdAt: -1e17 } };
-  expect(read({ ...early, action: 'post' })).toMatchObject({ post: { createdAt: 0 } });
-  expect(read({ ...early, action: 'like' })).toMatchObject({ at: 0 });
 });
 
 test('who may see a post is never sent', () => {

@@ -2,6 +2,7 @@
  * Messages that carry no chat text. Each is a prefix and a JSON object whose `k` names the kind; kinds live in `controls/`, with
  * what writes and what reads them side by side.
  */
+import { entryOf } from '../foundation/entryOf';
 import { type Fields, parseFields, readText } from '../foundation/readers';
 import { parseCallSignal } from './controls/callSignal';
 import type { LocalTag, PeerTag } from './controls/controlTags';
@@ -80,16 +81,13 @@ export type PeerControl = Parsed<typeof PEER_PARSERS>;
 export type LocalNotice = Parsed<typeof LOCAL_PARSERS>;
 export type ControlMessage = PeerControl | LocalNotice;
 
-const ownMember = <T extends object>(table: T, key: unknown): T[keyof T] | undefined =>
-  typeof key === 'string' && Object.hasOwn(table, key) ? table[key as keyof T] : undefined;
-
 const parseControlFields = (text: string) =>
   text.startsWith(CONTROL_PREFIX) ? parseFields(text.slice(CONTROL_PREFIX.length)) : null;
 
 /** Null for every other text, and for a control message that is not in order. */
 export function parseControlMessage(text: string): ControlMessage | null {
   const fields = parseControlFields(text);
-  const parse = ownMember(PEER_PARSERS, fields?.k) ?? ownMember(LOCAL_PARSERS, fields?.k);
+  const parse = entryOf(PEER_PARSERS, fields?.k) ?? entryOf(LOCAL_PARSERS, fields?.k);
   return fields && parse ? parse(fields) : null;
 }
 
@@ -100,6 +98,6 @@ export function parseControlMessage(text: string): ControlMessage | null {
 export function parsePeerControl(text: string): PeerControl | { kind: 'refused'; name: string } | null {
   if (!text.startsWith(CONTROL_PREFIX)) return null;
   const fields = parseControlFields(text);
-  const control = fields && ownMember(PEER_PARSERS, fields.k)?.(fields);
+  const control = fields && entryOf(PEER_PARSERS, fields.k)?.(fields);
   return control ?? { kind: 'refused', name: readText(fields?.k, 32) ?? 'unreadable' };
 }

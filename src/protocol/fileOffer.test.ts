@@ -24,11 +24,11 @@ test.each([
 ])('an offer of %s is sound or not', (_what, more, isSound) => expect(isSoundManifest(manifest(more))).toBe(isSound));
 
 test('packets come back as they were sent; what is no packet stays a message, and nothing throws', () => {
-  const about = { fileId: 'f', senderDid: 'did:quor:a' };
+  const about = { fileId: 'hv_p2p_5_0123456789abcdef', senderDid: 'did:quor:a' };
   const request = { type: 'CHUNK_REQUEST', ...about, payload: { requestedIndices: [0, 1] } } as const;
   const text = encodeWirePacket(request, 7);
   expect(text).toBe(
-    '{"version":"v1","type":"CHUNK_REQUEST","fileId":"f","senderDid":"did:quor:a","seq":7,"payload":{"requestedIndices":[0,1]}}',
+    '{"version":"v1","type":"CHUNK_REQUEST","fileId":"hv_p2p_5_0123456789abcdef","senderDid":"did:quor:a","seq":7,"payload":{"requestedIndices":[0,1]}}',
   );
   expect(parseWirePacket(text)).toEqual(request);
   const say = (fields: object) => JSON.stringify({ version: 'v1', ...about, ...fields });
@@ -36,7 +36,12 @@ test('packets come back as they were sent; what is no packet stays a message, an
     ...request,
     payload: { requestedIndices: [1, -1] },
   });
-  for (const unknown of [{ type: 'constructor' }, { type: 'CHUNK_PAYLOAD' }, { type: 'CHUNK_REQUEST', payload: [] }])
+  for (const unknown of [
+    { type: 'constructor' },
+    { ...request, fileId: 'constructor' },
+    { type: 'CHUNK_PAYLOAD' },
+    { type: 'CHUNK_REQUEST', payload: [] },
+  ])
     expect(parseWirePacket(say(unknown))).toBe('unknown');
   for (const other of ['hello', '{"fileId":', say({ version: 'v2', type: 'x' }), say({ type: 1 }), ` ${text}`])
     expect(parseWirePacket(other)).toBe(null);

@@ -4,18 +4,21 @@ import {
   type Fields,
   numberInRange,
   parseFields,
+  readDid,
   readFields,
+  readFileId,
   readLine,
   readList,
   readNumber,
   readText,
+  readTime,
 } from '../foundation/readers';
-import type { Did } from '../foundation/records';
+import type { Did, FileId, Time } from '../foundation/records';
 import { MOST_OF_A_NAME } from './media';
 
 /** What the receiver of a direct file transfer needs to ask for the chunks, check and decrypt them. */
 export type FileManifest = {
-  fileId: string;
+  fileId: FileId;
   fileName: string;
   fileSize: number;
   mimeType: string;
@@ -25,7 +28,7 @@ export type FileManifest = {
   encryptionKeyHex: string;
   senderDid: Did;
   senderNickname: string;
-  createdAt: number;
+  createdAt: Time;
 };
 
 export const P2P_CHUNK_SIZE = 65_536;
@@ -35,7 +38,7 @@ const MOST_CHUNKS = 1_000_000;
 const MOST_ASKED = 1_024;
 
 /** It follows from the content, so whoever has the same file knows it, too: it opens nothing. */
-export const fileIdOf = (size: number, checksum: string): string => `hv_p2p_${size}_${checksum.slice(0, 16)}`;
+export const fileIdOf = (size: number, checksum: string): FileId => `hv_p2p_${size}_${checksum.slice(0, 16)}`;
 /** An empty file has one chunk, too. */
 export const chunkCountOf = (size: number, chunkSize: number): number => Math.max(1, Math.ceil(size / chunkSize));
 
@@ -44,7 +47,7 @@ const number = (value: unknown) => readNumber(value) ?? 0;
 
 /** What is missing is empty or 0. */
 export const readManifest = (fields: Fields): FileManifest => ({
-  fileId: text(fields.fileId),
+  fileId: readFileId(fields.fileId) ?? '',
   fileName: readLine(fields.fileName, MOST_OF_A_NAME) ?? '',
   fileSize: number(fields.fileSize),
   mimeType: text(fields.mimeType),
@@ -52,9 +55,9 @@ export const readManifest = (fields: Fields): FileManifest => ({
   totalChunks: number(fields.totalChunks),
   fileChecksum: text(fields.fileChecksum),
   encryptionKeyHex: text(fields.encryptionKeyHex),
-  senderDid: text(fields.senderDid),
+  senderDid: readDid(fields.senderDid) ?? '',
   senderNickname: readNickname(fields.senderNickname) ?? '',
-  createdAt: number(fields.createdAt),
+  createdAt: readTime(fields.createdAt) ?? 0,
 });
 
 /** Whether its figures fit together. Nothing counts up to what another one says, or stores anything under its name. */
@@ -86,7 +89,7 @@ type Packets = {
 type Kind = keyof Packets;
 /** `senderDid` is whoever offered the file, whichever side speaks, and empty in an abort. */
 export type WirePacket = {
-  [K in Kind]: { type: K; fileId: string; senderDid: Did; payload: Packets[K] };
+  [K in Kind]: { type: K; fileId: FileId; senderDid: Did; payload: Packets[K] };
 }[Kind];
 
 export const encodeWirePacket = ({ type, fileId, senderDid, payload }: WirePacket, now: number): string =>
@@ -114,8 +117,9 @@ export function parseWirePacket(json: string): WirePacket | 'unknown' | null {
   // Every message that arrives is asked.
   if (!json.startsWith('{') || !json.includes('"fileId"')) return null;
   const fields = parseFields(json);
-  const [type, fileId, senderDid] = [fields?.type, fields?.fileId, fields?.senderDid].map((field) => readText(field));
-  if (fields?.version !== VERSION || type === undefined || fileId === undefined || senderDid === undefined) return null;
+  const [type, senderDid] = [readText(fields?.type), readText(fields?.senderDid)];
+  if (fields?.version !== VERSION || type === undefined || senderDid === undefined) return null;
+  const fileId = readFileId(fields.fileId);
   const payload = Object.hasOwn(PAYLOADS, type) && PAYLOADS[type as Kind](readFields(fields.payload) ?? {});
-  return payload ? ({ type, fileId, senderDid, payload } as WirePacket) : 'unknown';
+  return fileId && payload ? ({ type, fileId, senderDid, payload } as WirePacket) : 'unknown';
 }

@@ -7,6 +7,7 @@ import {
   readNumber,
   readOneOf,
   readText,
+  readTime,
   readWhole,
 } from '../foundation/readers';
 import type { MediaDescriptor, MessageId } from '../foundation/records';
@@ -110,7 +111,7 @@ export const serializeMediaDescriptor = (descriptor: MediaDescriptor): string =>
 
 export function parsePendingMedia(text: string): PendingMediaDescriptor | null {
   const fields = parseTyped(text, 'pending_media_v1');
-  const id = readNumber(fields?.id);
+  const id = readTime(fields?.id);
   if (fields?.type !== 'pending_media_v1' || id === undefined) return null;
   return {
     type: 'pending_media_v1',

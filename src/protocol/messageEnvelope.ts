@@ -2,20 +2,12 @@
  * The text that carries a chat message inside its encryption: the bare body, or the body together with the message's id, expiry,
  * quoted message, mentions and forward mark. Keys are short and their order is fixed.
  */
+import { cutText } from '../foundation/characters';
 import { sharedNow } from '../foundation/clock';
 import { normalizeDid } from '../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../foundation/nickname';
-import {
-  type Fields,
-  parseFields,
-  readFields,
-  readLine,
-  readList,
-  readNumber,
-  readText,
-  readWhole,
-} from '../foundation/readers';
-import type { Did, MessageId } from '../foundation/records';
+import { type Fields, parseFields, readFields, readLine, readList, readText, readTime } from '../foundation/readers';
+import type { Did, MessageId, Time } from '../foundation/records';
 
 export const ENVELOPE_PREFIX = '__hv:msg:v1:';
 /** Farthest that a claimed message id may lie from the time at which the gateway took the message. */
@@ -41,7 +33,7 @@ export type RichMessage = {
   reply?: QuotedMessage;
   mentions?: Did[];
   forward?: { senderName: string };
-  expireAt?: number;
+  expireAt?: Time;
 };
 
 export function encodeRichMessage({ body, id, reply, mentions = [], forward, expireAt }: RichMessage): string {
@@ -49,9 +41,9 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
   if (!reply && !forward && !mentioned.length && id === undefined && expireAt === undefined) return body;
   const fields = {
     b: body,
-    i: readWhole(id),
-    x: readWhole(expireAt),
-    r: reply && { id: reply.id, sd: reply.senderDid, sn: reply.senderName, t: reply.text.slice(0, 160) },
+    i: readTime(id),
+    x: readTime(expireAt),
+    r: reply && { id: reply.id, sd: reply.senderDid, sn: reply.senderName, t: cutText(reply.text, 160) },
     m: mentioned.length ? mentioned : undefined,
     f: forward && { sn: forward.senderName.slice(0, MAX_TOLD_NAME_LENGTH) },
   };
@@ -76,7 +68,7 @@ const readName = (value: unknown) => {
 };
 
 function readReply(fields: Fields | null): QuotedMessage | undefined {
-  const [id, senderDid] = [readNumber(fields?.id), readText(fields?.sd)];
+  const [id, senderDid] = [readTime(fields?.id), readText(fields?.sd)];
   if (!fields || id === undefined || senderDid === undefined) return undefined;
   return { id, senderDid: didOrRaw(senderDid), senderName: readName(fields.sn), text: readText(fields.t) ?? '' };
 }
@@ -88,8 +80,8 @@ export function decodeEnvelope(text: string): RichMessage {
   const forwardedFrom = readLine(readFields(fields.f)?.sn, MAX_TOLD_NAME_LENGTH);
   return {
     body: readText(fields.b) ?? text,
-    id: readWhole(fields.i),
-    expireAt: readWhole(fields.x),
+    id: readTime(fields.i),
+    expireAt: readTime(fields.x),
     reply: readReply(readFields(fields.r)),
     mentions: readList(fields.m, MAX_MENTIONS, (entry) => readText(entry))
       ?.map(didOrRaw)
@@ -115,8 +107,8 @@ export const envelopeExpiry = (text: string): number | undefined =>
  * waited for days keeps the id that its sender uses for it.
  */
 export const clampMessageId = (claimedId: unknown, now = sharedNow()): MessageId => {
-  const id = readNumber(claimedId);
-  return id !== undefined && Math.abs(id - now) <= MESSAGE_ID_SKEW_MS ? Math.floor(id) : now;
+  const id = readTime(claimedId);
+  return id !== undefined && Math.abs(id - now) <= MESSAGE_ID_SKEW_MS ? id : now;
 };
 
 const within =

@@ -1,19 +1,19 @@
 /** Posts of the Moments feed with their likes and comments, as they are kept and as they arrive from friends. */
 import {
-  LAST_DATE,
+  readDid,
   readFields,
   readFilledText,
   readLine,
   readList,
   readOneOf,
   readText,
+  readTime,
   readTrimmed,
-  readWhole,
 } from '../foundation/readers';
-import type { Did, MediaDescriptor } from '../foundation/records';
+import type { Did, MediaDescriptor, Time } from '../foundation/records';
 import { readMediaDescriptor } from './media';
 
-export type MomentLike = { did: Did; name: string; createdAt: number };
+export type MomentLike = { did: Did; name: string; createdAt: Time };
 
 export type MomentComment = {
   id: string;
@@ -22,7 +22,7 @@ export type MomentComment = {
   replyToDid?: Did;
   replyToName?: string;
   text: string;
-  createdAt: number;
+  createdAt: Time;
 };
 
 export type MomentVisibility = 'all' | 'private' | 'include' | 'exclude';
@@ -42,20 +42,17 @@ export type MomentPost = {
   reminderDids?: Did[];
   likes: MomentLike[];
   comments: MomentComment[];
-  createdAt: number;
+  createdAt: Time;
 };
 
-const MAX_LENGTH = { id: 64, did: 128, name: 32, text: 2_000, comment: 500, location: 60 };
+const MAX_LENGTH = { id: 64, name: 32, text: 2_000, comment: 500, location: 60 };
 const MAX_IMAGES = 9;
 const MAX_REMINDERS = 30;
 /** Likes or comments of one post in an answer: whoever reads it takes the first ones. */
 export const MAX_INTERACTIONS = 100;
 
 const readAuthorName = (value: unknown) => readLine(value, MAX_LENGTH.name) ?? 'QuorUser';
-const readDid = (value: unknown) => readText(value, MAX_LENGTH.did);
-/** Never before 1970: no date can be made of the lowest numbers, and a feed that has one cannot be drawn. */
-export const readMomentTime = (value: unknown): number =>
-  Math.min(LAST_DATE, Math.max(0, readWhole(value) ?? Date.now()));
+export const readMomentTime = (value: unknown): Time => readTime(value) ?? Date.now();
 
 export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
   readList(value, MAX_IMAGES, readMediaDescriptor) ?? [];
@@ -63,7 +60,7 @@ export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
 export const parseMomentLikes = (value: unknown, most = MAX_INTERACTIONS): MomentLike[] =>
   readList(value, most, (entry) => {
     const like = readFields(entry);
-    const did = readFilledText(like?.did, MAX_LENGTH.did);
+    const did = readDid(like?.did);
     return like && did ? { did, name: readAuthorName(like.name), createdAt: readMomentTime(like.createdAt) } : null;
   }) ?? [];
 
@@ -88,7 +85,7 @@ export const parseMomentComments = (value: unknown, most = MAX_INTERACTIONS): Mo
 /** Likes and comments are taken only where the author sends them, never with a new post. */
 export function parseMomentPost(value: unknown, withInteractions: boolean): MomentPost | null {
   const post = readFields(value);
-  const [id, authorDid] = [readFilledText(post?.id, MAX_LENGTH.id), readFilledText(post?.authorDid)];
+  const [id, authorDid] = [readFilledText(post?.id, MAX_LENGTH.id), readDid(post?.authorDid)];
   if (!post || !id || !authorDid) return null;
   return {
     id,

@@ -1,11 +1,12 @@
-/** Message bodies that are cards: a place, a contact, a file offered directly, and four kinds that are only shown. */
 import { normalizeDid } from '../foundation/did';
 import { readNickname } from '../foundation/nickname';
 import {
   type Fields,
   numberInRange,
   parseFields,
+  readDid,
   readFields,
+  readGroupId,
   readLine,
   readNumber,
   readOneOf,
@@ -36,9 +37,9 @@ const READERS = {
     };
   },
   card_v1(fields: Fields): ContactCardBody | null {
-    const [did, nickname] = [text(fields.did), readNickname(fields.nickname) ?? ''];
-    if (!/^did:/i.test(did)) return null;
-    return { type: 'card_v1', did: normalizeDid(did), nickname: /^did:/i.test(nickname) ? '' : nickname };
+    const [did, nickname] = [readDid(fields.did), readNickname(fields.nickname) ?? ''];
+    if (!/^did:/i.test(did ?? '')) return null;
+    return { type: 'card_v1', did: normalizeDid(did!), nickname: /^did:/i.test(nickname) ? '' : nickname };
   },
   crypto_transfer_v1(fields: Fields) {
     const [txId, token, amount] = [readText(fields.txId), readText(fields.token), readNumber(fields.amount)];
@@ -49,9 +50,9 @@ const READERS = {
       token,
       amount,
       usdValue: number(fields.usdValue, amount),
-      senderDid: text(fields.senderDid),
+      senderDid: readDid(fields.senderDid) ?? '',
       senderName: readNickname(fields.senderName),
-      recipientDid: text(fields.recipientDid),
+      recipientDid: readDid(fields.recipientDid) ?? '',
       note: readText(fields.note),
       isGasless: Boolean(fields.isGasless),
       status: readOneOf(fields.status, ['completed']) ?? ('pending' as const),
@@ -65,11 +66,11 @@ const READERS = {
     return {
       type: 'red_packet_v1' as const,
       packetId,
-      groupId: text(fields.groupId),
-      senderDid: text(fields.senderDid),
+      groupId: readGroupId(fields.groupId) ?? '',
+      senderDid: readDid(fields.senderDid) ?? '',
       senderName: readNickname(fields.senderName) ?? 'QuorUser',
       packetType: readOneOf(fields.packetType, ['exclusive', 'equal']) ?? ('lucky' as const),
-      exclusiveDid: readText(fields.exclusiveDid),
+      exclusiveDid: readDid(fields.exclusiveDid),
       exclusiveName: readNickname(fields.exclusiveName),
       tokenSymbol,
       totalAmount,
@@ -79,14 +80,14 @@ const READERS = {
     };
   },
   red_packet_claim_v1(fields: Fields) {
-    const [packetId, claimerDid] = [readText(fields.packetId), readText(fields.claimerDid)];
+    const [packetId, claimerDid] = [readText(fields.packetId), readDid(fields.claimerDid)];
     const amount = readNumber(fields.amount);
     if (packetId === undefined || claimerDid === undefined || amount === undefined) return null;
     return {
       type: 'red_packet_claim_v1' as const,
       packetId,
-      groupId: text(fields.groupId),
-      senderDid: text(fields.senderDid),
+      groupId: readGroupId(fields.groupId) ?? '',
+      senderDid: readDid(fields.senderDid) ?? '',
       senderName: readNickname(fields.senderName) ?? 'QuorUser',
       claimerDid,
       claimerName: readNickname(fields.claimerName) ?? 'QuorUser',
@@ -115,7 +116,7 @@ const READERS = {
       expectedGain: text(fields.expectedGain, '+15%'),
       maxLoss: text(fields.maxLoss, '-5%'),
       authorNickname: readNickname(fields.authorNickname),
-      authorDid: readText(fields.authorDid),
+      authorDid: readDid(fields.authorDid),
       timestamp: number(fields.timestamp, Date.now()),
     };
   },

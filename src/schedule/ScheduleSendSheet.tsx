@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useServices, useStore } from '../foundation/app';
-import { sameDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
 import type { Did } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
+import { beganReply, takeDraft } from '../messaging/stored/drafts';
 import { BottomSheet, Button, TextField, useCloseLayer } from '../ui';
 import styles from './ScheduleSendSheet.module.css';
 import { inHalfAnHour, isTonight, localTimeText, PRESETS, type Preset, sendTimeOf } from './sendTime';
@@ -67,7 +67,7 @@ export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose
 function Confirm({ did, draftText, preset, customText }: Props & { preset: Preset; customText: string }) {
   const t = useT();
   const store = useStore();
-  const { scheduledMessages, drafts, toast } = useServices();
+  const { scheduledMessages, toast } = useServices();
   const close = useCloseLayer();
   const [isBusy, setBusy] = useState(false);
 
@@ -80,7 +80,7 @@ function Confirm({ did, draftText, preset, customText }: Props & { preset: Prese
     }
     setBusy(true);
     try {
-      await scheduledMessages.schedule(did, draftText.trim(), sendAt);
+      await scheduledMessages.schedule(did, draftText.trim(), sendAt, beganReply(store.get(), did));
     } catch (error) {
       console.warn('[ScheduledMessages] not stored', error);
       setBusy(false);
@@ -89,8 +89,7 @@ function Confirm({ did, draftText, preset, customText }: Props & { preset: Prese
     Haptics.trigger('success');
     toast(t('scheduleSend.scheduledToast'));
     // The thread it was written for, whichever is open by now.
-    drafts.flushDraftForDid(did, '');
-    store.set('composer', (composer) => (sameDid(composer.did, did) ? { ...composer, text: '' } : composer));
+    takeDraft(store, did, draftText);
     close();
   }
 

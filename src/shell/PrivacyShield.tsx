@@ -1,7 +1,11 @@
-import { Lock, ShieldCheck } from 'lucide-react';
-import { useEffect } from 'react';
+import { FileUp, Lock, Send, ShieldCheck } from 'lucide-react';
+import { type HTMLAttributes, useEffect } from 'react';
 import { useApp, useStore } from '../foundation/app';
+import { contactDisplayName } from '../foundation/displayNames';
 import { useT } from '../foundation/LocaleProvider';
+import type { Did } from '../foundation/records';
+import { useThreadContact } from '../thread/composer/useThreadContact';
+import { useFileDrop } from '../thread/useFileDrop';
 import styles from './PrivacyShield.module.css';
 
 /** Windows that open in front give the focus back and forth within this time. */
@@ -9,7 +13,6 @@ const HIDE_DELAY_MS = 160;
 
 /** Covers the app while nobody should look at it: in the phone's list of apps, and behind other windows. */
 export function PrivacyShield() {
-  const t = useT();
   const store = useStore();
   const isShown = useApp((state) => state.isShielded);
 
@@ -36,14 +39,33 @@ export function PrivacyShield() {
     };
   }, [store]);
 
+  const openDid = useApp((state) => (state.inThread && !state.appLocked ? state.activeContactDid : ''));
   if (!isShown) return null;
+  return openDid ? <ShieldOverChat did={openDid} /> : <Shield />;
+}
+
+type ShieldProps = Pick<HTMLAttributes<HTMLElement>, 'onDragEnter' | 'onDragLeave' | 'onDragOver' | 'onDrop'> & {
+  /** Who would get the files that hover. */
+  dropFor?: string;
+};
+
+function Shield({ dropFor, ...handlers }: ShieldProps) {
+  const t = useT();
+  const [Sign, Mark] = dropFor ? [FileUp, Send] : [ShieldCheck, Lock];
   return (
-    <div className={styles.shield} aria-hidden="true">
-      <ShieldCheck size={56} />
-      <strong>Halvex</strong>
+    <div className={styles.shield} aria-hidden="true" {...handlers}>
+      <Sign size={56} />
+      <strong>{dropFor ?? 'Halvex'}</strong>
       <span className={styles.caption}>
-        <Lock size={14} /> {t('app.privacyShieldActive')}
+        <Mark size={14} /> {t(dropFor ? 'thread.dropSend' : 'app.privacyShieldActive')}
       </span>
     </div>
   );
+}
+
+/** Files come from another window, so this lies over the chat for which they are meant. */
+function ShieldOverChat({ did }: { did: Did }) {
+  const contact = useThreadContact(did);
+  const { isOver, handlers } = useFileDrop(contact);
+  return <Shield {...handlers} dropFor={isOver ? contactDisplayName(contact) : undefined} />;
 }

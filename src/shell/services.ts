@@ -14,7 +14,6 @@ import { nextMessageId } from '../messaging/messageClock';
 import type { ConnectionInfo } from '../messaging/sending/networkWatchdog';
 import { createOverlays, createShownMedia } from '../ui';
 import { createAccountServices } from '../vault/accountServices';
-import { createDrafts } from './actions/drafts';
 import { createIncoming } from './actions/incoming';
 import { createMayInterrupt } from './actions/mayInterrupt';
 import { createThreads } from './actions/threads';
@@ -46,7 +45,6 @@ export function createServices(store: Store): Services {
     // What the screens ask and tell.
     overlays: createOverlays(),
     toast: createToast(store),
-    drafts: createDrafts(app),
     threads: createThreads(app),
     incoming: createIncoming(app),
     mayInterrupt: createMayInterrupt(app),

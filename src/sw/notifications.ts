@@ -11,7 +11,7 @@ import {
 } from '../device/workerMessages';
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { createQueues } from '../foundation/queues';
-import { readFields, readNumber, readText } from '../foundation/readers';
+import { readFields, readText, readTime } from '../foundation/readers';
 import { notif } from '../foundation/texts/notif';
 import { buildNotificationCopy, type CopyInput, column, type NotificationCopy } from './buildNotificationCopy';
 import type { Contacts } from './contacts';
@@ -226,7 +226,7 @@ export function createNotifications(deps: NotificationsDeps) {
       if (isCall === true && action === 'decline') {
         await closeAll(isCallTag);
         // What rings by now is another call.
-        if (Date.now() - (readNumber(dateOfArrival) ?? Date.now()) > CALL_RINGS_MS) return;
+        if (Date.now() - (readTime(dateOfArrival) ?? Date.now()) > CALL_RINGS_MS) return;
         return tellAll({ type: 'DECLINE_CALL', chatWith });
       }
       const pages = (await windows()).filter(isAppPage);

@@ -1,7 +1,7 @@
 import { Flame } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useApp } from '../foundation/app';
-import { sharedNow } from '../foundation/clock';
+import { sharedClock } from '../foundation/clock';
 import { earliestExpiry, getCountdownInfo, hasExpired } from '../foundation/expiry';
 import { useT } from '../foundation/LocaleProvider';
 import type { Did } from '../foundation/records';
@@ -29,7 +29,8 @@ export function BurnActiveBanner({ did }: { did: Did }) {
 
 function Countdown({ until }: { until: number }) {
   const t = useT();
-  const { label, level } = getCountdownInfo(until, useNow());
+  useNow();
+  const { label, level } = getCountdownInfo(until, sharedClock.moment().steady);
   return (
     <span className={styles.countdown} data-level={level}>
       {t('burn.next', { left: label })}
@@ -42,8 +43,8 @@ function useErased(did: Did): number {
   const last = useRef(messages);
   const [count, setCount] = useState(0);
   useEffect(() => {
-    const now = sharedNow();
-    const erased = goneMessages(last.current, messages).filter((message) => hasExpired(message, now)).length;
+    const time = sharedClock.moment();
+    const erased = goneMessages(last.current, messages).filter((message) => hasExpired(message, time)).length;
     last.current = messages;
     if (erased) setCount((before) => before + erased);
   }, [messages]);

@@ -3,6 +3,7 @@
 import { ChevronRight, Hourglass, Megaphone, Pin, ShieldAlert, X } from 'lucide-react';
 import { useMemo } from 'react';
 import { useApp, useServices, useStore } from '../foundation/app';
+import { cutText } from '../foundation/characters';
 import { isPersonDid, normalizeDid } from '../foundation/did';
 import { contactDisplayName } from '../foundation/displayNames';
 import { useT } from '../foundation/LocaleProvider';
@@ -138,7 +139,7 @@ function PinnedBanner({ message, contact }: { message: ChatMessage; contact: Con
       >
         <Pin size={16} className={styles.icon} />
         <span className={styles.text}>
-          <strong>{t('thread.pinnedBanner')}</strong> {preview.slice(0, PIN_PREVIEW_LENGTH)}
+          <strong>{t('thread.pinnedBanner')}</strong> {cutText(preview, PIN_PREVIEW_LENGTH)}
         </span>
       </button>
     </div>

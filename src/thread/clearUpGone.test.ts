@@ -5,7 +5,7 @@ import { applyControl } from '../messaging/controlKinds';
 import { createMediaFiles } from '../messaging/media/mediaFiles';
 import { moveRows } from '../messaging/moveRows';
 import { sweepExpired } from '../messaging/overdue';
-import { BEA, CAL, ME, message, messagingStore, T } from '../messaging/testing/fixtures';
+import { BEA, CAL, ME, message, messagingStore, person, T } from '../messaging/testing/fixtures';
 import { emptyMoments } from '../moments/momentsState';
 import { parseMediaDescriptor, serializeMediaDescriptor } from '../protocol/media';
 import { parseMomentPost } from '../protocol/moments';
@@ -25,6 +25,7 @@ test('a photo leaves the device with the last message that speaks of it, in whic
     false,
   )!;
   const store = messagingStore({
+    contacts: [person(BEA, 'Bea', { avatarRef: parseMediaDescriptor(photo(T, 'avatar').text)! })],
     moments: { ...emptyMoments, posts: [album] },
     conversations: {
       [BEA]: [
@@ -35,6 +36,8 @@ test('a photo leaves the device with the last message that speaks of it, in whic
         photo(T + 4, 'deleted'),
         // Whoever has seen it in the album can send it and take that back.
         photo(T + 5, 'POSTED'),
+        // Or has sent their own avatar.
+        photo(T + 6, 'avatar', { expireAt: T + 9 }),
       ],
       [CAL]: [photo(T + 4, 'forwarded')],
     },
@@ -78,6 +81,7 @@ test('others are told of what has expired, and not of what was deleted', async (
   vi.stubGlobal('dispatchEvent', (event: CustomEvent) => told(event.type, event.detail));
   const brief = { expireAt: T + 9 };
   const store = messagingStore({
+    contacts: [person(BEA, 'Bea', { avatarRef: parseMediaDescriptor(photo(T, 'avatar').text)! })],
     moments: emptyMoments,
     conversations: { [BEA]: [message(T, 'a', brief), photo(T + 1, 'b', brief)], [CAL]: [message(T)] },
   });

@@ -2,10 +2,10 @@
 import type { App } from '../foundation/app';
 import type { Life } from '../foundation/features';
 import { clearUpGone } from './clearUpGone';
-import { followAnswered } from './followAnswered';
+import { followBegun } from './followBegun';
 import { sweepExpired } from './sweepExpired';
 
 export const conversationLife = (app: App): Life => ({
   // Whatever takes messages away comes after what clears up behind them.
-  start: () => [clearUpGone(app), followAnswered(app), sweepExpired(app)],
+  start: () => [clearUpGone(app), followBegun(app), sweepExpired(app)],
 });

@@ -8,14 +8,14 @@ import { sweepExpired as sweep } from '../messaging/overdue';
 const TICK_MS = 1_000;
 
 export function sweepExpired({ store, services }: App): () => void {
-  const sweepNow = () => sweep(store, sharedClock.now(), sharedClock.isKnown());
+  const sweepNow = () => sweep(store, sharedClock.moment(), sharedClock.isSure());
   const tick = () => void (document.hidden || sweepNow());
   // What went while the app was closed.
   sweepNow();
   const timer = setInterval(tick, TICK_MS);
   document.addEventListener('visibilitychange', tick);
   const stop = sharedClock.onKnown(() => {
-    correctFuture(store, services, sharedClock.now());
+    correctFuture(store, services, sharedClock);
     tick();
   });
   return () => {

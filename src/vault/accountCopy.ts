@@ -9,7 +9,7 @@ import { sharedNow } from '../foundation/clock';
 import { authHeadersForDid } from '../foundation/daemonTokens';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase } from '../foundation/origin';
-import { type Fields, parseFields, readNumber } from '../foundation/readers';
+import { type Fields, parseFields, readTime } from '../foundation/readers';
 import type { Did, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
@@ -32,7 +32,7 @@ const sealingTime = () => Math.min(Date.now(), sharedNow());
 const ageOf = (madeAt: number) => Math.max(Date.now(), sharedNow()) - madeAt;
 /** Older versions gave the copy none, but most of what is in it. */
 const madeAtOf = (fields: Fields, people: People): number =>
-  readNumber(fields.madeAt) ??
+  readTime(fields.madeAt) ??
   Math.max(
     0,
     ...Object.values(people)

@@ -8,10 +8,11 @@ import { normalizeQuorId } from '../foundation/handle';
 import {
   type Fields,
   parseFields,
+  readDid,
   readFields,
   readList,
-  readNumber,
   readText,
+  readTime,
   readTrimmed,
 } from '../foundation/readers';
 import type { Contact } from '../foundation/records';
@@ -53,7 +54,7 @@ const carryContacts = (contacts: readonly Contact[]): CarriedContact[] =>
 
 function readContact(value: unknown): CarriedContact | null {
   const fields = readFields(value) ?? {};
-  const did = normalizeDid(readText(fields.did, 200) ?? '');
+  const did = normalizeDid(readDid(fields.did) ?? '');
   if (!did.startsWith(QUOR_DID_PREFIX) || did.length < 16) return null;
   return {
     did,
@@ -70,7 +71,7 @@ export const readMigration = (fields: Fields, names: { nickname: string; key: st
   quorId: normalizeQuorId(readText(fields.quorId, 100) ?? '') || undefined,
   nickname: readTrimmed(fields[names.nickname], 100),
   contacts: readContacts(fields.contacts),
-  madeAt: readNumber(fields.ts),
+  madeAt: readTime(fields.ts),
 });
 
 /** A link that needs its passphrase. */

@@ -4,7 +4,7 @@
  */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
-import { type Fields, parseFields, readFields, readNumber, readText } from '../foundation/readers';
+import { type Fields, parseFields, readFields, readText, readTime } from '../foundation/readers';
 import type { PhraseCopy } from './accountRequests';
 import {
   openLongText,
@@ -112,7 +112,7 @@ export async function openVault(typed: string): Promise<{ data: VaultData; passw
     nickname: readText(record.nicknameHint) || readText(fields.nickname) || quorId,
     evmAddress: readText(fields.evmAddress) || hints?.evmAddress || '',
     quorSeedHex,
-    createdAt: readNumber(fields.createdAt) ?? Date.now(),
+    createdAt: readTime(fields.createdAt) ?? Date.now(),
   };
   return { data, password: opened.password };
 }

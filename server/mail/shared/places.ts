@@ -9,8 +9,8 @@ type Deps = {
   own: string;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
   report(event: string, error: unknown): void;
-  /** The database knows of more people who are here. */
-  onPlaced(): void;
+  /** The database knows now that these are here. */
+  onPlaced(dids: readonly Did[]): void;
 };
 
 export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps) {
@@ -63,7 +63,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
         own,
       );
       for (const did of come) placed.add(did);
-      onPlaced();
+      onPlaced(come);
     }
     if (!gone.length) return;
     // Before the database knows: whoever comes back meanwhile has to be named there again.

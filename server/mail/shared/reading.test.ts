@@ -25,3 +25,55 @@ test('who fetches a little waits for no crowd that fetches much', async () => {
   expect(batches[0]).toContain('friend');
   expect(Math.max(...batches.slice(1).map(({ length }) => length))).toBeLessThanOrEqual(2);
 });
+
+test('when a whole town behind one address looks for mail, nobody waits for it to be looked up one by one', async () => {
+  const TOWN = 20_000;
+  /** How many questions there had been when this one had an answer. */
+  const answeredAt = new Map<string, number>();
+  const pages = new Map<string, number>();
+  let questions = 0;
+  const reading = createReading({
+    postgres: {
+      async query(sql: string, dids: string) {
+        questions++;
+        await new Promise(setImmediate);
+        const hasNews = (did: string) => did.endsWith('7');
+        const isLookUp = !sql.includes('envelope');
+        return dids
+          .slice(1, -1)
+          .split(',')
+          .map((did, i) => ({
+            reader: i + 1,
+            last: 1,
+            has_news: hasNews(did),
+            n: !isLookUp && hasNews(did) ? 1 : null,
+            size: 100,
+            wake: null,
+            key: 'k',
+          }));
+      },
+    } as never,
+    isPlaced: () => true,
+    isSettled: () => false,
+    sockets: () => ({ isOnline: () => true }),
+    sources: { surroundingsOf: () => 'town' },
+    report: (_, error) => expect.unreachable(String(error)),
+  });
+  for (let i = 0; i < TOWN; i++) {
+    const did = `person ${i}`;
+    reading.read({
+      did,
+      after: 0,
+      take(page, last) {
+        expect([page.length, last]).toEqual([did.endsWith('7') ? 1 : 0, 1]);
+        answeredAt.set(did, questions);
+        pages.set(did, page.length);
+      },
+    });
+  }
+  await expect.poll(() => answeredAt.size).toBe(TOWN);
+  expect([...pages.values()].filter(Boolean)).toHaveLength(TOWN / 10);
+  // Whoever has mail does not wait for those who have none.
+  expect(answeredAt.get('person 7')).toBeLessThanOrEqual(2);
+  expect(questions).toBeLessThan(TOWN / 200);
+});

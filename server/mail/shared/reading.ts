@@ -4,6 +4,7 @@ import { createLanes } from '../../lanes';
 import { MOST_SENT_NOW, type Sockets } from '../../sockets';
 import type { Sources } from '../../sources';
 import type { Postgres } from '../../store/postgres/postgresStore';
+import { isThere } from '../../store/store';
 import type { Letter, Mailbox } from '../mailbox';
 import { createLoop, listOf } from './statements';
 
@@ -21,6 +22,8 @@ const PAGE = 200;
 const PAGE_BYTES = 1_000_000;
 /** Each may have a whole page waiting, which all lie in memory together. */
 const READERS_AT_ONCE = 60;
+/** Whether there is anything for them costs next to nothing, and mostly there is not. */
+export const LOOKED_UP_AT_ONCE = 2_000;
 
 type Deps = {
   postgres: Postgres;
@@ -33,36 +36,72 @@ type Deps = {
 };
 
 export function createReading({ postgres, isPlaced, isSettled, sockets, sources, report }: Deps) {
-  let waiting: Reading[] = [];
+  const unplaced = new Map<Did, Reading[]>();
+  /** In turns by network, so that nobody waits for the hundreds of another one. */
+  const newcomers = createLanes<Reading>();
+  /** For them there is something. */
+  const expectant = createLanes<Reading>();
   /** Fewer while their pages are long: whoever comes meanwhile waits for all of them. */
   let most = READERS_AT_ONCE;
   let current: Promise<void> = Promise.resolve();
 
+  const add = (lanes: typeof newcomers, all: readonly Reading[]) => {
+    for (const one of all) lanes.add(sources.surroundingsOf(one.did), one);
+  };
+  function take(lanes: typeof newcomers, count: number): Reading[] {
+    const taken: Reading[] = [];
+    while (taken.length < count && !lanes.isEmpty()) {
+      const one = lanes.take()!;
+      if (isPlaced(one.did)) taken.push(one);
+      else waitForPlace(one);
+    }
+    return taken;
+  }
+  function waitForPlace(one: Reading) {
+    if (sockets().isOnline(one.did)) unplaced.set(one.did, [...(unplaced.get(one.did) ?? []), one]);
+  }
+
   const readSoon = createLoop(
     async () => {
-      for (;;) {
-        const ready = chooseFrom(waiting.filter(({ did }) => isPlaced(did)));
-        if (!ready.length) return;
-        const chosen = new Set(ready);
-        waiting = waiting.filter((one) => !chosen.has(one));
+      while (!newcomers.isEmpty() || !expectant.isEmpty()) {
+        const news = take(newcomers, LOOKED_UP_AT_ONCE);
+        if (news.length <= most) add(expectant, news);
+        else await orAgain(newcomers, news, lookUp(news));
+        const ready = take(expectant, most);
+        if (!ready.length) continue;
         current = readAll(ready);
-        try {
-          await current;
-        } catch (error) {
-          waiting.push(...ready);
-          throw error;
-        }
+        await orAgain(expectant, ready, current);
       }
     },
     (error) => report('mail could not be read', error),
   );
 
-  /** In turns by network, so that nobody waits for the hundreds of another one. */
-  function chooseFrom(ready: Reading[]): Reading[] {
-    if (ready.length <= most) return ready;
-    const lanes = createLanes<Reading>();
-    for (const one of ready) lanes.add(sources.surroundingsOf(one.did), one);
-    return Array.from({ length: most }, () => lanes.take()!);
+  async function orAgain(lanes: typeof newcomers, all: readonly Reading[], work: Promise<void>) {
+    try {
+      await work;
+    } catch (error) {
+      add(lanes, all);
+      throw error;
+    }
+  }
+
+  /** When everybody comes back at once, whoever has mail does not wait until all others have been told that they have none. */
+  async function lookUp(all: readonly Reading[]) {
+    const rows = await postgres.query<{ reader: number; last: number; has_news: boolean }>(
+      `SELECT reader, last, last > after AND ${isThere('FROM mail WHERE recipient = asked.did AND n > after')} AS has_news
+       FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) WITH ORDINALITY AS asked (did, after, reader)
+       JOIN people ON people.did = asked.did`,
+      listOf(all.map(({ did }) => did)),
+      listOf(all.map(({ after }) => after)),
+    );
+    const rest = new Set(all);
+    for (const { reader, last, has_news } of rows) {
+      const one = all[reader - 1]!;
+      if (has_news) continue;
+      rest.delete(one);
+      one.take([], last);
+    }
+    add(expectant, [...rest]);
   }
 
   async function readAll(all: Reading[]) {
@@ -109,14 +148,21 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
 
   return {
     read(reading: Reading) {
-      waiting.push(reading);
-      if (isPlaced(reading.did)) void readSoon();
+      if (!isPlaced(reading.did)) return waitForPlace(reading);
+      add(newcomers, [reading]);
+      void readSoon();
     },
-    /** Reads for those who were not placed before. */
-    readOn: () => void (waiting.length && readSoon()),
+    /** The database knows now that these are here. */
+    readFor(dids: readonly Did[]) {
+      for (const did of dids) {
+        add(newcomers, unplaced.get(did) ?? []);
+        unplaced.delete(did);
+      }
+      void readSoon();
+    },
     /** Whoever has left before the database knew of them waits for nothing any more. */
-    forget() {
-      waiting = waiting.filter(({ did }) => sockets().isOnline(did));
+    forget(did: Did) {
+      if (!sockets().isOnline(did)) unplaced.delete(did);
     },
     /** Resolves when nothing is being read that was asked for before. */
     done: () => current.catch(() => {}),

@@ -5,6 +5,7 @@
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
+import { inPieces } from '../../inPieces';
 import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Sources } from '../../sources';
@@ -12,8 +13,9 @@ import { DAY_MS, keyOf, type Mailbox, sizeOf, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
 import { createPlaces } from './places';
-import { createReading } from './reading';
+import { createReading, LOOKED_UP_AT_ONCE } from './reading';
 import { createSettling } from './settling';
+import { createLoop, listOf } from './statements';
 import { createWakes } from './wakes';
 
 export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'onGone' | 'siblings' | 'sockets'> & {
@@ -21,15 +23,15 @@ export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'onGone' | 'siblings
   chores: Chores;
   sources: Pick<Sources, 'surroundingsOf'>;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
-  absent(recipient: Did, wake: Wake, woken: () => void): Promise<void>;
+  absent(recipient: Did, n: number, wake: Wake, woken: () => void): Promise<void>;
 };
 
 export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mailbox> {
-  const { siblings, settings, sockets, clock } = deps;
+  const { siblings, settings, sockets, clock, postgres, report } = deps;
   const { own } = siblings;
   let onNews: Parameters<Mailbox['onNews']>[0] = () => {};
 
-  const places = createPlaces({ ...deps, own, onPlaced: () => reading.readOn() });
+  const places = createPlaces({ ...deps, own, onPlaced: (dids) => reading.readFor(dids) });
   const { settle, isSettled, giveBack } = createSettling({ ...deps, readingDone: () => reading.done() });
   const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
   const reading = createReading({ ...deps, isPlaced: places.has, isSettled });
@@ -39,13 +41,22 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     const words = text.split(' ');
     for (let i = 0; i < words.length; i += 2) onNews(words[i]!, Number(words[i + 1]));
   });
-  const lookAnew = (isUnsure: boolean) => {
-    for (const did of sockets().dids()) onNews(did, Number.POSITIVE_INFINITY, isUnsure);
-  };
-  siblings.onGone(() => lookAnew(false));
+  /** Whoever has ended may have filed mail without a word. Only those wait for it who have missed something. */
+  const lookForMissed = createLoop(
+    () =>
+      inPieces([...sockets().dids()], LOOKED_UP_AT_ONCE, async (dids) => {
+        const rows = await postgres.query<{ did: Did; last: number }>(
+          'SELECT did, last FROM people WHERE did = ANY (CAST(? AS text[]))',
+          listOf(dids),
+        );
+        for (const { did, last } of rows) onNews(did, last);
+      }),
+    (error) => report('some may have missed a message', error),
+  );
+  siblings.onGone(() => void lookForMissed());
   siblings.onGap(() => {
     places.placeAnew();
-    lookAnew(true);
+    for (const did of sockets().dids()) onNews(did, Number.POSITIVE_INFINITY, true);
   });
 
   return {
@@ -77,6 +88,16 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       ),
     claimWake,
     woken,
+    async areUnread(letters) {
+      const rows = await postgres.query<{ place: number; key: string }>(
+        `SELECT place, mail.key FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) WITH ORDINALITY AS asked (did, number, place)
+         JOIN mail ON recipient = did AND n = number`,
+        listOf(letters.map(([did]) => did)),
+        listOf(letters.map(([, n]) => n)),
+      );
+      const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...letters[place - 1]!, key) ? [] : place)));
+      return letters.map((_, i) => unread.has(i + 1));
+    },
     // The gateways that are left see to it.
     toWake: () => [],
     readsInPieces: true,
@@ -87,7 +108,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     },
     left(did) {
       places.move(did);
-      reading.forget();
+      reading.forget(did);
     },
   };
 }

@@ -24,7 +24,7 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'now'>;
   sockets(): Pick<Sockets, 'isOnline'>;
-  absent(recipient: Did, wake: Wake, woken: () => void): Promise<void>;
+  absent(recipient: Did, n: number, wake: Wake, woken: () => void): Promise<void>;
   report(event: string, error: unknown): void;
 };
 
@@ -45,7 +45,7 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       now(),
     );
     await Promise.all(
-      rows.map(({ recipient, n, wake }) => absent(recipient, JSON.parse(wake), () => woken(recipient, n))),
+      rows.map(({ recipient, n, wake }) => absent(recipient, n, JSON.parse(wake), () => woken(recipient, n))),
     );
   });
 

@@ -139,7 +139,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
         await listen();
         unfinished.clear();
         return lookAnew();
-      } catch {
+      } catch (error) {
+        report('the other gateways cannot be heard', error);
         await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS));
       }
     }
@@ -217,7 +218,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
   };
   siblings.hear('gone', end);
 
-  await listen();
+  await listenAgain();
   await beSeen();
   chores.every(SEEN_EVERY_MS, checkLine);
   chores.every(

@@ -1,3 +1,4 @@
+import dns from 'node:dns';
 import { once } from 'node:events';
 import { connect, createServer } from 'node:net';
 import { expect, inject, onTestFinished, test, vi } from 'vitest';
@@ -39,6 +40,29 @@ test('while the database restarts everybody waits, and nobody is refused or told
   expect(await (await fetch(`${gateway.origin}/backup/latest?did=${ann.did}`, { headers })).json()).toEqual(backup);
   expect(said.join()).toContain('the database cannot be reached');
   expect(said.join()).not.toContain('secret');
+});
+
+test('a name server that fails for a moment is no refusal: whoever starts or asks waits for it', async () => {
+  const url = new URL(await createDatabase(inject('postgresUrl')!));
+  const address = url.hostname;
+  url.hostname = 'database.test';
+  let failures = 2;
+  const lookUp = vi.spyOn(dns, 'lookup').mockImplementation(((
+    _host: string,
+    options: dns.LookupOptions,
+    answer: (...result: unknown[]) => void,
+  ) => {
+    if (failures-- > 0) answer(Object.assign(new Error('getaddrinfo EAI_AGAIN database.test'), { code: 'EAI_AGAIN' }));
+    else if (options.all) answer(null, [{ address, family: 4 }]);
+    else answer(null, address, 4);
+  }) as never);
+  onTestFinished(() => lookUp.mockRestore());
+  const store = await openPostgres({ url: url.href, report: () => {} });
+  onTestFinished(store.close);
+  failures = 2;
+  // The second one needs a new connection.
+  expect(await Promise.all([1, 2].map((n) => store.query(`SELECT ${n} AS n, pg_sleep(0.1)`)))).toHaveLength(2);
+  expect(failures).toBeLessThan(2);
 });
 
 test('a connection that ends in the moment in which it is ready ends nothing else', async () => {

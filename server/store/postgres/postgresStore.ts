@@ -49,9 +49,10 @@ const types = {
 /** Whether the database or the way to it failed, and not what was asked. */
 export function isAway(error: unknown): boolean {
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  // Shutting down or starting; it may not write, as after a failover; its disk is full or no connection left; a broken connection.
+  // Shutting down or starting; it may not write, as after a failover; its disk is full or no connection left; a broken connection; a name
+  // server without an answer, which is EAI_AGAIN. Node's own errors begin with "ERR_" and are none.
   return (
-    /^(57P0|53|25|08|E[A-Z]+$)/.test(code) ||
+    /^(57P0|53|25|08|(E|EAI_)[A-Z]+$)/.test(code) ||
     /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
   );
 }
@@ -245,13 +246,15 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     },
     committed: async () => {},
     async clockAheadMs(machineNow) {
-      const [askedAt, row, answeredAt] = await inLane('clock', async () => {
-        const before = machineNow();
-        const [found] = await queryPool<{ ms: number }>(
-          'SELECT CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT) AS ms',
-        );
-        return [before, found, machineNow()] as const;
-      });
+      const [askedAt, row, answeredAt] = await patiently(() =>
+        inLane('clock', async () => {
+          const before = machineNow();
+          const [found] = await queryPool<{ ms: number }>(
+            'SELECT CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT) AS ms',
+          );
+          return [before, found, machineNow()] as const;
+        }),
+      );
       // Its answer was true at some moment between: only what lies outside is a difference.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },

@@ -33,6 +33,7 @@ test('people go on with all they had after their gateway moved into PostgreSQL',
   await before.stop();
   expect(await move()).toMatchObject({ accounts: 1, files: 2, bytes: 700_000 + JSON.stringify(backup).length });
   await expect(move()).rejects.toThrow('Only an empty one');
+  await expect(startGateway({ dataDir: folder })).rejects.toThrow('HALVEX_DATABASE is missing');
 
   const { origin, did } = await runGateway({ databaseUrl: url });
   const read = async (path: string) => {

@@ -6,7 +6,7 @@ import { createReadStream, existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createClock } from '../../clock';
-import { openDatabaseFile } from '../sqlite/databaseFile';
+import { noteMoved, openDatabaseFile } from '../sqlite/databaseFile';
 import type { Database } from '../sqlite/sqlite';
 import { one, plain, type Query } from '../store';
 import { createPostgresFiles } from './postgresFiles';
@@ -113,6 +113,11 @@ export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver
     // No gateway starts on it meanwhile.
     const taken = await postgres.alone('schema', (query) => copyAll(query, db, folder));
     isSound = true;
+    try {
+      noteMoved(path);
+    } catch (error) {
+      report('nothing says in the folder that it was taken over', error);
+    }
     return taken;
   } finally {
     // The file may be what failed: the next start reads all of it then.

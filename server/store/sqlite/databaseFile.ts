@@ -16,6 +16,22 @@ const LONG_BYTES = 256 * 1024 * 1024;
 export const readNumber = (db: Database, pragma: string): number =>
   Number(Object.values(db.prepare(`PRAGMA ${pragma}`).get() as object)[0]);
 
+/** Lies beside a database that PostgreSQL has taken over. */
+const movedFor = (path: string) => `${path}-moved`;
+
+/** What has come since then lies in PostgreSQL: whoever went on here would show people mail of long ago, and lose what is new. */
+export const noteMoved = (path: string): void =>
+  writeFileSync(
+    movedFor(path),
+    'PostgreSQL keeps all of this since then. Delete this file to go on with the folder all the same.\n',
+  );
+
+export function refuseMoved(path: string) {
+  if (existsSync(movedFor(path)))
+    throw new Error(`PostgreSQL has taken this folder over, and HALVEX_DATABASE is missing. Delete ${movedFor(path)} to go on with the
+folder as it was then.`);
+}
+
 /** Says how the file was left, and when it was last looked through. It lies there only while nobody has the file open. */
 const noteFor = (path: string) => `${path}-closed`;
 function describe(path: string): string {

@@ -5,6 +5,7 @@ import { createMailbox } from '../../mail/mailbox';
 import { noSiblings } from '../../siblings';
 import type { Database, DatabaseDeps } from '../database';
 import { createDiskFiles } from '../diskFiles';
+import { refuseMoved } from './databaseFile';
 import { openSqlite, storeIn } from './sqliteStore';
 
 /** So long at most, delivered mail can still be read on the disk. */
@@ -16,9 +17,11 @@ type Deps = DatabaseDeps & { durable: boolean; onLost(): void };
 export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
   const { settings, chores, sockets, say, report } = deps;
   const { dataDir } = settings;
+  const path = join(dataDir, 'gateway.db');
+  refuseMoved(path);
   let forgetMail = () => {};
   const sqlite = openSqlite({
-    path: join(dataDir, 'gateway.db'),
+    path,
     durable,
     say,
     onLost(error) {

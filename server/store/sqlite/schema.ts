@@ -260,4 +260,22 @@ export const schema: readonly string[] = [
   CREATE TABLE homes (hash TEXT PRIMARY KEY, at INTEGER NOT NULL) STRICT, WITHOUT ROWID;
   CREATE INDEX vault_copies_current ON vault_copies (filed_at) WHERE replaced_at IS NULL;
   `,
+  `
+  -- Phones whose push service took nothing yet, by a hash of their endpoint: of each conversation the last letter, and the wake id.
+  CREATE TABLE late_pushes (
+    did TEXT NOT NULL,
+    phone TEXT NOT NULL,
+    host TEXT NOT NULL,
+    thread TEXT NOT NULL,
+    wake TEXT NOT NULL,
+    letter INTEGER NOT NULL,
+    is_friend INTEGER NOT NULL,
+    tries INTEGER NOT NULL,
+    next_at INTEGER NOT NULL,
+    since INTEGER NOT NULL,
+    PRIMARY KEY (did, phone, thread)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
+  CREATE INDEX late_pushes_by_time ON late_pushes (since);
+  `,
 ];

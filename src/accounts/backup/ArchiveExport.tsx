@@ -4,7 +4,7 @@ import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, Checkbox, PasswordField } from '../../ui';
 import styles from './backup.module.css';
-import { done, failed, Notice, type NoticeText } from './notice';
+import { done, failed, Notice, useNotice } from './notice';
 import { PassphraseField } from './PassphraseField';
 import { usePassphrase } from './usePassphrase';
 import { exportVault, inspectLocalStats, type VaultArchiveStats } from './vaultArchive';
@@ -16,7 +16,7 @@ export function ArchiveExport() {
   const pass = usePassphrase();
   const [again, setAgain] = useState('');
   const [isBusy, setBusy] = useState(false);
-  const [notice, setNotice] = useState<NoticeText | null>(null);
+  const [notice, setNotice] = useNotice();
   const [stats, setStats] = useState<VaultArchiveStats | null>(null);
 
   useEffect(() => {

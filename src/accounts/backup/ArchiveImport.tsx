@@ -8,7 +8,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { Button, EmptyState, PasswordField, useCloseLayer } from '../../ui';
 import type { Added } from './applyRestoredHistory';
 import styles from './backup.module.css';
-import { failed, Notice, type NoticeText } from './notice';
+import { done, failed, Notice, useNotice } from './notice';
 import { MIN_PASSPHRASE_LETTERS } from './usePassphrase';
 import { inspectArchiveFile, restoreVault, type VaultArchiveInspection } from './vaultArchive';
 
@@ -25,7 +25,7 @@ export function ArchiveImport() {
   const [chosen, setChosen] = useState<Chosen | null>(null);
   const [password, setPassword] = useState('');
   const [isBusy, setBusy] = useState(false);
-  const [notice, setNotice] = useState<NoticeText | null>(null);
+  const [notice, setNotice] = useNotice();
   const [added, setAdded] = useState<Added | null>(null);
 
   async function take(file: File | null | undefined) {
@@ -46,7 +46,10 @@ export function ArchiveImport() {
     try {
       const answer = await restoreVault({ store, services }, password, payload);
       if (typeof answer === 'string') setNotice(failed('vaultArchive.wrongPassword'));
-      else setAdded(answer);
+      else {
+        setNotice(done('vaultArchive.importSuccessTitle'));
+        setAdded(answer);
+      }
     } catch (error) {
       console.error('[VaultArchive] not restored', error);
       setNotice({ tone: 'danger', text: errorMessageFor(error, 'backup.restoreFail') });

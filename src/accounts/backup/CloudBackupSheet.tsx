@@ -10,7 +10,7 @@ import styles from './backup.module.css';
 import { type CloudBackupMeta, getLastBackupMeta } from './cloudBackupMeta';
 import { type BackupAnswer, createCloudBackupService, type RestoreAnswer } from './cloudBackupService';
 import { noteBackup } from './noteBackup';
-import { done, failed, Notice, type NoticeText } from './notice';
+import { done, failed, Notice, type NoticeText, useNotice } from './notice';
 import { whenText } from './whenText';
 
 const MIN_LETTERS = 6;
@@ -39,7 +39,7 @@ export function CloudBackupSheet({ onClose }: { onClose(): void }) {
   const [again, setAgain] = useState('');
   const [isBusy, setBusy] = useState(false);
   const [isOver, setOver] = useState(false);
-  const [notice, setNotice] = useState<NoticeText | null>(null);
+  const [notice, setNotice] = useNotice();
   /** Whether the next backup finds room at the gateway. */
   const [room, setRoom] = useState<NoticeText | null>(null);
   const [last, setLast] = useState(() => getLastBackupMeta(did));

@@ -10,7 +10,7 @@ import { type BackupMeta, getBackupMeta } from '../../messaging/stored/backupMet
 import { Banner, Button, Checkbox } from '../../ui';
 import styles from './backup.module.css';
 import { exportBackup, type OpenedBackup, restoreBackup } from './backupFile';
-import { done, failed, Notice, type NoticeText } from './notice';
+import { done, failed, Notice, type NoticeText, useNotice } from './notice';
 import type { BackupNudgeLevel } from './nudgeLevel';
 import { PassphraseField } from './PassphraseField';
 import { usePassphrase } from './usePassphrase';
@@ -38,7 +38,7 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
   const pass = usePassphrase();
   const { password, isLongEnough } = pass;
   const [doing, setDoing] = useState<'export' | 'restore' | null>(null);
-  const [notice, setNotice] = useState<NoticeText | null>(null);
+  const [notice, setNotice] = useNotice();
   const [meta, setMeta] = useState<BackupMeta | null>(null);
 
   useEffect(() => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
+import { sharedClock } from '../../foundation/clock';
 import { translate } from '../../foundation/translate';
 import { appendMessages, messagesOf } from '../../messaging/conversations';
 import { buildBackupPayload, readBackupPayload } from '../../messaging/stored/backupStore';
@@ -124,6 +125,7 @@ test('strangers stay strangers, friends of the backup are friends, and what is o
   const before = await backupDevice([person(BEA, 'Bea'), person(CAL, 'Cal', { unconfirmed: true })], rows);
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice([person(BEA, 'somebody', { unconfirmed: true })]);
+  sharedClock.ask()({ ts: Date.now(), earliest: Date.now() });
   await applyRestoredHistory(phone, payload);
   const [bea, cal] = [BEA, CAL].map((did) => phone.store.get().contacts.find((one) => one.did === did));
   expect([bea?.name, Boolean(bea?.unconfirmed), cal?.unconfirmed]).toEqual(['Bea', false, true]);

@@ -5,7 +5,7 @@
 import { writeLocal } from '../../device/localStore';
 import { StorageQuota } from '../../device/storageQuota';
 import type { Services, Store } from '../../foundation/app';
-import { sharedNow } from '../../foundation/clock';
+import { sharedClock } from '../../foundation/clock';
 import { isGroupDid, normalizeDid, sameDid, toDidSet } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { dropExpiredMessages } from '../../foundation/expiry';
@@ -18,7 +18,7 @@ import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { placeMessages } from '../../messaging/placeMessages';
 import { forgetFormerResets } from '../../messaging/receiving/formerResets';
 import { countMessages } from '../../messaging/stored/backupStore';
-import type { Drafts } from '../../messaging/stored/historyStore';
+import { type Drafts, didOfDraft } from '../../messaging/stored/drafts';
 import { sizeOfChats } from '../../vault/installAccount';
 import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
@@ -90,7 +90,8 @@ async function split({ store, services }: RestoreApp, conversations: Conversatio
   for (const [did, messages] of Object.entries(conversations)) {
     await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
-    const all = dropExpiredMessages(messages, sharedNow());
+    // Where nobody is sure of the time, they are set aside like all others.
+    const all = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.moment()) : messages;
     kept[did] = all.filter(({ id }) => !isDeleted(did, id));
     // Nobody misses what the app itself said.
     const gone = all.filter(({ id, isSystem }) => isDeleted(did, id) && !here.has(id) && !isSystem);
@@ -184,7 +185,7 @@ function openDrafts({ store }: RestoreApp, { drafts, conversations }: RestoredHi
     const here = messagesOf(store.get().conversations, did);
     return here.some(({ id, isSelf, isSystem }) => isSelf && !isSystem && id > newest);
   };
-  return Object.fromEntries(Object.entries(drafts).filter(([did]) => !isOver(did)));
+  return Object.fromEntries(Object.entries(drafts).filter(([key]) => !isOver(didOfDraft(key))));
 }
 
 /** Their logs say what they are now; until these are read they are shown as they were. */

@@ -2,7 +2,7 @@
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { sameDid } from '../../foundation/did';
-import { readFields, readNumber, readText } from '../../foundation/readers';
+import { readDid, readFields, readNumber, readText, readTime } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
 const META_KEY: LocalKey = 'halvex_cloud_backup_meta_v1';
@@ -18,11 +18,11 @@ export type CloudBackupMeta = {
 
 export function getLastBackupMeta(me: Did): CloudBackupMeta | null {
   const stored = readFields(readLocalJson(META_KEY));
-  const did = readText(stored?.did) ?? '';
+  const did = readDid(stored?.did) ?? '';
   if (!stored || !sameDid(did, me)) return null;
   return {
     did,
-    lastBackupAt: readNumber(stored.lastBackupAt) ?? 0,
+    lastBackupAt: readTime(stored.lastBackupAt) ?? 0,
     messageCount: readNumber(stored.messageCount) ?? 0,
     blobCid: readText(stored.blobCid),
     sizeBytes: readNumber(stored.sizeBytes) ?? 0,

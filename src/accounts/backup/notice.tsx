@@ -1,8 +1,9 @@
 /** What came of a backup, above or below its form. */
-import { useEffect, useRef } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
-import type { TextParams } from '../../foundation/translate';
+import { type TextParams, translate } from '../../foundation/translate';
 import { Banner } from '../../ui';
 
 /** As a key, so that it follows the language. `text` is already a sentence for the user. */
@@ -24,6 +25,27 @@ export function Notice({ notice }: { notice: NoticeText | null }) {
       <Banner tone={notice.tone}>{'text' in notice ? notice.text : t(notice.key, notice.params)}</Banner>
     </div>
   );
+}
+
+/** A backup goes on when its form is left: what comes of it is told wherever the user is by then, unless they have signed out. */
+export function useNotice() {
+  const services = useServices();
+  const [notice, setNotice] = useState<NoticeText | null>(null);
+  const isLeft = useRef(false);
+  useEffect(() => {
+    isLeft.current = false;
+    return () => {
+      isLeft.current = true;
+    };
+  }, []);
+  const tell = useCallback(
+    (next: NoticeText | null) => {
+      if (!isLeft.current) setNotice(next);
+      else if (next && services.session) services.toast('text' in next ? next.text : translate(next.key, next.params));
+    },
+    [services],
+  );
+  return [notice, tell] as const;
 }
 
 export const done = (key: TextKey, params?: TextParams): NoticeText => ({ tone: 'success', key, params });

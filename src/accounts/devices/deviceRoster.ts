@@ -7,7 +7,7 @@ import type { LocalKey } from '../../device/persistedNames';
 import { appEventBus } from '../../foundation/appEventBus';
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import { readFields, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
+import { readDid, readFields, readList, readText, readTime, readWhole } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import type { RevocationRegistry } from './revocationRegistry';
 import { signRecord } from './signRecord';
@@ -53,14 +53,14 @@ const nameOf = (accountDid: Did): LocalName => `${DEVICE_ROSTER_KEY_PREFIX}_${ac
 
 function readCurrent(value: unknown): CurrentDeviceRecord | null {
   const fields = readFields(value);
-  const [deviceDid, accountDid] = [readFilledText(fields?.deviceDid), readText(fields?.accountDid)];
-  if (!fields || !deviceDid || accountDid === undefined) return null;
+  const [deviceDid, accountDid] = [readDid(fields?.deviceDid), readDid(fields?.accountDid)];
+  if (!fields || !deviceDid || !accountDid) return null;
   return {
     deviceDid,
     accountDid,
     label: readText(fields.label) ?? '',
     role: fields.role === 'linked' ? 'linked' : 'primary',
-    createdAt: readWhole(fields.createdAt) ?? 0,
+    createdAt: readTime(fields.createdAt) ?? 0,
   };
 }
 
@@ -68,7 +68,7 @@ function readDevice(value: unknown): RosterDevice | null {
   const device = readCurrent(value);
   if (!device) return null;
   const fields = readFields(value)!;
-  const [identityKey, lastSeenAt] = [readText(fields.identityKey) ?? '', readWhole(fields.lastSeenAt) ?? 0];
+  const [identityKey, lastSeenAt] = [readText(fields.identityKey) ?? '', readTime(fields.lastSeenAt) ?? 0];
   return { ...fields, ...device, identityKey, lastSeenAt, revoked: fields.revoked === true };
 }
 
@@ -76,7 +76,7 @@ function readRoster(value: unknown, accountDid: Did): DeviceRosterRecord | null 
   const fields = readFields(value);
   const [epoch, devices] = [readWhole(fields?.epoch), readList(fields?.devices, MOST_DEVICES, readDevice)];
   if (fields?.type !== ROSTER_TYPE || fields.accountDid !== accountDid || !epoch || !devices) return null;
-  const [signature, signedAt] = [readText(fields.signature) ?? '', readWhole(fields.signedAt) ?? 0];
+  const [signature, signedAt] = [readText(fields.signature) ?? '', readTime(fields.signedAt) ?? 0];
   return { type: ROSTER_TYPE, accountDid, epoch, devices, signature, signedAt };
 }
 

@@ -7,7 +7,7 @@ import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../../devi
 import { nativeBridge } from '../../device/nativeBridge';
 import type { LocalKey } from '../../device/persistedNames';
 import { randomIntBelow } from '../../foundation/bytes';
-import { readFields, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
+import { readFields, readFilledText, readList, readText, readTime } from '../../foundation/readers';
 import type { SecurityAuditLog } from '../../foundation/securityAuditLog';
 
 export const PAIRED_DEVICES_KEY: LocalKey = 'halvex_paired_devices_v1';
@@ -40,8 +40,8 @@ function readEntry(value: unknown): DeviceListEntry | null {
     deviceId,
     deviceName: readText(fields.deviceName) ?? '',
     platform: PLATFORMS.includes(fields.platform) ? (fields.platform as DevicePlatform) : 'web',
-    lastActiveAt: readWhole(fields.lastActiveAt) ?? 0,
-    pairedAt: readWhole(fields.pairedAt) ?? 0,
+    lastActiveAt: readTime(fields.lastActiveAt) ?? 0,
+    pairedAt: readTime(fields.pairedAt) ?? 0,
     isCurrentDevice: false,
     role: readText(fields.role) ?? 'primary',
     ipLocation: readText(fields.ipLocation) ?? '',

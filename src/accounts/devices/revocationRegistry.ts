@@ -7,7 +7,7 @@ import { readLocalJson, removeLocal } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { appEventBus } from '../../foundation/appEventBus';
 import { randomHex } from '../../foundation/bytes';
-import { readFields, readFilledText, readList, readText, readWhole } from '../../foundation/readers';
+import { readDid, readFields, readFilledText, readList, readText, readTime, readWhole } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { signRecord } from './signRecord';
 
@@ -32,11 +32,11 @@ export type RevocationTombstone = {
 function readTombstone(value: unknown): RevocationTombstone | null {
   const fields = readFields(value);
   const [tombstoneId, revokedDeviceId] = [readFilledText(fields?.tombstoneId), readFilledText(fields?.revokedDeviceId)];
-  const [epoch, revokedAt] = [readWhole(fields?.epoch), readWhole(fields?.revokedAt)];
+  const [epoch, revokedAt] = [readWhole(fields?.epoch), readTime(fields?.revokedAt)];
   if (!fields || !tombstoneId || !revokedDeviceId || epoch === undefined || revokedAt === undefined) return null;
   return {
     tombstoneId,
-    accountDid: readText(fields.accountDid) ?? '',
+    accountDid: readDid(fields.accountDid) ?? '',
     revokedDeviceId,
     revokedPublicKey: readText(fields.revokedPublicKey) ?? '',
     revokedAt,

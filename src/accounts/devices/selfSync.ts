@@ -3,7 +3,7 @@
  * conversation of the others. The roster names no others yet, so nothing leaves.
  */
 import { isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
-import { LAST_DATE, numberInRange, parseFields, readFilledText, readOneOf, readText } from '../../foundation/readers';
+import { LAST_DATE, numberInRange, parseFields, readDid, readOneOf, readText } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 import type { Session } from '../../messaging/session';
 import type { DeviceRoster } from './deviceRoster';
@@ -35,7 +35,7 @@ export type DeviceStateSyncPayload = {
 /** Null for anything that names no conversation. */
 function parse(text: string, prefix: string) {
   const fields = text.startsWith(prefix) ? parseFields(text.slice(prefix.length)) : null;
-  const peerDid = normalizeDid(readFilledText(fields?.peerDid) ?? '');
+  const peerDid = normalizeDid(readDid(fields?.peerDid) ?? '');
   return fields && (isPersonDid(peerDid) || isGroupDid(peerDid)) ? { fields, peerDid } : null;
 }
 

@@ -2,7 +2,17 @@
 import { readSession, writeSession } from '../../device/sessionStore';
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
-import { parseFields, readBoolean, readFields, readList, readText, readWhole } from '../../foundation/readers';
+import {
+  parseFields,
+  readBoolean,
+  readDid,
+  readFields,
+  readGroupId,
+  readList,
+  readText,
+  readTime,
+  readWhole,
+} from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { MeetingBanner } from './meetingState';
 
@@ -11,9 +21,10 @@ const MOST_KEPT = 200;
 
 function readBanner(value: unknown): MeetingBanner | undefined {
   const fields = readFields(value);
-  const texts = ['meetingId', 'groupId', 'groupName', 'hostDid', 'hostName'].map((name) => readText(fields?.[name]));
-  const [meetingId, groupId, groupName, hostDid, hostName] = texts;
-  const [participantCount, startedAt] = [readWhole(fields?.participantCount), readWhole(fields?.startedAt)];
+  const texts = ['meetingId', 'groupName', 'hostName'].map((name) => readText(fields?.[name]));
+  const [meetingId, groupName, hostName] = texts;
+  const [groupId, hostDid] = [readGroupId(fields?.groupId), readDid(fields?.hostDid)];
+  const [participantCount, startedAt] = [readWhole(fields?.participantCount), readTime(fields?.startedAt)];
   if (!fields || !meetingId || !groupId || !hostDid || participantCount === undefined || !startedAt) return undefined;
   return {
     ...{ meetingId, groupId, groupName: groupName ?? '', hostDid, hostName: hostName ?? '' },

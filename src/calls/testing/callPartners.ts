@@ -84,7 +84,7 @@ export function callPartners<const N extends string>(names: readonly N[]) {
         return [];
       },
       now: () => world.now(),
-      clock: knownClock,
+      clock: knownClock(() => world.now()),
       nextMessageId: () => ++lastId,
     });
     all.set(did, partner as Partner);

@@ -4,7 +4,7 @@
  */
 import { fromHex, toHex, utf8 } from '../../foundation/bytes';
 import { didFromIdentityKey, normalizeDid, sameDid } from '../../foundation/did';
-import { type Fields, readFields, readFilledText, readNumber, readText } from '../../foundation/readers';
+import { type Fields, readDid, readFields, readFilledText, readText, readTime } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
 export const LAN_MESH_CHANNEL = 'quor_lan_mesh_beacon_v1';
@@ -80,7 +80,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   }
 
   function verifyPacketSignature(packet: Fields, claimedDid: Did, textAt: (timestamp: number) => string): boolean {
-    const timestamp = readNumber(packet.timestamp);
+    const timestamp = readTime(packet.timestamp);
     if (timestamp === undefined || !(Math.abs(now() - timestamp) <= LAN_PACKET_MAX_SKEW_MS)) return false;
     const key = decodeHex(readText(packet.pubKeyHex) ?? '', 32);
     const signature = decodeHex(readText(packet.signatureHex) ?? '', 64);
@@ -93,7 +93,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   }
 
   function takeBeacon(packet: Fields) {
-    const did = normalizeDid(readText(packet.did) ?? '');
+    const did = normalizeDid(readDid(packet.did) ?? '');
     if (!did || did === self.did) return;
     const transport = readFilledText(packet.transport) ?? TRANSPORT;
     if (!verifyPacketSignature(packet, did, (timestamp) => beaconText(did, timestamp, transport))) return;
@@ -104,8 +104,8 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   }
 
   function takeSignal(packet: Fields) {
-    const source = normalizeDid(readText(packet.sourceDid) ?? '');
-    const target = normalizeDid(readText(packet.targetDid) ?? '');
+    const source = normalizeDid(readDid(packet.sourceDid) ?? '');
+    const target = normalizeDid(readDid(packet.targetDid) ?? '');
     const payload = readText(packet.signalPayload);
     if (!source || !sameDid(target, self.did) || payload === undefined) return;
     if (!verifyPacketSignature(packet, source, (timestamp) => signalText(source, target, timestamp, payload))) return;

@@ -4,9 +4,9 @@
  */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { codeOf } from '../../crypto/CryptoError';
-import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
+import { includesDid, sameDid } from '../../foundation/did';
 import { createQueues } from '../../foundation/queues';
-import { readFields, readWhole } from '../../foundation/readers';
+import { readWhole } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { Arrival } from '../../messaging/arrival';
@@ -16,6 +16,7 @@ import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
+import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 import type { GroupDeps } from '../groupServices';
 import type { GroupTimers } from './groupTimers';
 import type { Hearsay } from './hearsay';
@@ -148,12 +149,12 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
      */
     async takeFanout(envelope: RelayEnvelope, arrival: Arrival, earlier: Promise<void>): Promise<boolean> {
       const { senderDid } = arrival;
-      const sk = readFields(envelope.sk) as GroupCiphertext;
-      const groupId = normalizeDid(sk.group_id);
-      if (!sameDid(sk.sender_did, senderDid)) {
+      const sk = readGroupCiphertext(envelope.sk);
+      if (!sk || !sameDid(sk.sender_did, senderDid)) {
         warn('rejecting GROUP_FANOUT sender_did mismatch:', senderDid);
         return true;
       }
+      const groupId = sk.group_id;
       const inGroup = { ...arrival, threadDid: groupId };
       const opening = earlier.then(async () => {
         if (await isFromMember(groupId, arrival, readWhole(envelope.seq) ?? 0)) return open(sk);

@@ -1,8 +1,8 @@
 /** What one member sends another: invitations, keys, requests for them, and requests to be let in. */
 import type { SenderKeyDistribution } from '../../crypto/actions';
-import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
+import { includesDid, isGroupDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
-import { parseFields, readFields, readText } from '../../foundation/readers';
+import { parseFields } from '../../foundation/readers';
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { Arrival } from '../../messaging/arrival';
 import { findGroup, withAnswered } from '../../messaging/contactList';
@@ -12,6 +12,7 @@ import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
 import { invitedPayload, kickPayload, type LetterTag, unsupportedPayload } from '../../protocol/groups/groupPayloads';
 import { type GroupPayload, type PayloadOf, parsePayload, readSoFar } from '../../protocol/groups/parseGroupPayload';
+import { readOfChain } from '../../protocol/groups/readOfChain';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
@@ -94,8 +95,8 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
   async function takeKey(distribution: SenderKeyDistribution, text: string, { senderDid }: Arrival): Promise<void> {
     const { session, groupLogs } = services;
     if (!session) throw new Error('Not connected');
-    const groupId = normalizeDid(readText(distribution.group_id) ?? '');
-    if (!sameDid(readText(distribution.sender_did), senderDid))
+    const groupId = distribution.group_id;
+    if (!sameDid(distribution.sender_did, senderDid))
       return warn('rejecting group_sk_dist sender mismatch:', senderDid);
     try {
       await session.crypto.groupAcceptDistribution(distribution);
@@ -111,7 +112,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
     // Whoever wrote may have to wait for their turn behind this very key.
     void messages
-      .keyCame(groupId, senderDid, String(distribution.chain_id))
+      .keyCame(groupId, senderDid, distribution.chain_id)
       .catch((error) => warn('late messages not read', error));
   }
 
@@ -138,7 +139,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       case 'group_invite':
         return takeInvitation(payload, arrival);
       case 'group_sk_dist':
-        return takeKey(payload.distribution as SenderKeyDistribution, text, arrival);
+        return takeKey(payload.distribution, text, arrival);
       case 'group_sk_request':
         return takeRequest(payload, senderDid);
       case 'group_missed':
@@ -156,8 +157,8 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       default: {
         payload satisfies Exclude<GroupPayload, { kind: LetterTag }>;
         const { kind, distribution } = parseFields(text) ?? {};
-        const answer = kind === 'group_sk_response' ? readFields(distribution) : null;
-        if (answer) return takeKey(answer as SenderKeyDistribution, text, arrival);
+        const answer = kind === 'group_sk_response' ? readOfChain(distribution) : null;
+        if (answer) return takeKey(answer, text, arrival);
         return warn('rejecting a payload about a group:', senderDid);
       }
     }

@@ -41,8 +41,10 @@ function inCircle(dids: readonly Did[], me: Did): Did[] {
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
 
-export function createKeySharing({ store, services, kv, now, locks }: GroupDeps, postman: Postman) {
-  const chains = createOwnChains(kv, now);
+export function createKeySharing({ store, services, kv, clock, locks }: GroupDeps, postman: Postman) {
+  const chains = createOwnChains(kv, clock);
+  /** Former keys go by their age. */
+  const now = () => clock.moment().steady;
   const renewals = createQueue();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();

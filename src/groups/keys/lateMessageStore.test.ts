@@ -1,14 +1,18 @@
 import { expect, test } from 'vitest';
 import { createMemoryKv } from '../../device/testing/memoryKv';
+import { knownClock } from '../../messaging/testing/fixtures';
 import { createLateMessageStore } from './lateMessageStore';
 
 test('nobody’s large texts without a key keep out those of the other members', async () => {
-  const store = createLateMessageStore(createMemoryKv(), () => 1_000);
+  const store = createLateMessageStore(
+    createMemoryKv(),
+    knownClock(() => 1_000),
+  );
   const group = 'did:quor:group:0123456789abcdef';
   const add = (senderDid: string, msgLocalId: number, ct: string) =>
     store.enqueue(group, {
       senderDid,
-      sk: { group_id: group, sender_did: senderDid, ct },
+      sk: { group_id: group, sender_did: senderDid, chain_id: 'a'.repeat(22), id: `${msgLocalId}`, ct },
       msgLocalId,
       receivedAt: 1_000,
       fromMe: false,

@@ -2,9 +2,11 @@
 import type { GroupCiphertext } from '../../crypto/actions';
 import type { Kv } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
+import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
-import { readBoolean, readFields, readList, readNumber, readText } from '../../foundation/readers';
+import { readBoolean, readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
+import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
@@ -35,15 +37,15 @@ export type GroupRetryEntry = {
 
 function readEntry(value: unknown): GroupRetryEntry | null {
   const fields = readFields(value);
-  const [senderDid, sk] = [readText(fields?.senderDid), readFields(fields?.sk)];
-  const [msgLocalId, receivedAt] = [readNumber(fields?.msgLocalId), readNumber(fields?.receivedAt)];
+  const [senderDid, sk] = [readDid(fields?.senderDid), readGroupCiphertext(fields?.sk)];
+  const [msgLocalId, receivedAt] = [readTime(fields?.msgLocalId), readTime(fields?.receivedAt)];
   if (!senderDid || !sk || msgLocalId === undefined || receivedAt === undefined) return null;
   return {
     senderDid,
-    sk: sk as GroupCiphertext,
+    sk,
     msgLocalId,
     receivedAt,
-    arrivedAt: readNumber(fields?.arrivedAt),
+    arrivedAt: readTime(fields?.arrivedAt),
     deliveryId: readText(fields?.deliveryId),
     fromMe: readBoolean(fields?.fromMe) ?? false,
     text: readText(fields?.text),
@@ -66,7 +68,7 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     .toReversed();
 }
 
-export function createLateMessageStore(kv: Kv, now: () => number) {
+export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
   const keyOf = (groupId: GroupId) => `${GROUP_RETRY_QUEUE_KEY}:${normalizeDid(groupId)}` as const;
   /** A burst is written once. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
@@ -78,7 +80,7 @@ export function createLateMessageStore(kv: Kv, now: () => number) {
     });
 
   const isExpired = ({ receivedAt, arrivedAt = receivedAt }: GroupRetryEntry): boolean =>
-    now() - arrivedAt >= GROUP_RETRY_TTL_MS;
+    isOver(arrivedAt + GROUP_RETRY_TTL_MS);
 
   return {
     /** Resolves once it is stored. */
@@ -112,7 +114,7 @@ export function createLateMessageStore(kv: Kv, now: () => number) {
     /** They wait no longer. */
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
-      const isRemembered = ({ receivedAt }: GroupRetryEntry) => now() - receivedAt < MAIL_LIFETIME_MS;
+      const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + MAIL_LIFETIME_MS);
       await update(groupId, (entries) =>
         entries.flatMap((entry) => {
           const isSettled = settled.has(entry.msgLocalId);

@@ -3,6 +3,7 @@
  * is there the message takes its place as if it came now, but by the time at which the gateway took it.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
+import { keptName } from '../../crypto/keptName';
 import { sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
@@ -43,10 +44,10 @@ type Parts = {
 };
 
 export function createLateMessages(
-  { store, services, kv, now, nextMessageId }: GroupDeps,
+  { store, services, kv, now, clock, nextMessageId }: GroupDeps,
   { payloads, open, take }: Parts,
 ) {
-  const waiting = createLateMessageStore(kv, now);
+  const waiting = createLateMessageStore(kv, clock);
   /** The messages for which a key was asked: an answer that did not help helps no second time. */
   const asked = new Set<string>();
   /** When the last key came for a group by itself. */
@@ -66,7 +67,7 @@ export function createLateMessages(
   const settling = new Set<MessageId>();
 
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
-    const [chainId, message, theirs] = [String(sk.chain_id), String(sk.id), missingOf(groupId, senderDid)];
+    const [chainId, message, theirs] = [sk.chain_id, sk.id, missingOf(groupId, senderDid)];
     const { keys } = theirs;
     if (!services.otherDevice.isOurs()) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
@@ -146,7 +147,7 @@ export function createLateMessages(
       await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
       fetchRest(groupId, entries);
-      await services.session?.crypto.confirmSaved(entries.map(({ sk }) => String(sk.id)));
+      await services.session?.crypto.confirmSaved(entries.map(({ sk }) => keptName(sk.id, sk.sender_did, sk.group_id)));
     });
   }
 

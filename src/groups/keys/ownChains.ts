@@ -5,8 +5,9 @@
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import type { Kv } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
+import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
-import { readFields, readList, readNumber, readText } from '../../foundation/readers';
+import { readDid, readFields, readList, readNumber, readText, readTime } from '../../foundation/readers';
 import type { Did, GroupId } from '../../foundation/records';
 
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
@@ -35,7 +36,7 @@ export type OwnChain = {
 export type OwnChains = readonly OwnChain[];
 
 export const chainOf = (distribution: SenderKeyDistribution) => ({
-  id: String(distribution.chain_id),
+  id: distribution.chain_id,
   epoch: Number(distribution.epoch),
 });
 
@@ -121,15 +122,15 @@ function readChain(value: unknown): OwnChain | null {
     epoch,
     distribution: distribution as SenderKeyDistribution,
     holders: holders as never,
-    answered: readList(fields?.answered, 1_000, (did) => readText(did)) ?? [],
+    answered: readList(fields?.answered, 1_000, readDid) ?? [],
     isUnused: fields?.isUnused === true || undefined,
-    replacedAt: readNumber(fields?.replacedAt),
+    replacedAt: readTime(fields?.replacedAt),
     had: readText(fields?.had),
   };
 }
 const readChains = (stored: unknown): OwnChains => readList(stored, MAX_CHAINS, readChain) ?? [];
 
-export function createOwnChains(kv: Kv, now: () => number) {
+export function createOwnChains(kv: Kv, clock: Pick<SharedClock, 'isOver'>) {
   const keyOf = (groupId: GroupId) => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}` as const;
   return {
     read: async (groupId: GroupId): Promise<OwnChains> => readChains(await kv.get(keyOf(groupId))),
@@ -147,7 +148,7 @@ export function createOwnChains(kv: Kv, now: () => number) {
     /** The groups in which somebody still waits for a key. Those that the user has left are forgotten in the end. */
     async unfinished(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
-      const isOver = ({ replacedAt = Infinity }: OwnChain) => now() - replacedAt >= FORMER_KEPT_MS;
+      const isOver = ({ replacedAt = Infinity }: OwnChain) => clock.isOver(replacedAt + FORMER_KEPT_MS);
       const waiting: GroupId[] = [];
       for (const [key, stored] of records) {
         const chains = readChains(stored);

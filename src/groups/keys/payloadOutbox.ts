@@ -32,7 +32,7 @@ export const asService =
     return gateway.deliverEnvelope({ ...envelope, ...wakes, service: true });
   };
 
-export function createPayloadOutbox({ store, nextMessageId, ...queueDeps }: GroupDeps, postman: Postman) {
+export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps }: GroupDeps, postman: Postman) {
   const { now } = queueDeps;
   const queue = createPersistentQueue<PayloadJob>(GROUP_PAYLOADS_KEY, queueDeps);
   /** On their way from this tab. */
@@ -59,7 +59,7 @@ export function createPayloadOutbox({ store, nextMessageId, ...queueDeps }: Grou
         const stored = jobs[id];
         if (!stored) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
-        if (!stored.to.length || now() - stored.createdAt > LIFETIME_MS) delete jobs[id];
+        if (!stored.to.length || clock.isOver(stored.createdAt + LIFETIME_MS)) delete jobs[id];
       });
     } finally {
       underWay.delete(id);

@@ -1,7 +1,7 @@
 /** The people whom the user blocked. Plain operations over the list; the state holds it. */
 import type { LocalKey } from '../../device/persistedNames';
 import { isUserDid, normalizeDid } from '../../foundation/did';
-import { readFields, readList, readNumber, readText } from '../../foundation/readers';
+import { readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { BlockedPeer, Did } from '../../foundation/records';
 import { lastingList } from '../stored/lastingList';
 
@@ -32,13 +32,13 @@ export const unblockPeer = (list: Blocklist, did: Did): Blocklist =>
 function readBlocklist(value: unknown): Blocklist {
   const list = new Map<Did, BlockedPeer>();
   for (const fields of readList(value, Number.POSITIVE_INFINITY, readFields) ?? []) {
-    const did = normalizeDid(readText(fields.did) ?? '');
+    const did = normalizeDid(readDid(fields.did) ?? '');
     if (!isUserDid(did) || list.has(did)) continue;
     const name = (readText(fields.name) ?? '').trim();
     list.set(did, {
       did,
       name,
-      updatedAt: readNumber(fields.updatedAt),
+      updatedAt: readTime(fields.updatedAt),
       isDeleted: fields.isDeleted === true || undefined,
     });
   }

@@ -10,15 +10,16 @@ import { normalizeQuorId } from '../../foundation/handle';
 import { readNickname } from '../../foundation/nickname';
 import {
   readAsText,
+  readDid,
   readFields,
   readFilledText,
   readList,
-  readNumber,
   readOneOf,
   readText,
+  readTime,
   readTrimmed,
 } from '../../foundation/readers';
-import type { Did, FriendRequest, PrekeyBundle } from '../../foundation/records';
+import type { Did, FriendRequest, PrekeyBundle, Time } from '../../foundation/records';
 import { lastingList } from '../stored/lastingList';
 
 export const FRIEND_REQUESTS_KEY = 'halvex_friend_reqs_v1' satisfies LocalKey;
@@ -38,7 +39,7 @@ export type FriendRequestEnvelope = {
   action: FriendRequestAction;
   nickname: string;
   avatar: string;
-  timestamp: number;
+  timestamp: Time;
   quor_id?: string;
   bundle?: PrekeyBundle;
   notify?: boolean;
@@ -85,7 +86,7 @@ export function parseFriendRequestEnvelope(value: unknown): FriendRequestEnvelop
   const fields = readFields(value);
   const action = readOneOf(fields?.action, ACTIONS);
   const [senderDid, recipientDid] = [fields?.sender_did, fields?.recipient_did].map((did) =>
-    normalizeDid(readText(did) ?? ''),
+    normalizeDid(readDid(did) ?? ''),
   );
   if (fields?.type !== 'FRIEND_REQUEST' || !action || !senderDid || !recipientDid) return null;
   return {
@@ -96,7 +97,7 @@ export function parseFriendRequestEnvelope(value: unknown): FriendRequestEnvelop
     action,
     nickname: nicknameOf(fields.nickname),
     avatar: avatarOf(fields.avatar),
-    timestamp: readNumber(fields.timestamp) ?? Date.now(),
+    timestamp: readTime(fields.timestamp) ?? Date.now(),
     quor_id: handleOf(fields.quor_id),
     bundle: readBundle(fields.bundle),
   };
@@ -107,7 +108,7 @@ type Requests = readonly FriendRequest[];
 function readRequest(value: unknown): FriendRequest | null {
   const fields = readFields(value);
   const direction = readOneOf(fields?.direction, ['in', 'out']);
-  const did = normalizeDid(readText(fields?.did) ?? '');
+  const did = normalizeDid(readDid(fields?.did) ?? '');
   if (!fields || !direction || !did) return null;
   return {
     did,
@@ -116,9 +117,9 @@ function readRequest(value: unknown): FriendRequest | null {
     quorId: readFilledText(fields.quorId),
     direction,
     status: 'pending',
-    ts: readNumber(fields.ts) ?? 0,
+    ts: readTime(fields.ts) ?? 0,
     unsent: fields.unsent === true || undefined,
-    updatedAt: readNumber(fields.updatedAt),
+    updatedAt: readTime(fields.updatedAt),
     isDeleted: fields.isDeleted === true || undefined,
   };
 }
@@ -156,7 +157,7 @@ export const { load: loadFriendRequests, save: saveFriendRequests } = storedRequ
 
 /** Who has yet to hear that the user declined their request, or withdrew the own one. */
 export const loadDeclined = (): readonly Did[] =>
-  readList(readLocalJson(DECLINED_KEY), FRIEND_REQUESTS_MAX_SAVED, (did) => readText(did)) ?? [];
+  readList(readLocalJson(DECLINED_KEY), FRIEND_REQUESTS_MAX_SAVED, readDid) ?? [];
 export function noteDeclined(did: Did, isDue: boolean): void {
   const others = loadDeclined().filter((one) => one !== normalizeDid(did));
   writeLocalJson(DECLINED_KEY, isDue ? [...others, normalizeDid(did)].slice(-FRIEND_REQUESTS_MAX_SAVED) : others);

@@ -1,7 +1,8 @@
 /** The handles that this device knows, so that people are found and named without the network. Shared by all tabs. */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
-import { readFields, readFilledText, readText } from '../../foundation/readers';
+import { entryOf } from '../../foundation/entryOf';
+import { readDid, readFields, readFilledText, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
 export const QUORID_REGISTRY_KEY: LocalKey = 'halvex_quorid_registry_v1';
@@ -13,10 +14,6 @@ export type QuorIdRegistry = {
   byDid: Readonly<Record<Did, string>>;
   profiles: Readonly<Record<string, QuorIdProfile>>;
 };
-
-/** Handles may be called "constructor" or "__proto__": only entries of the map itself count. */
-export const entryOf = <V>(map: Readonly<Record<string, V>>, key: string): V | undefined =>
-  Object.hasOwn(map, key) ? map[key] : undefined;
 
 const withoutEntry = <V>(map: Readonly<Record<string, V>>, key: string): Readonly<Record<string, V>> =>
   Object.fromEntries(Object.entries(map).filter(([name]) => name !== key));
@@ -31,7 +28,7 @@ const readMap = <V>(value: unknown, readEntry: (entry: unknown) => V | undefined
 
 function readProfile(value: unknown): QuorIdProfile | undefined {
   const fields = readFields(value);
-  const did = readFilledText(fields?.did);
+  const did = readDid(fields?.did);
   if (!fields || !did) return undefined;
   return { nickname: readText(fields.nickname) ?? '', avatarEmoji: readText(fields.avatarEmoji) ?? '', did };
 }
@@ -39,7 +36,7 @@ function readProfile(value: unknown): QuorIdProfile | undefined {
 export function loadRegistry(): QuorIdRegistry {
   const fields = readFields(readLocalJson(QUORID_REGISTRY_KEY));
   return {
-    byQuorId: readMap(fields?.byQuorId, readFilledText),
+    byQuorId: readMap(fields?.byQuorId, readDid),
     byDid: readMap(fields?.byDid, readFilledText),
     profiles: readMap(fields?.profiles, readProfile),
   };

@@ -2,17 +2,19 @@
  * Short handles for people: "@alice" instead of 41 characters. The gateway keeps the directory; what this device has learned of
  * it answers when the gateway does not.
  */
+
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { isUserDid, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
+import { entryOf } from '../../foundation/entryOf';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { BodyOf, UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { normalizeQuorId as normalize, checkHandle as validate } from '../../foundation/handle';
 import { readNickname } from '../../foundation/nickname';
 import { resolveHttpBase } from '../../foundation/origin';
-import { readFields, readTrimmed } from '../../foundation/readers';
+import { readDid, readFields, readTrimmed } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
-import { bindHandle, entryOf, loadRegistry, releaseHandle, saveRegistry } from './quorIdRegistry';
+import { bindHandle, loadRegistry, releaseHandle, saveRegistry } from './quorIdRegistry';
 
 const DEFAULT_AVATAR = '⚡';
 const REQUEST_LIMIT_MS = 8_000;
@@ -78,7 +80,7 @@ export function createQuorIdService({ fetch }: Deps) {
     const response = await get(path, name);
     const fields: UncheckedAnswer<'GET /quorid/*'> | null = response.ok ? readFields(await response.json()) : null;
     if (!fields?.found) return { status: response.status, entry: null };
-    const did = normalizeDid(readTrimmed(fields.did) ?? '');
+    const did = normalizeDid(readDid(fields.did) ?? '');
     return {
       status: response.status,
       entry: {

@@ -2,13 +2,13 @@
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { sameDid } from '../../foundation/did';
-import { parseFields, readText } from '../../foundation/readers';
+import { parseFields } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { createLanMeshDiscovery, type LanMeshDiscovery } from '../../gateway/direct/LanMeshDiscovery';
 import { createP2pDirectMesh, type P2pDirectMesh } from '../../gateway/direct/P2pDirectMesh';
 import type { getIceServers } from '../../gateway/iceServers';
 import { createPeerConnection } from '../../gateway/peerConnection';
-import type { RelayEnvelope } from '../../gateway/wire';
+import { readDelivery } from '../../gateway/readDelivery';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import type { Session } from '../session';
@@ -56,9 +56,8 @@ export function createFileLinks({ store, services, getIceServers }: Deps) {
   p2pDirectMesh.onInboundMessage(async (did, text) => {
     if (await services.fileTransfers.takeText(text, did)) return;
     // A letter may come this way, too, from nobody but its writer.
-    const envelope = parseFields(text) as RelayEnvelope | null;
-    if (envelope && sameDid(readText(envelope.sender_did), did))
-      services.session?.gateway.injectIncoming({ envelope, relayed_at: sharedNow() });
+    const delivery = readDelivery({ envelope: parseFields(text) }, sharedNow());
+    if (sameDid(delivery?.envelope.sender_did, did)) services.session?.gateway.injectIncoming(delivery!);
   });
   return { p2pDirectMesh, lanMeshDiscovery };
 }

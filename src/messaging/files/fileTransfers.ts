@@ -8,6 +8,7 @@ import { createTabChannel } from '../../device/tabChannel';
 import type { Store } from '../../foundation/app';
 import { randomHex } from '../../foundation/bytes';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
+import { entryOf } from '../../foundation/entryOf';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import { translate } from '../../foundation/translate';
@@ -115,7 +116,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
   function noteFetched(did: Did, fileId: string, share: number | null) {
     const key = `${fileId} ${did}`;
     clearTimeout(fetchEnds.get(key));
-    const offered = store.get().offeredFiles[fileId];
+    const offered = entryOf(store.get().offeredFiles, fileId);
     if (!offered) return;
     const { [did]: _, ...others } = offered.fetched;
     setOffered(fileId, { ...offered, fetched: share === null ? others : { ...others, [did]: share } });
@@ -138,7 +139,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
   function keepSource(source: Source, { dids, fetched }: OfferedFile) {
     const { fileId } = source.manifest;
-    const known = store.get().offeredFiles[fileId] ?? NOT_OFFERED;
+    const known = entryOf(store.get().offeredFiles, fileId) ?? NOT_OFFERED;
     // What was chosen last is where the user has it now.
     if (source.manifest.createdAt > (sources.get(fileId)?.manifest.createdAt ?? 0)) sources.add(source);
     setOffered(fileId, { ...known, dids: [...known.dids, ...dids.filter((did) => !includesDid(known.dids, did))] });
@@ -146,7 +147,9 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
   }
 
   const isOfferedTo = (did: Did, fileId: string) =>
-    store.get().offeredFiles[fileId]?.dids.some((threadDid) => isInThread(store.get().groups, threadDid, did)) === true;
+    entryOf(store.get().offeredFiles, fileId)?.dids.some((threadDid) =>
+      isInThread(store.get().groups, threadDid, did),
+    ) === true;
 
   const download = (manifest: FileManifest, peerDid: Did) =>
     leads() ? downloads.start(manifest, peerDid) : post({ type: 'download', manifest, peerDid });
@@ -160,7 +163,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     } else if (message.type === 'opened') {
       const { fileTransfers, offeredFiles } = store.get();
       for (const source of sources.all())
-        post({ type: 'source', source, offered: offeredFiles[source.manifest.fileId] ?? NOT_OFFERED });
+        post({ type: 'source', source, offered: entryOf(offeredFiles, source.manifest.fileId) ?? NOT_OFFERED });
       if (leads()) for (const progress of Object.values(fileTransfers)) post({ type: 'progress', progress });
     } else if (leads()) {
       if (message.type === 'download') void downloads.start(message.manifest, message.peerDid);
@@ -231,7 +234,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     /** Hands a file that has arrived to the user. One that cannot be put together any more can be fetched again. */
     async save(manifest: FileManifest): Promise<boolean> {
       const file = await downloads.wholeFile(manifest).catch((error) => {
-        const progress = store.get().fileTransfers[manifest.fileId];
+        const progress = entryOf(store.get().fileTransfers, manifest.fileId);
         if (progress) keepProgress({ ...progress, status: 'error', errorMessage: translate('p2pFile.damaged') });
         throw error;
       });
@@ -273,7 +276,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
           store.set('fileTransfers', ({ [fileId]: _, ...others }) => others);
           void downloads.forget(fileId);
         }
-        const offered = offeredFiles[fileId];
+        const offered = entryOf(offeredFiles, fileId);
         if (!offered) continue;
         const dids = offered.dids.filter((did) => messagesOf(conversations, did).some(ownOfferOf(fileId)));
         if (dids.length) setOffered(fileId, { ...offered, dids });

@@ -11,7 +11,7 @@ import type { MediaOutbox } from './mediaOutbox';
 type Deps = {
   store: Store;
   services: {
-    messageSender: Pick<MessageSender, 'mayAttach' | 'begin' | 'refuse'>;
+    messageSender: Pick<MessageSender, 'mayAttach' | 'whyNot' | 'begin' | 'refuse'>;
     mediaOutbox: Pick<MediaOutbox, 'add'>;
     toast(text: string): void;
   };
@@ -41,45 +41,54 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     const about = { mime: type || 'application/octet-stream', name: name || 'attachment' };
     const isGivenUp = whyNot === undefined ? undefined : true;
     const state = isGivenUp ? 'failed' : 'queued';
-    const row = services.messageSender.begin(did, (id) =>
-      serializePendingMedia({ type: 'pending_media_v1', id, size, ...about, state, error: whyNot }),
+    const row = services.messageSender.begin(
+      did,
+      (id) => serializePendingMedia({ type: 'pending_media_v1', id, size, ...about, state, error: whyNot }),
+      isGivenUp,
     );
     const content = file.slice();
     return row && services.mediaOutbox.add(row, did, { ...about, content, isRaw: isPicture(file), isGivenUp });
   }
 
-  return {
-    /**
-     * Sends files to the thread in which they were chosen, whichever is open when they are ready, and in their order.
-     * One that cannot be sent is refused in plain words and holds up none of the others. `notice` is for what was not
-     * picked from a list; it shows unless nothing may be sent there. True once all of them stand in the thread: those
-     * that go from device to device wait for the user's word.
-     */
-    async send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
-      if (!store.get().storedStateLoaded) await whenLoaded(store);
-      if (!files.length || !services.messageSender.mayAttach(did)) return false;
-      const large = files.filter(goesDirectly);
-      const others = files.filter((file) => !goesDirectly(file));
-      if (large.length) offerLarge(did, large);
-      if (others.length) Haptics.trigger('light');
-      if (others.length && notice) services.toast(notice);
-      const areThere = !large.length;
-      const adding = others.map((file) => {
-        try {
-          return sendOne(did, file);
-        } catch (error) {
-          services.messageSender.refuse(did, errorMessageFor(error, 'sendErr.attachFail'));
-          return null;
-        }
-      });
-      await Promise.all(adding);
-      return areThere && !adding.includes(null);
-    },
+  /**
+   * Sends files to the thread in which they were chosen, whichever is open when they are ready, and in their order.
+   * One that cannot be sent is refused in plain words and holds up none of the others. `notice` is for what was not
+   * picked from a list; it shows unless nothing may be sent there. True once all of them stand in the thread: those
+   * that go from device to device wait for the user's word.
+   */
+  async function send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
+    if (!store.get().storedStateLoaded) await whenLoaded(store);
+    if (!files.length || !services.messageSender.mayAttach(did)) return false;
+    const large = files.filter(goesDirectly);
+    const others = files.filter((file) => !goesDirectly(file));
+    if (large.length) offerLarge(did, large);
+    if (others.length) Haptics.trigger('light');
+    if (others.length && notice) services.toast(notice);
+    const areThere = !large.length;
+    const adding = others.map((file) => {
+      try {
+        return sendOne(did, file);
+      } catch (error) {
+        services.messageSender.refuse(did, errorMessageFor(error, 'sendErr.attachFail'));
+        return null;
+      }
+    });
+    await Promise.all(adding);
+    return areThere && !adding.includes(null);
+  }
 
-    /** Stands in the thread with the reason, until the user sends or deletes it. */
-    async keep(did: Did, file: File, whyNot: string): Promise<void> {
+  return {
+    send,
+
+    /**
+     * Nobody has it anywhere else. So where it was broken off, or nothing may be written any more, it stands in the thread with the
+     * reason, until the user sends or deletes it.
+     */
+    async sendVoice(did: Did, file: File, interruption?: string): Promise<void> {
       if (!store.get().storedStateLoaded) await whenLoaded(store);
-      if (services.messageSender.mayAttach(did)) await sendOne(did, file, whyNot);
+      const whyNot = interruption ?? services.messageSender.whyNot(did);
+      if (whyNot === undefined) await send(did, [file]);
+      else await sendOne(did, file, whyNot);
     },
   };
 }

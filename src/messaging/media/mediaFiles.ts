@@ -70,15 +70,31 @@ export function createMediaFiles({ store, services }: Deps) {
       .flatMap((message) => (message.text.includes('media_v1') ? (messageContent(message).media ?? []) : []));
   };
 
-  const inMoments = (): MediaDescriptor[] => store.get().moments.posts.flatMap(({ images }) => images);
+  const inMoments = (): MediaDescriptor[] => {
+    const { posts, profile } = store.get().moments;
+    return [...posts.flatMap(({ images, authorAvatar }) => [...images, authorAvatar]), profile.coverMedia].filter(
+      (media) => media !== undefined,
+    );
+  };
+
+  /** Of the user, their friends and groups. */
+  const avatars = (): MediaDescriptor[] => {
+    const { contacts, groups, myAvatarPhoto } = store.get();
+    return [
+      ...contacts.map(({ avatarRef }) => avatarRef),
+      ...groups.map(({ avatarRef }) => avatarRef),
+      myAvatarPhoto,
+    ].filter((media) => media != null);
+  };
 
   /**
-   * With whatever is still being fetched of them. What a message speaks of stays, and what Moments show: anybody who has seen a photo
-   * can send it again and take that back, and the gateway may not have it any more. Answers how many are gone.
+   * With whatever is still being fetched of them. What a message speaks of stays, what Moments show, and what is somebody's avatar:
+   * anybody who has seen a photo can send it again and take that back, and the gateway may not have it any more. Answers how many are
+   * gone.
    */
   async function drop(media: readonly MediaDescriptor[]): Promise<number> {
     if (!media.length) return 0;
-    const needed = new Set([...inMessages(), ...inMoments()].map(addressOf));
+    const needed = new Set([...inMessages(), ...inMoments(), ...avatars()].map(addressOf));
     const unneeded = media.filter((file) => !needed.has(addressOf(file)));
     for (const { cid } of unneeded) forgotten.add(cid);
     await services.mediaCache.remove(...unneeded);

@@ -90,7 +90,7 @@ test('what is said or dropped into a chat before all messages are read leaves on
   ann.store.set('storedStateLoaded', false);
   ann.services.session = null;
   void attachments.send(bob.did, [pdf(bytesOfSize(10), 'first.pdf')]);
-  void attachments.keep(bob.did, pdf(bytesOfSize(10), 'cut short.pdf'), 'A call');
+  void attachments.sendVoice(bob.did, pdf(bytesOfSize(10), 'cut short.pdf'), 'A call');
   ann.store.set('storedStateLoaded', true);
   ann.services.session = session;
   await eventually(() => expect(rowOf(bob, ann)).toBeDefined());

@@ -20,7 +20,7 @@ type Deps = {
   store: Store;
   services: Services;
   now(): number;
-  clock: Pick<SharedClock, 'isKnown'>;
+  clock: Pick<SharedClock, 'isKnown' | 'isSure' | 'moment' | 'endOf'>;
   nextMessageId(): MessageId;
   fetch: typeof fetchWithTimeout;
   otherDeviceRecord?: OtherDeviceRecord;

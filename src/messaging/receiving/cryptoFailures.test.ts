@@ -1,6 +1,8 @@
 /** What the real core says of a message, on its way through two tabs to what is done about it. */
+
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
+import { keptName } from '../../crypto/keptName';
 import { generateWrapKey } from '../../crypto/recordCipher';
 import { createBrowser, createWorld } from '../../crypto/testing/simulatedTabs';
 import { stubPage } from '../../device/testing/stubPage';
@@ -40,7 +42,8 @@ async function annWritesBob({ tellsTextOnly = false } = {}) {
   const write = (plaintext: string): Promise<CipherEnvelope> =>
     world.value(ann.ask('ENCRYPT', { peerDid: bobDid, plaintext }));
   const read = (envelope: CipherEnvelope) => world.value(bob.ask('DECRYPT', { envelope }));
-  const forget = async ({ id }: CipherEnvelope) => world.value(bob.ask('CONFIRM_SAVED', { envelopeIds: [id] }));
+  const forget = async ({ id, sender_did }: CipherEnvelope) =>
+    world.value(bob.ask('CONFIRM_SAVED', { names: [keptName(id, sender_did)] }));
   return { world, leader, bob, annDid, bobsBrowser, write, read, forget };
 }
 type Scene = Awaited<ReturnType<typeof annWritesBob>>;

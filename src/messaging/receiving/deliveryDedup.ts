@@ -1,7 +1,8 @@
 /** The ids of the last deliveries, so that each is dealt with once. Only those whose effect is stored outlive the page. */
+import { keptName } from '../../crypto/keptName';
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
-import { readFields, readFilledText, readList, readText } from '../../foundation/readers';
+import { readFields, readFilledText, readGroupId, readList, readText } from '../../foundation/readers';
 import type { InboundDelivery } from '../../gateway/wire';
 
 export const DELIVERY_DEDUP_KEY: LocalKey = 'halvex_delivery_dedup_v2';
@@ -22,6 +23,14 @@ export function envelopeKeyOf(delivery: InboundDelivery): string {
 /** The gateway's own name for it. What came by another way has none, and may not pass for something that the gateway brings. */
 export const deliveryIdOf = (delivery: InboundDelivery): string =>
   delivery.delivery_id?.trim() || envelopeKeyOf(delivery);
+
+/** By which the crypto worker keeps its text. */
+export function keptNameOf(delivery: InboundDelivery): string | undefined {
+  const { sender_did, sk, type } = delivery.envelope;
+  const id = envelopeIdOf(delivery);
+  const group = type === 'GROUP_FANOUT' ? readGroupId(readFields(sk)?.group_id) : null;
+  return id ? keptName(id, sender_did, group) : undefined;
+}
 
 export function createDeliveryDedup() {
   /** Id to whether its effect is stored, oldest first. */

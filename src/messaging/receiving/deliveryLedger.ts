@@ -6,7 +6,7 @@ import type { InboundDelivery } from '../../gateway/wire';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
-import { createDeliveryDedup, deliveryIdOf, envelopeIdOf, envelopeKeyOf } from './deliveryDedup';
+import { createDeliveryDedup, deliveryIdOf, envelopeKeyOf, keptNameOf } from './deliveryDedup';
 import { createReplayGuard } from './replayGuard';
 
 export type DeliveryLedgerDeps = {
@@ -37,7 +37,7 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
     dedup.keepDeliveries(stored);
     const { session } = services;
     session?.gateway.confirmSaved(stored.flatMap(({ delivery_id }) => delivery_id ?? []));
-    session?.crypto.confirmSaved(stored.map(envelopeIdOf).filter(Boolean)).catch(() => undefined);
+    session?.crypto.confirmSaved(stored.flatMap((delivery) => keptNameOf(delivery) ?? [])).catch(() => undefined);
   });
 
   return {

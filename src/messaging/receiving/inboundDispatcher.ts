@@ -9,7 +9,7 @@ import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
-import { numberInRange, parseFields, readFields, readText } from '../../foundation/readers';
+import { numberInRange, parseFields, readDid, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { parsePeerControl } from '../../protocol/controlMessage';
@@ -236,7 +236,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     // Ids and ages depend on it, so a gateway may not name just any time. It knows better than a clock that it has not corrected.
     const latest = clock.isKnown() ? now() + MESSAGE_ID_SKEW_MS : Number.MAX_SAFE_INTEGER;
     const relayedAt = numberInRange(delivery.relayed_at, 1, latest) ?? now();
-    const senderDid = normalizeDid(readText(envelope.sender_did) ?? '');
+    const senderDid = normalizeDid(readDid(envelope.sender_did) ?? '');
     const arrival = {
       delivery,
       senderDid,

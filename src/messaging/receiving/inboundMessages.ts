@@ -3,6 +3,7 @@ import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isGroupDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
+import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
@@ -23,11 +24,10 @@ type Deps = {
     receipts: Pick<Receipts, 'arrived' | 'follow' | 'wasRead'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
   };
-  now(): number;
-  clock: Pick<SharedClock, 'isKnown'>;
+  clock: Pick<SharedClock, 'isSure' | 'moment' | 'endOf'>;
 };
 
-export function createInboundMessages({ store, services, now, clock }: Deps) {
+export function createInboundMessages({ store, services, clock }: Deps) {
   const show = perFrame<ThreadRow & { follow?(): void }>((rows) => {
     for (const { follow } of rows) follow?.();
     store.together(() => {
@@ -75,19 +75,20 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     add(sent: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
       const { text: whole, former } = splitFormer(sent);
       const text = limitText(whole);
-      const { id: claimedId, expireAt } = decodeEnvelope(text);
+      const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
+      const id = clampMessageId(claimedId, relayedAt);
+      const expireAt = claimedEnd && clock.endOf(claimedEnd, relayedAt, claimedId);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
       const follow = () => {
         if (claimedId !== undefined && !fromMe)
           services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));
       };
-      if (expireAt !== undefined && expireAt <= now() && clock.isKnown()) {
+      if (clock.isSure() && hasExpired({ id, claimedId, expireAt }, clock.moment())) {
         follow();
         forget.add({ text });
         return;
       }
       const { contacts, myIdentity } = store.get();
-      const id = clampMessageId(claimedId, relayedAt);
       show.add({
         threadDid,
         follow,

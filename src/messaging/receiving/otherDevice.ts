@@ -10,7 +10,7 @@ import { createTabChannel } from '../../device/tabChannel';
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { normalizeDid } from '../../foundation/did';
-import { readFields, readNumber } from '../../foundation/readers';
+import { readFields, readTime } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
 const OTHER_DEVICE_KEY: LocalKey = 'halvex_other_device_v1';
@@ -44,13 +44,13 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   /** Whose mail goes to the other device, since when, and who wants to know how that ends. */
   const waiting = new Map<Did, { since: number; settle(isOurs: boolean): void }>();
   const followers = new Set<() => void>();
-  const isRecent = (at: unknown) => now() - (readNumber(at) ?? 0) < REMEMBERED_MS;
+  const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < REMEMBERED_MS;
 
   /** As stored, read once for each login: asked for every message, and long where there are many friends. */
   let stored: Heard | null | undefined;
   function read(): Heard | null {
     const fields = readFields(record.read());
-    const at = readNumber(fields?.at);
+    const at = readTime(fields?.at);
     if (at === undefined) return null;
     const renewed = Object.entries(readFields(fields?.renewed) ?? {}).filter(([, since]) => isRecent(since));
     return { at, renewed: Object.fromEntries(renewed) as Heard['renewed'] };

@@ -5,8 +5,10 @@
 
 import { createTabChannel } from '../../device/tabChannel';
 import type { Store } from '../../foundation/app';
+import type { SharedClock } from '../../foundation/clock';
 import { isGroupDid, isPersonDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
+import { hasExpired } from '../../foundation/expiry';
 import type { Rooms } from '../../foundation/features';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
@@ -50,10 +52,10 @@ type Deps = {
       readElsewhere(did: Did, upTo: MessageId): void;
     };
   };
-  now(): number;
+  clock: Pick<SharedClock, 'moment'>;
 };
 
-export function createOtherTabs({ store, services, now }: Deps) {
+export function createOtherTabs({ store, services, clock }: Deps) {
   const tabs = createTabChannel<Broadcast | null>(INBOX_CHANNEL_NAME);
   /** It may be about messages that are still being read from the disk. */
   const heard: Broadcast[] = [];
@@ -75,7 +77,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
       showRows.flush();
       const { senderDid: actorDid, isSelf, id: rowId } = message;
       applyControl(control, { threadDid: threadId, actorDid, isSelf, rowId }, { store, services });
-    } else if (!services.features.inbound.groupPosted?.(threadId, message) && (message.expireAt ?? Infinity) > now())
+    } else if (!services.features.inbound.groupPosted?.(threadId, message) && !hasExpired(message, clock.moment()))
       showRows.add({ threadDid: threadId, message });
   }
 

@@ -1,5 +1,5 @@
 /** Refuses envelopes that came a moment ago, by whatever way, and call signals that are too old to ring. */
-import { readFields, readNumber, readText } from '../../foundation/readers';
+import { readFields, readText, readTime } from '../../foundation/readers';
 
 export const MAX_PAST_SKEW_MS = 420_000;
 export const MAX_FUTURE_SKEW_MS = 120_000;
@@ -49,7 +49,7 @@ export function createReplayGuard(clock: () => number) {
     /** Only call signals have to be of this moment: other mail may have waited, and its sender's clock may be wrong. */
     checkEnvelope(envelope: unknown, deliveryId?: string): ReplayVerdict {
       const [fields, id] = [readFields(envelope), idOf(envelope, deliveryId)];
-      const claimed = fields?.kind === 'call' ? (readNumber(fields.timestamp) ?? readNumber(fields.ts)) : undefined;
+      const claimed = fields?.kind === 'call' ? (readTime(fields.timestamp) ?? readTime(fields.ts)) : undefined;
       return id ? check(id, claimed ?? clock()) : { accepted: true };
     },
 

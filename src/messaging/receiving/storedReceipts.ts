@@ -6,7 +6,7 @@
 import { type LocalName, readLocal, writeLocal } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { normalizeDid } from '../../foundation/did';
-import { parseFields, readWhole } from '../../foundation/readers';
+import { parseFields, readTime } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { byNormalDid } from '../stored/storedMap';
 
@@ -41,7 +41,7 @@ export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId }
 
 const normalize = (map: unknown): ReceiptMap =>
   byNormalDid<MessageId>(map, (value, earlier) => {
-    const id = readWhole(value);
+    const id = readTime(value);
     return id === undefined ? earlier : Math.max(id, earlier ?? id);
   });
 

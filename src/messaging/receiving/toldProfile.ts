@@ -5,7 +5,7 @@
 import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../../device/localStore';
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
-import { readFields, readNumber, readText } from '../../foundation/readers';
+import { readFields, readText, readTime } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { PROFILE_KEY } from '../stored/profileStore';
 
@@ -21,7 +21,7 @@ const AWAY_MS = 30 * 86_400_000;
 /** A name for what friends are told now: another one after every change, also where the old words come back. */
 export function editionOf(text: string, now: number): string {
   const last = readFields(readLocalJson(EDITION_KEY));
-  const [known, at] = [readText(last?.id), readNumber(last?.at) ?? 0];
+  const [known, at] = [readText(last?.id), readTime(last?.at) ?? 0];
   const isSame = known && last?.text === text && Math.abs(now - at) < AWAY_MS;
   const id = isSame ? known : randomHex(4);
   writeLocalJson(EDITION_KEY, { id, text, at: now });

@@ -29,12 +29,11 @@ function harness(state: Partial<AppState> = {}) {
   const world = { time: T, isReady: true, delivery: { outcome: 'sent' } as Delivery };
   const deliver = vi.fn(async (_job: { text: string }) => world.delivery);
   const [hear, maybeExchangeProfile] = [vi.fn(), vi.fn()];
-  const [toast, clearDraft, stopTyping, sendEdit] = [vi.fn(), vi.fn(), vi.fn(), vi.fn(async () => {})];
+  const [toast, stopTyping, sendEdit] = [vi.fn(), vi.fn(), vi.fn(async () => {})];
   const sender = createMessageSender({
     store,
     now: () => world.time,
     nextMessageId: () => ++world.time,
-    clearDraft,
     stopTyping,
     sendEdit,
     services: {
@@ -51,18 +50,19 @@ function harness(state: Partial<AppState> = {}) {
   const write = (text: string, more: Partial<AppState['composer']> = {}) =>
     store.set('composer', { ...emptyComposer, did: store.get().activeContactDid, text, ...more });
   const rows = (did = BEA) => store.get().conversations[did] ?? [];
-  return { ...sender, store, world, deliver, hear, maybeExchangeProfile, toast, clearDraft, sendEdit, write, rows };
+  return { ...sender, store, world, deliver, hear, maybeExchangeProfile, toast, sendEdit, write, rows };
 }
 
 test('what is typed shows at once and goes out in an envelope; the composer and its draft are empty before that', async () => {
   const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'hello' };
-  const { handleSend, write, rows, store, deliver, clearDraft } = harness({
+  const { handleSend, write, rows, store, deliver } = harness({
+    drafts: { [BEA]: 'hi' },
     contacts: [person(BEA, 'Bea', { archived: true, unconfirmed: true, expireAfterSec: 30 })],
   });
   write('hi', { replyTo: reply });
   const sending = handleSend();
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA });
-  expect(clearDraft).toHaveBeenCalledWith(BEA);
+  expect(store.get().drafts).toEqual({});
   expect(store.get().contacts[0]).toMatchObject({ archived: false, unconfirmed: false });
   expect(rows()).toMatchObject([{ senderDid: ME, sender: 'Me', isSelf: true, status: 'sending' }]);
   await sending;
@@ -189,9 +189,12 @@ test('a failure shows at its message, and in the error line only while its threa
   expect(store.get().sendError).toBeNull();
 });
 
-test('an edit is sent as one; too late, the typed text stays', async () => {
-  const { handleSend, write, world, store, sendEdit, deliver, toast } = harness({ drafts: { [BEA]: 'from before' } });
+test('an edit is sent as one; too late, its text joins the draft', async () => {
   const editing = message(T, 'helo', { isSelf: true });
+  const { handleSend, write, world, store, sendEdit, deliver, toast } = harness({
+    drafts: { [BEA]: 'from before' },
+    conversations: { [BEA]: [editing] },
+  });
   write('hello', { editing });
   await handleSend();
   expect(sendEdit).toHaveBeenCalledWith(BEA, T, 'hello');
@@ -203,7 +206,7 @@ test('an edit is sent as one; too late, the typed text stays', async () => {
   write('hello!', { editing });
   await handleSend();
   expect([sendEdit.mock.calls.length, toast.mock.calls.length]).toEqual([1, 1]);
-  expect(store.get().composer).toMatchObject({ text: 'hello!', editing });
+  expect(store.get().composer).toMatchObject({ text: 'from before\nhello!', editing: null });
   expect(deliver).not.toHaveBeenCalled();
 });
 

@@ -18,16 +18,16 @@ import {
   encodeRichMessage,
   type QuotedMessage,
   type RichMessage,
-  withinEditWindow,
 } from '../../protocol/messageEnvelope';
 import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
+import { canEdit } from '../messageRules';
 import { ownRow } from '../ownRow';
 import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
-import { draftFor } from '../stored/historyStore';
+import { endEdit, setComposer } from '../stored/drafts';
 import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
 import type { Delivery, MessageOutbox } from './messageOutbox';
@@ -63,8 +63,6 @@ type Deps = {
   };
   now(): number;
   nextMessageId(): MessageId;
-  /** At once, and for good: a draft that is about to be saved does not come back. */
-  clearDraft(did: Did): void;
   stopTyping(): void;
   sendEdit(did: Did, msgId: MessageId, text: string): Promise<unknown>;
 };
@@ -87,12 +85,20 @@ export function createMessageSender(deps: Deps) {
     showError(did, text);
   }
 
+  function find(did: Did): { me: Identity; thread: Contact } | null {
+    const { myIdentity: me, contacts } = store.get();
+    const thread = findContact(contacts, did);
+    return me && thread && services.session ? { me, thread } : null;
+  }
+
+  const refusalIn = ({ me, thread }: { me: Identity; thread: Contact }) =>
+    mayPost(thread, store.get().groups, me.did, now());
+
   /** Null, with the reason shown, where nothing may be written. Writing brings a chat back from the archive. */
   function openFor(did: Did): { me: Identity; thread: Contact } | null {
-    const { myIdentity: me, contacts, groups } = store.get();
-    const thread = findContact(contacts, did);
-    if (!me || !thread || !services.session) return null;
-    const refusal = mayPost(thread, groups, me.did, now());
+    const found = find(did);
+    if (!found) return null;
+    const refusal = refusalIn(found);
     if (refusal) {
       refuse(did, refusal.text, refusal.toast);
       return null;
@@ -100,7 +106,7 @@ export function createMessageSender(deps: Deps) {
     store.set('contacts', (all) =>
       updateContact(all, did, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
     );
-    return { me, thread };
+    return found;
   }
 
   const othersIn = (thread: Contact, me: Identity): Did[] =>
@@ -184,19 +190,22 @@ export function createMessageSender(deps: Deps) {
     return delivery;
   }
 
-  /** Leaves edit mode, but for a text that comes too late: nothing typed is lost. The draft from before comes back. */
-  function finishEdit(did: Did, editing: ChatMessage) {
-    const text = store.get().composer.text.trim();
-    if (text && !withinEditWindow(editing.id, now())) return refuse(did, translate('toast.editTooOld'));
-    store.set('composer', { ...emptyComposer, did, text: draftFor(store.get().drafts, did) });
-    if (text) void deps.sendEdit(did, editing.id, text);
+  /** The draft from before comes back, and with it the text of an edit that comes too late: nothing typed is lost. */
+  function finishEdit(did: Did, { id }: ChatMessage) {
+    const { composer, conversations } = store.get();
+    const text = composer.text.trim();
+    const message = messagesOf(conversations, did).find((one) => one.id === id);
+    const isLate = text !== '' && !(message && canEdit(message, now()));
+    endEdit(store, isLate ? 'keep' : 'done');
+    if (isLate) refuse(did, translate('toast.editTooOld'));
+    else if (text) void deps.sendEdit(did, id, text);
   }
 
   /** The composer's answer to a message goes with the next one that is sent there. */
   function takeReply(did: Did): QuotedMessage | null {
     const { composer } = store.get();
     if (composer.did !== did || !composer.replyTo) return null;
-    store.set('composer', { ...composer, replyTo: null });
+    setComposer(store, { ...composer, replyTo: null });
     return composer.replyTo;
   }
 
@@ -226,12 +235,18 @@ export function createMessageSender(deps: Deps) {
       return true;
     },
 
+    /** Why nothing may be written there right now. */
+    whyNot(did: Did): string | undefined {
+      const found = find(did);
+      return (found && refusalIn(found))?.text;
+    },
+
     /**
      * Begins an attachment: its row stands at once, and its body comes by `complete` when the gateway has the file.
-     * Until then the row does not expire, however long that takes.
+     * Until then the row does not expire, however long that takes. What `stays` for the user's word may stand anywhere.
      */
-    begin(did: Did, bodyOf: (id: MessageId) => string): ChatMessage | null {
-      const open = openFor(did);
+    begin(did: Did, bodyOf: (id: MessageId) => string, stays = false): ChatMessage | null {
+      const open = stays ? find(did) : openFor(did);
       if (!open) return null;
       const id = newId(did);
       const text = encodeRichMessage({ body: bodyOf(id), id, reply: takeReply(did) ?? undefined });
@@ -281,13 +296,14 @@ export function createMessageSender(deps: Deps) {
       Haptics.trigger('light');
       showError(did, null);
       const reply = composer.did === did ? composer.replyTo : null;
-      store.set('composer', (old) => (isComposed ? { ...emptyComposer, did } : { ...old, replyTo: null }));
-      if (isComposed) deps.clearDraft(did);
+      if (isComposed) setComposer(store, { ...emptyComposer, did });
+      else if (reply) setComposer(store, { ...composer, replyTo: null });
 
       const { outcome } = await post(me, thread, { body, reply, isTyped: true });
       // What could not be sent is written again, to the same message.
-      if (outcome === 'failed' && reply)
-        store.set('composer', (now) => (now.did === did && !now.replyTo ? { ...now, replyTo: reply } : now));
+      const { composer: after } = store.get();
+      if (outcome === 'failed' && reply && after.did === did && !after.replyTo && !after.editing)
+        setComposer(store, { ...after, replyTo: reply });
     },
 
     /** Only a failed message of the user's own; the peer sees it as the one that it was. */

@@ -56,7 +56,7 @@ test('60 texts written without a connection, the last unsent, leave once each af
     const messageOutbox = createMessageOutbox({
       kv,
       now: () => start,
-      clock: knownClock,
+      clock: knownClock(() => start),
       nextMessageId: () => start,
       store,
       services,

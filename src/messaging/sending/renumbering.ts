@@ -3,6 +3,7 @@
  * it. So what was written by a wrong clock, or waited for long, gets another id here as well: all devices show it in one place.
  */
 import type { Store } from '../../foundation/app';
+import type { SharedClock } from '../../foundation/clock';
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage, CipherEnvelope, Did, MessageId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
@@ -11,6 +12,7 @@ import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } fro
 import { messagesOf } from '../conversations';
 import { freeMessageId, sharedIdOf } from '../messageReducers';
 import type { Move } from '../moveRows';
+import { moveDrafts } from '../stored/drafts';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs, NewJob, QueueJob } from './persistentQueue';
 import { moveOf, saidBy, writtenAt } from './waitingRows';
@@ -54,6 +56,7 @@ type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'moveMessages'> };
   now(): number;
+  clock: Pick<SharedClock, 'moment'>;
   nextMessageId(): MessageId;
 };
 
@@ -70,7 +73,7 @@ function withNewNames(text: string, newIds: ReadonlyMap<MessageId, MessageId>, m
   return message?.reply && id ? encodeRichMessage({ ...message, reply: { ...message.reply, id } }) : text;
 }
 
-export function createRenumbering({ store, services, now, nextMessageId }: Deps) {
+export function createRenumbering({ store, services, now, clock, nextMessageId }: Deps) {
   function move(moves: readonly Move[]) {
     store.together(() => {
       services.stateSaver.moveMessages(moves);
@@ -83,6 +86,7 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
         if (!replyTo || !answered || !isOwn) return composer;
         return { ...composer, replyTo: { ...replyTo, id: answered.claimedId ?? answered.id } };
       });
+      store.set('drafts', (drafts) => moveDrafts(drafts, moves, store.get().myIdentity?.did));
     });
   }
 
@@ -155,7 +159,9 @@ export function createRenumbering({ store, services, now, nextMessageId }: Deps)
       const { text, lastsMs, handedOver } = entry;
       if (lastsMs === undefined || handedOver) return entry;
       const { expireAt = 0, ...message } = decodeEnvelope(text);
-      const end = now() + lastsMs;
+      // A gateway's clock that was set back may be set right at any moment, and the text would be over.
+      const { now: time, steady } = clock.moment();
+      const end = Math.max(time, steady) + lastsMs;
       if (Math.abs(end - expireAt) < SAME_TIME_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },

@@ -7,7 +7,7 @@ import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import { createQueue } from '../../foundation/queues';
-import { readFields, readList, readText, readWhole } from '../../foundation/readers';
+import { readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { messageContent } from '../../protocol/messageContent';
@@ -15,6 +15,7 @@ import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { freeMessageId } from '../messageReducers';
+import { quoteOf } from '../quoteOf';
 import { mayPost } from './mayPost';
 import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
 import type { MessageSender, SendOutcome } from './messageSender';
@@ -26,10 +27,16 @@ type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true };
 /** More than anybody has. */
 const MOST_MOVED = 1_000;
 
+function readReply(value: unknown): Job['reply'] {
+  const fields = readFields(value);
+  const [msgId, author] = [readTime(fields?.msgId), normalizeDid(readDid(fields?.author) ?? '')];
+  return msgId === undefined || !author ? undefined : { msgId, author };
+}
+
 function readMoved(value: unknown): NewJob<Job> | undefined {
   const fields = readFields(value);
-  const [id, scheduledForMs] = [readWhole(fields?.id), readWhole(fields?.scheduledForMs)];
-  const [conversationId, text] = [normalizeDid(readText(fields?.conversationId) ?? ''), readText(fields?.text)];
+  const [id, scheduledForMs] = [readTime(fields?.id), readTime(fields?.scheduledForMs)];
+  const [conversationId, text] = [normalizeDid(readDid(fields?.conversationId) ?? ''), readText(fields?.text)];
   if (id === undefined || scheduledForMs === undefined || !conversationId || !text) return undefined;
   return {
     id,
@@ -37,6 +44,7 @@ function readMoved(value: unknown): NewJob<Job> | undefined {
     text: text.slice(0, MAX_TEXT_LENGTH),
     scheduledForMs,
     refusal: readText(fields?.refusal),
+    reply: readReply(fields?.reply),
   };
 }
 
@@ -110,6 +118,7 @@ export function createScheduledMessages({
     await show();
     const outcome = await services.messageSender.send(did, {
       body: row ? messageContent(row).body : leaving.text,
+      reply: leaving.reply && quoteOf(store.get(), did, leaving.reply),
       id: leaving.id,
     });
     // The assistant's threads have no outbox. What waits went there from here, unless it could not be stored.
@@ -138,8 +147,13 @@ export function createScheduledMessages({
       if (!(await sendDue())) await show();
     },
 
-    async schedule(did: Did, text: string, scheduledForMs: number): Promise<void> {
-      await queue.enqueue({ id: nextMessageId(), conversationId: did, text, scheduledForMs });
+    async schedule(
+      did: Did,
+      text: string,
+      scheduledForMs: number,
+      reply?: ScheduledMessageRecord['reply'],
+    ): Promise<void> {
+      await queue.enqueue({ id: nextMessageId(), conversationId: did, text, scheduledForMs, reply });
       await show();
     },
 

@@ -1,5 +1,14 @@
 /** A contact as it stands in a backup: the same table writes and reads it. */
-import { type Fields, readFields, readList, readNumber, readText, readTrimmed } from '../../foundation/readers';
+import {
+  type Fields,
+  readDid,
+  readFields,
+  readList,
+  readNumber,
+  readText,
+  readTime,
+  readTrimmed,
+} from '../../foundation/readers';
 import type { Contact, Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../../protocol/media';
 import { uniqueDids } from './contactFields';
@@ -9,7 +18,7 @@ const LONGEST_NAME = 200;
 
 const flag = (value: unknown): true | undefined => (value ? true : undefined);
 const name = (value: unknown) => readText(value, LONGEST_NAME);
-const dids = (value: unknown): Did[] | undefined => uniqueDids(readList(value, MOST_MEMBERS, (did) => readText(did)));
+const dids = (value: unknown): Did[] | undefined => uniqueDids(readList(value, MOST_MEMBERS, readDid));
 
 type Carried = Omit<
   Contact,
@@ -31,7 +40,7 @@ type Field = keyof Carried;
 
 /** The name in the backup, and what it may hold. */
 const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Carried[F] | undefined] } = {
-  did: ['did', (value) => readText(value)],
+  did: ['did', readDid],
   name: ['name', name],
   avatarEmoji: ['avatar_emoji', (value) => readTrimmed(value, 32)],
   avatarRef: ['avatar_ref', (value) => readMediaDescriptor(value) ?? undefined],
@@ -39,7 +48,7 @@ const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Ca
   memberDids: ['member_dids', dids],
   remark: ['remark', (value) => readTrimmed(value, LONGEST_NAME)],
   pinned: ['pinned', flag],
-  pinnedAt: ['pinned_at', readNumber],
+  pinnedAt: ['pinned_at', readTime],
   muted: ['muted', flag],
   expireAfterSec: ['expire_after_sec', readNumber],
   groupClosed: ['group_closed', flag],

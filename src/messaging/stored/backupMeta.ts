@@ -1,12 +1,12 @@
 import { kv as appKv, type Kv } from '../../device/kv';
-import { readFields, readNumber } from '../../foundation/readers';
+import { readFields, readNumber, readTime } from '../../foundation/readers';
 
 /** The last chat backup that was saved as a file. */
 export type BackupMeta = { lastRunAt: number; itemCount: number; sizeBytes: number };
 
 export async function getBackupMeta(kv: Pick<Kv, 'get'> = appKv): Promise<BackupMeta | null> {
   const stored = readFields(await kv.get('halvex_backup_meta_v1'));
-  const lastRunAt = readNumber(stored?.lastRunAt);
+  const lastRunAt = readTime(stored?.lastRunAt);
   if (!stored || lastRunAt === undefined) return null;
   return { lastRunAt, itemCount: readNumber(stored.itemCount) ?? 0, sizeBytes: readNumber(stored.sizeBytes) ?? 0 };
 }
@@ -21,5 +21,5 @@ export const noteOtherFile = (otherFileAt: number, kv: Pick<Kv, 'update'> = appK
 /** When the chats were last saved in a file of any kind; 0 for never. */
 export async function lastFileAt(kv: Pick<Kv, 'get'> = appKv): Promise<number> {
   const stored = readFields(await kv.get('halvex_backup_meta_v1'));
-  return Math.max(readNumber(stored?.lastRunAt) ?? 0, readNumber(stored?.otherFileAt) ?? 0);
+  return Math.max(readTime(stored?.lastRunAt) ?? 0, readTime(stored?.otherFileAt) ?? 0);
 }

@@ -7,10 +7,11 @@ import { isGroupDid, normalizeDid, QUOR_DID_PREFIX } from '../../foundation/did'
 import { normalizeQuorId } from '../../foundation/handle';
 import {
   type Fields,
+  readDid,
   readFields,
   readList,
-  readNumber,
   readText,
+  readTime,
   readTrimmed,
   readWhole,
 } from '../../foundation/readers';
@@ -28,7 +29,7 @@ import { MAX_MESSAGES_PER_CONVERSATION } from '../conversations';
 import { withOverdue } from '../overdue';
 import { type BackupContact, readBackupContact, toBackupContact } from './backupContact';
 import { normalizeVerifiedPeers } from './contactStore';
-import { type Drafts, normalizeDrafts } from './historyStore';
+import { type Drafts, normalizeDrafts } from './drafts';
 import { mergeContacts } from './mergeContacts';
 import { readStoredMessage } from './readStoredMessage';
 import { normalizeConversations } from './storedConversations';
@@ -115,14 +116,14 @@ function readThreads(value: unknown): Conversations {
 
 function readGroup(value: unknown): Partial<GroupRecord> | undefined {
   const group: Fields = readFields(value) ?? {};
-  const id = normalizeDid(readText(group.id) ?? '');
+  const id = normalizeDid(readDid(group.id) ?? '');
   if (!isGroupDid(id)) return undefined;
   return {
     id,
     name: readText(group.name, 200),
-    members: readList(group.members, MOST_MEMBERS, (did) => normalizeDid(readText(did) ?? '') || undefined),
-    createdBy: normalizeDid(readText(group.createdBy) ?? ''),
-    createdAt: readNumber(group.createdAt),
+    members: readList(group.members, MOST_MEMBERS, (did) => normalizeDid(readDid(did) ?? '') || undefined),
+    createdBy: normalizeDid(readDid(group.createdBy) ?? ''),
+    createdAt: readTime(group.createdAt),
     avatarRef: readMediaDescriptor(group.avatarRef) ?? undefined,
     inviteLink: readInviteLink(group.inviteLink),
     lastCommitSeq: readWhole(group.lastCommitSeq),
@@ -149,7 +150,7 @@ export function readBackupPayload(value: unknown): RestoredHistory | null {
   if (!payload) return null;
   const contacts = mergeContacts(readList(payload.contacts, MOST_CONTACTS, readBackupContact) ?? []);
   return {
-    did: normalizeDid(readText(payload.did) ?? ''),
+    did: normalizeDid(readDid(payload.did) ?? ''),
     nickname: readTrimmed(payload.nickname, 100),
     contacts: contacts.filter(({ did }) => travels(did)),
     conversations: readThreads(payload.conversations),

@@ -27,7 +27,7 @@ function read(stored: unknown): Deleted {
   const ids = new Set<MessageId>();
   const stretches: Stretch[] = [];
   let from = 0;
-  for (const id of readList(stored, Number.POSITIVE_INFINITY, (id) => readWhole(id)) ?? []) {
+  for (const id of readList(stored, Number.POSITIVE_INFINITY, (id): number | undefined => readWhole(id)) ?? []) {
     if (id < 0) {
       stretches.push([from, -id]);
       ids.delete(from);

@@ -7,7 +7,8 @@ import { appendMessages, setOutgoingStatus } from '../conversations';
 import { applyRecall } from '../messageReducers';
 import { BEA, CAL, message, person, T } from '../testing/fixtures';
 import { createContactStore } from './contactStore';
-import { createHistoryStore, draftFor, HISTORY_KEY } from './historyStore';
+import { draftFor } from './drafts';
+import { createHistoryStore, HISTORY_KEY } from './historyStore';
 
 afterEach(() => {
   localStorage.clear();

@@ -11,6 +11,7 @@ import { createQueue } from '../../foundation/queues';
 import type { Conversations, Did } from '../../foundation/records';
 import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
 import { createDeletedMessages } from './deletedMessages';
+import { normalizeDrafts } from './drafts';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
 import { byNormalDid, storedMap } from './storedMap';
 import { ENDS_KEY, endKey, endOf, isSameEnd, readEnds } from './threadEnds';
@@ -28,7 +29,6 @@ const MAX_AUTO_RESETS = 10;
 const DAY_MS = 86_400_000;
 
 export type UnreadCounts = Readonly<Record<Did, number>>;
-export type Drafts = Readonly<Record<Did, string>>;
 export type AutoResetCounter = { count: number; windowStart: number };
 
 /** Counts of one person under several keys add up. */
@@ -37,12 +37,6 @@ export const normalizeUnreadCounts = (map: unknown): UnreadCounts =>
     typeof value === 'number' && value > 0 ? sum + value : sum || undefined,
   );
 export const unreadCountFor = (unread: UnreadCounts, did: Did): number => unread[normalizeDid(did)] ?? 0;
-
-/** Texts stay as typed; blank ones are none. */
-export const normalizeDrafts = (map: unknown): Drafts =>
-  byNormalDid<string>(map, (value, earlier) => (typeof value === 'string' && value.trim() ? value : earlier));
-export const draftFor = (drafts: Drafts, did: Did): string =>
-  drafts[normalizeDid(did)] || drafts[did] || normalizeDrafts(drafts)[normalizeDid(did)] || '';
 
 export const mergeAutoResetCounters = (map: unknown): Record<Did, AutoResetCounter> =>
   byNormalDid<AutoResetCounter>(map, (value, earlier) => {

@@ -2,7 +2,7 @@
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { sharedNow } from '../../foundation/clock';
 import { isDefaultNickname } from '../../foundation/displayNames';
-import { readFields, readTrimmed, readWhole } from '../../foundation/readers';
+import { readFields, readTime, readTrimmed } from '../../foundation/readers';
 import type { OwnProfile } from '../../foundation/records';
 import { readMediaDescriptor } from '../../protocol/media';
 
@@ -19,8 +19,8 @@ export function readOwnProfile(value: unknown): OwnProfile {
   const nickname = readTrimmed(fields?.nickname, 100);
   const avatarRef = readMediaDescriptor(fields?.avatarRef);
   // Some versions noted one time for both.
-  const chosenAt = readWhole(fields?.updatedAt);
-  const [namedAt, picturedAt] = [fields?.namedAt, fields?.picturedAt].map((time) => readWhole(time) ?? chosenAt);
+  const chosenAt = readTime(fields?.updatedAt);
+  const [namedAt, picturedAt] = [fields?.namedAt, fields?.picturedAt].map((time) => readTime(time) ?? chosenAt);
   return {
     ...(nickname && { nickname }),
     ...(namedAt && { namedAt }),

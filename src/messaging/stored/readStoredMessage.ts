@@ -3,7 +3,9 @@ import {
   type Fields,
   LAST_DATE,
   numberInRange,
+  readDid,
   readFields,
+  readGroupId,
   readList,
   readOneOf,
   readText,
@@ -17,11 +19,10 @@ const LONGEST_NAME = 200;
 const MOST_PEOPLE = 1_000;
 const MOST_VERSIONS = 5;
 
-const did = (value: unknown) => readText(value, LONGEST_NAME) || undefined;
 const time = (value: unknown) => numberInRange(value, 1, LAST_DATE) ?? undefined;
 const id = (value: unknown) => (Number.isSafeInteger(value) ? time(value) : undefined);
 const flag = (value: unknown): true | undefined => (value === true ? true : undefined);
-const dids = (value: unknown) => readList(value, MOST_PEOPLE, did);
+const dids = (value: unknown) => readList(value, MOST_PEOPLE, readDid);
 const text = (value: unknown) => (typeof value === 'string' ? limitText(value) : undefined);
 
 function reaction(value: unknown): MessageReaction | undefined {
@@ -38,7 +39,7 @@ function version(value: unknown): EditRecord | undefined {
 
 function causalEntry(value: unknown): CausalEntry | undefined {
   const { senderDid, logicalCounter, wallTime } = readFields(value) ?? {};
-  const [by, at] = [did(senderDid), time(wallTime)];
+  const [by, at] = [readDid(senderDid), time(wallTime)];
   const counter = numberInRange(logicalCounter, 0, Number.MAX_SAFE_INTEGER);
   return by && at && counter !== null ? { senderDid: by, logicalCounter: counter, wallTime: at } : undefined;
 }
@@ -53,7 +54,7 @@ function statusOf({ status, reported }: Fields): ChatMessage['status'] {
 export function readStoredMessage(value: unknown): ChatMessage | undefined {
   const fields = readFields(value);
   if (!fields) return undefined;
-  const [number, senderDid, body] = [id(fields.id), did(fields.senderDid), text(fields.text)];
+  const [number, senderDid, body] = [id(fields.id), readDid(fields.senderDid), text(fields.text)];
   if (number === undefined || senderDid === undefined || body === undefined) return undefined;
   if (body.includes('pending_media_v1') && parsePendingMedia(decodeEnvelope(body).body)) return undefined;
   return {
@@ -68,7 +69,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     needsSafetyCheck: flag(fields.needsSafetyCheck),
     canResetSession: flag(fields.canResetSession),
     canSyncGroup: flag(fields.canSyncGroup),
-    groupId: did(fields.groupId),
+    groupId: readGroupId(fields.groupId),
     causalEntry: causalEntry(fields.causalEntry),
     status: statusOf(fields),
     readByDids: dids(fields.readByDids),

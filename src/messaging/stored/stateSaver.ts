@@ -12,6 +12,7 @@ import { messagesOf, updateMessages } from '../conversations';
 import { type Move, moveRows } from '../moveRows';
 import { stillStored, withOverdue } from '../overdue';
 import { joinContacts } from './contactStore';
+import { keepComposer } from './drafts';
 import type { HistoryStore } from './historyStore';
 import { joinConversations } from './storedConversations';
 import { applyOwnChanges } from './storedRecords';
@@ -55,6 +56,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
   const next = createQueue();
   const { conversations, contacts, drafts } = store.get();
   const saved: Kept = { conversations, contacts, drafts };
+  /** What stood there at the last save. */
+  let { composer } = store.get();
   const staleThreads = new Set<Did>();
   let staleContacts = false;
   let staleDrafts = false;
@@ -116,6 +119,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     clearTimeout(timer);
     lastPassAt = performance.now();
     if (!store.get().storedStateLoaded) return;
+    composer = store.get().composer;
+    keepComposer(store);
     const stored = waiting;
     waiting = [];
     // Where there is no room for it, something else may be deleted all the same.
@@ -251,7 +256,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
           const now = store.get();
           // The account has left: nothing of it may come to the next.
           if (!now.storedStateLoaded) first.clear();
-          const isChanged = KEPT.some((name) => now[name] !== saved[name]);
+          const isChanged = now.composer !== composer || KEPT.some((name) => now[name] !== saved[name]);
           if (now.storedStateLoaded && (isChanged || waiting.length)) schedule();
         }),
       ];

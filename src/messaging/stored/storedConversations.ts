@@ -1,5 +1,6 @@
 /** How conversations are stored, and how the copies of several tabs are joined. */
 import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
+import { LAST_DATE, numberInRange, readFields } from '../../foundation/readers';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
 import { compareMessages, sortMessagesCausally } from '../messageOrder';
@@ -95,7 +96,8 @@ const records = storedRecords<ChatMessage>(
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
 export const isStoredAlike = records.isAlike;
 
-const isMessage = (value: unknown): value is ChatMessage => typeof (value as ChatMessage | null)?.id === 'number';
+/** Older versions let others choose an id of which no date can be made. */
+const isMessage = (value: unknown): value is ChatMessage => numberInRange(readFields(value)?.id, 0, LAST_DATE) !== null;
 
 /** Lists known to be in order, so that a save looks only at those that changed. */
 const tidy = new WeakSet<Thread>();

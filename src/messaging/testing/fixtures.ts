@@ -51,8 +51,16 @@ export const noUploads = {
   stop: () => {},
 };
 
-/** The gateway has said what time it is. */
-export const knownClock = { isKnown: () => true, onKnown: () => () => {}, whenKnown: async () => {} };
+/** The gateway has said what time it is, and nobody doubts it. */
+export const knownClock = (now: () => number) => ({
+  isKnown: () => true,
+  isSure: () => true,
+  isOver: (end: number) => now() >= end,
+  moment: () => ({ now: now(), steady: now() }),
+  endOf: (expireAt: number) => expireAt,
+  onKnown: () => () => {},
+  whenKnown: async () => {},
+});
 
 /** What signals change, over a store without anybody to tell. */
 export const ownSignals = (store: Store): SignalTarget['services'] => ({

@@ -2,8 +2,10 @@
  * One person's tabs: the leading one, which receives, and one that follows it. Everything of messaging is real; crypto worker,
  * gateway and shell are plain functions that note what they are asked.
  */
+
 import { vi } from 'vitest';
 import { readFailure } from '../../crypto/CryptoError';
+import { formerName } from '../../crypto/keptName';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { AppState, Services } from '../../foundation/app';
 import { didFromIdentityKey } from '../../foundation/did';
@@ -55,7 +57,7 @@ function createTab(state: Partial<AppState>) {
   };
   const services = {} as Services;
   const fetch = async () => new Response(null, { status: 503 });
-  const common = { store, services, now, clock: knownClock, nextMessageId, fetch };
+  const common = { store, services, now, clock: knownClock(now), nextMessageId, fetch };
   const messaging = {
     ...createReceiving(common),
     ...createMessaging({
@@ -68,8 +70,8 @@ function createTab(state: Partial<AppState>) {
     session: {
       crypto: {
         decrypt: (envelope: CipherEnvelope) => world.decrypt(envelope),
-        async confirmSaved(ids: string[]) {
-          confirmed.push(...ids);
+        async confirmSaved(names: string[]) {
+          confirmed.push(...names.map(formerName));
           return true as const;
         },
         publicBundle: async () => ({ bundle: keyOf('a'), spkRotated: false }),

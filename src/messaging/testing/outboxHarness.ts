@@ -63,7 +63,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     kv,
     locks,
     now: Date.now,
-    clock: knownClock,
+    clock: knownClock(Date.now),
     nextMessageId: createMessageClock(Date.now),
     store,
     services,

@@ -105,7 +105,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
   const toasts: string[] = [];
 
   const services = {} as Services;
-  const common = { store, services, now, clock: knownClock, nextMessageId, fetch: fetchWithTimeout };
+  const common = { store, services, now, clock: knownClock(now), nextMessageId, fetch: fetchWithTimeout };
   Object.assign(services, {
     ...createReceiving({ ...common, otherDeviceRecord: disk.otherDevice }),
     scheduledMessages: createScheduledMessages({ ...common, kv }),
@@ -119,7 +119,6 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     features: { controls: {}, ...groupRooms({ services }) },
     toast: (text: string) => void toasts.push(text),
     shownMedia: { hasArrived: () => {} },
-    drafts: { flushDraftForDid: () => {} },
     overlays: { confirm: async () => true },
     threads: { openThread: (did: Did) => store.set('activeContactDid', did) },
     conversationActions: createConversationActions({ store, services }),
@@ -130,7 +129,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     // A script writes faster than a thumb.
     sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },
   });
-  Object.assign(services, createGroups({ store, services, kv, now, nextMessageId }));
+  Object.assign(services, createGroups({ ...common, kv }));
   const { historyStore } = services;
 
   store.set('contacts', await historyStore.loadContacts());

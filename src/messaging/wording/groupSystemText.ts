@@ -1,4 +1,5 @@
 /** What happened in a group, as a sentence for who reads it. */
+import { shorten } from '../../foundation/characters';
 import { contactByDid } from '../../foundation/contactByDid';
 import { sameDid } from '../../foundation/did';
 import {
@@ -25,7 +26,6 @@ type By = { byDid: Did; byName: string };
 
 /** A notice may be long, and stands above the thread. */
 const NOTICE_SHOWN = 120;
-const cut = (notice: string) => (notice.length > NOTICE_SHOWN ? `${notice.slice(0, NOTICE_SHOWN)}…` : notice);
 
 /** Nothing for a text that is no group event. */
 export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me }: Reader): string | undefined {
@@ -87,7 +87,9 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
           : ['groupSys.kickOther', { by: by(event), name: nameOf(event.kickedDid, event.kickedName) }];
       case 'group_notice':
         return event.notice
-          ? byWhom(event, 'groupSys.youUpdatedNotice', 'groupSys.peerUpdatedNotice', { notice: cut(event.notice) })
+          ? byWhom(event, 'groupSys.youUpdatedNotice', 'groupSys.peerUpdatedNotice', {
+              notice: shorten(event.notice, NOTICE_SHOWN),
+            })
           : byWhom(event, 'groupSys.youClearedNotice', 'groupSys.peerClearedNotice');
       case 'group_transfer':
         return isMe(event.newOwnerDid)

@@ -1,7 +1,7 @@
 /** The user's broadcast channels. They never leave this device. */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import { includesDid, normalizeDid, sameDid, toDidSet, withoutDid } from '../../foundation/did';
-import { readBoolean, readFields, readList, readText, readWhole } from '../../foundation/readers';
+import { readBoolean, readDid, readFields, readList, readText, readTime, readWhole } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
 export type ChannelRecord = {
@@ -26,25 +26,25 @@ export type NewChannel = Pick<ChannelRecord, 'name' | 'description' | 'creatorDi
 export const CHANNELS_KEY = 'halvex_channels_v1';
 export const CHANNEL_EMOJI = '📢';
 
-const readDids = (value: unknown) => readList(value, Number.POSITIVE_INFINITY, (did) => readText(did)) ?? [];
+const readDids = (value: unknown) => readList(value, Number.POSITIVE_INFINITY, readDid) ?? [];
 
 function readChannel(value: unknown): ChannelRecord | null {
   const fields = readFields(value);
-  const id = readText(fields?.id);
+  const id = readDid(fields?.id);
   if (!fields || !id) return null;
-  const [subscribers, createdAt] = [readDids(fields.subscribers), readWhole(fields.createdAt) ?? 0];
+  const [subscribers, createdAt] = [readDids(fields.subscribers), readTime(fields.createdAt) ?? 0];
   return {
     id,
     name: readText(fields.name) ?? '',
     description: readText(fields.description) ?? '',
-    creatorDid: readText(fields.creatorDid) ?? '',
+    creatorDid: readDid(fields.creatorDid) ?? '',
     createdAt,
     admins: readDids(fields.admins),
     subscribers,
     isPublic: readBoolean(fields.isPublic) ?? true,
     avatarEmoji: readText(fields.avatarEmoji) || CHANNEL_EMOJI,
     subscriberCount: readWhole(fields.subscriberCount) || subscribers.length || 1,
-    lastBroadcastAt: readWhole(fields.lastBroadcastAt) ?? createdAt,
+    lastBroadcastAt: readTime(fields.lastBroadcastAt) ?? createdAt,
   };
 }
 

@@ -202,7 +202,7 @@ function Words({ post, actions }: Pick<Props, 'post' | 'actions'>) {
       {post.comments.length > 0 && (
         <ul>
           {post.comments.map((comment) => (
-            <li key={comment.id}>
+            <li key={`${comment.authorDid} ${comment.id}`}>
               <Comment post={post} comment={comment} actions={actions} />
             </li>
           ))}

@@ -1,5 +1,7 @@
 /** What two devices say to each other to set up, change and end a call. */
-import { type Fields, readFields, readOneOf, readText, readWhole } from '../../foundation/readers';
+
+import { type Fields, readFields, readOneOf, readText, readTime, readWhole } from '../../foundation/readers';
+import type { Time } from '../../foundation/records';
 import { encodeControl } from './encodeControl';
 import type { CallMode } from './localNotices';
 
@@ -12,7 +14,7 @@ export type CallSignal = {
   mode?: CallMode;
   sdp?: string;
   candidate?: RTCIceCandidateInit;
-  ts?: number;
+  ts?: Time;
   renegotiateType?: 'offer' | 'answer';
 };
 
@@ -57,7 +59,7 @@ export function parseCallSignal(fields: Fields): CallSignal | null {
     mode: readOneOf(fields.mode, ['audio', 'video']),
     sdp: readText(fields.sdp),
     candidate: readCandidate(fields.ice),
-    ts: readWhole(fields.ts),
+    ts: readTime(fields.ts),
     renegotiateType: readOneOf(fields.ren, ['offer', 'answer']),
   };
 }

@@ -1,5 +1,7 @@
 /** How two devices open a direct link between them. */
-import { type Fields, readNumber, readOneOf, readText } from '../../foundation/readers';
+
+import { type Fields, readOneOf, readText, readTime } from '../../foundation/readers';
+import type { Time } from '../../foundation/records';
 import { readCandidate } from './callSignal';
 import { encodeControl } from './encodeControl';
 
@@ -11,7 +13,7 @@ export type DirectSignal = {
   sessionId: string;
   sdp?: string;
   candidate?: RTCIceCandidateInit;
-  timestamp?: number;
+  timestamp?: Time;
 };
 
 export const encodeP2pDirectControl = (signal: Omit<DirectSignal, 'kind'>): string =>
@@ -32,6 +34,6 @@ export function parseDirectSignal(fields: Fields): DirectSignal | null {
     sessionId,
     sdp: readText(fields.sdp),
     candidate: readCandidate(fields.ice),
-    timestamp: readNumber(fields.ts),
+    timestamp: readTime(fields.ts),
   };
 }

@@ -4,12 +4,14 @@ import {
   type Fields,
   readAsText,
   readBoolean,
+  readDid,
+  readGroupId,
   readLine,
   readList,
-  readNumber,
   readOneOf,
+  readTime,
 } from '../../foundation/readers';
-import type { Did, GroupId } from '../../foundation/records';
+import type { Did, GroupId, Time } from '../../foundation/records';
 import { readCandidate } from './callSignal';
 import { CONTROL_PREFIX, controlFields } from './encodeControl';
 import type { CallMode } from './localNotices';
@@ -35,11 +37,11 @@ export type MeetingSignal = {
   sdp?: string;
   candidate?: RTCIceCandidateInit;
   isSharingScreen?: boolean;
-  ts: number;
+  ts: Time;
 };
 
 /** The JSON alone, without the prefix of a control message. */
-export const encodeGroupMeetingPayload = (signal: Omit<MeetingSignal, 'kind' | 'ts'> & { ts?: number }): string =>
+export const encodeGroupMeetingPayload = (signal: Omit<MeetingSignal, 'kind' | 'ts'> & { ts?: Time }): string =>
   controlFields('group_meeting', {
     act: signal.action,
     mid: signal.meetingId,
@@ -65,10 +67,11 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
   const required = (short: string, long: string) => readAsText(fields[short] ?? fields[long]) ?? '';
   const optional = (short: string, long = short) =>
     readAsText(fields[short] || undefined) || readAsText(fields[long] || undefined) || undefined;
+  const didOf = (value: unknown) => readDid(readAsText(value));
   const name = (short: string, long: string) => readLine(optional(short, long), MAX_TOLD_NAME_LENGTH);
 
   const action = readOneOf(fields.act ?? fields.action, ACTIONS);
-  const [meetingId, groupId] = [required('mid', 'meetingId'), required('gid', 'groupId')];
+  const [meetingId, groupId] = [required('mid', 'meetingId'), readGroupId(fields.gid ?? fields.groupId)];
   if (!action || !meetingId || meetingId.length > MAX_ID_LENGTH || !groupId) return null;
   return {
     kind: 'group_meeting',
@@ -77,16 +80,16 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
     groupId,
     groupName: name('gn', 'groupName'),
     mode: (fields.m ?? fields.mode) === 'video' ? 'video' : 'audio',
-    hostDid: required('hd', 'hostDid'),
+    hostDid: readDid(required('hd', 'hostDid')) ?? '',
     hostName: name('hn', 'hostName'),
-    senderDid: required('sd', 'senderDid'),
+    senderDid: readDid(required('sd', 'senderDid')) ?? '',
     senderName: name('sn', 'senderName'),
-    targetDid: optional('td', 'targetDid'),
+    targetDid: readDid(optional('td', 'targetDid')),
     participants:
-      readList(fields.pts, MAX_PARTICIPANTS, readAsText) ?? readList(fields.participants, MAX_PARTICIPANTS, readAsText),
+      readList(fields.pts, MAX_PARTICIPANTS, didOf) ?? readList(fields.participants, MAX_PARTICIPANTS, didOf),
     sdp: optional('sdp'),
     candidate: readCandidate(fields.cand ?? fields.candidate),
     isSharingScreen: readBoolean(fields.ss) ?? readBoolean(fields.isSharingScreen),
-    ts: readNumber(fields.ts) ?? Date.now(),
+    ts: readTime(fields.ts) ?? Date.now(),
   };
 }

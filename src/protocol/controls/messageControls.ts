@@ -1,7 +1,17 @@
 /** What people's devices tell each other about messages: read, delivered, being typed, reacted to, unsent, edited. */
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { readNickname } from '../../foundation/nickname';
-import { type Fields, readBoolean, readList, readText, readTrimmed, readWhole } from '../../foundation/readers';
+import {
+  type Fields,
+  readBoolean,
+  readDid,
+  readGroupId,
+  readList,
+  readText,
+  readTime,
+  readTrimmed,
+  readWhole,
+} from '../../foundation/readers';
 import type { Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { encodeControl } from './encodeControl';
@@ -25,8 +35,8 @@ const encodeMissing = (gaps: readonly Gap[]) => ({
 });
 /** Older versions don't say which texts they lack. */
 function readMissing({ m, a }: Fields): Gap[] | undefined {
-  const begins = readList(a, MOST_MISSING, (id) => readWhole(id) ?? Number.POSITIVE_INFINITY) ?? [];
-  const ends = readList(m, MOST_MISSING, (id) => readWhole(id) ?? 0);
+  const begins = readList(a, MOST_MISSING, (id) => readTime(id) ?? Number.POSITIVE_INFINITY) ?? [];
+  const ends = readList(m, MOST_MISSING, (id) => readTime(id) ?? 0);
   return ends?.map((last, i) => [Math.min(begins[i] ?? last, last - 1), last]);
 }
 
@@ -49,17 +59,19 @@ export const encodeReceiptControl = (
 export function parseReceipt(
   fields: Fields,
 ): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & Uncovered) | null {
-  const upTo = readWhole(fields.upTo);
+  const upTo = readTime(fields.upTo);
   if (upTo === undefined) return null;
-  const unseen = readList(fields.u, MOST_MISSING, readWhole);
-  return { kind: 'receipt', upTo, groupId: readTrimmed(fields.gid), missing: readMissing(fields), unseen };
+  const unseen = readList(fields.u, MOST_MISSING, readTime);
+  const groupId = readGroupId(fields.gid);
+  if (readTrimmed(fields.gid) && !groupId) return null;
+  return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen };
 }
 
 export const encodeDeliveredControl = (upTo: MessageId, missing: readonly Gap[] = []): string =>
   encodeControl('delivered', { upTo: Math.floor(upTo), ...encodeMissing(missing) });
 
 export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: MessageId; missing?: Gap[] } | null {
-  const upTo = readWhole(fields.upTo);
+  const upTo = readTime(fields.upTo);
   return upTo === undefined ? null : { kind: 'delivered', upTo, missing: readMissing(fields) };
 }
 
@@ -75,9 +87,9 @@ export const encodeReactionControl = (msgId: MessageId, emoji: string, author?: 
   encodeControl('react', { mid: Math.floor(msgId), e: emoji.slice(0, MAX_EMOJI_LENGTH), by: author });
 
 export function parseReaction(fields: Fields): { kind: 'react'; msgId: MessageId; emoji: string; author?: Did } | null {
-  const msgId = readWhole(fields.mid);
+  const msgId = readTime(fields.mid);
   if (msgId === undefined) return null;
-  return { kind: 'react', msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '', author: readTrimmed(fields.by) };
+  return { kind: 'react', msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '', author: readDid(fields.by) };
 }
 
 /** 0 switches disappearing messages off. `setAt` decides when both sides choose without a connection. */
@@ -86,7 +98,9 @@ export const encodeExpireControl = (ttlSec: number, setAt?: MessageId): string =
 
 export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; setAt?: MessageId } | null {
   const ttl = readWhole(fields.ttl);
-  return ttl === undefined ? null : { kind: 'expire', ttlSec: clampExpireSeconds(ttl), setAt: readWhole(fields.at) };
+  return ttl === undefined
+    ? null
+    : { kind: 'expire', ttlSec: clampExpireSeconds(ttl), setAt: readTime(fields.at) || undefined };
 }
 
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
@@ -113,7 +127,7 @@ export function parseProfile(
 export const encodeRecallControl = (msgId: MessageId): string => encodeControl('recall', { mid: Math.floor(msgId) });
 
 export function parseRecall(fields: Fields) {
-  const msgId = readWhole(fields.mid);
+  const msgId = readTime(fields.mid);
   return msgId === undefined ? null : { kind: 'recall' as const, msgId };
 }
 
@@ -125,7 +139,7 @@ export const encodeEditControl = (msgId: MessageId, newText: string, editedAt = 
   });
 
 export function parseEdit(fields: Fields) {
-  const [msgId, newText] = [readWhole(fields.mid), readText(fields.t, MAX_EDIT_LENGTH)];
+  const [msgId, newText] = [readTime(fields.mid), readText(fields.t, MAX_EDIT_LENGTH)];
   if (msgId === undefined || newText === undefined) return null;
-  return { kind: 'edit' as const, msgId, newText, editedAt: readWhole(fields.at) ?? Date.now() };
+  return { kind: 'edit' as const, msgId, newText, editedAt: readTime(fields.at) ?? Date.now() };
 }

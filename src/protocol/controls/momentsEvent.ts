@@ -2,30 +2,31 @@
 import {
   type Fields,
   readBoolean,
+  readDid,
   readFilledText,
   readLine,
   readList,
   readText,
-  readWhole,
+  readTime,
 } from '../../foundation/readers';
-import type { Did } from '../../foundation/records';
+import type { Did, Time } from '../../foundation/records';
 import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost, readMomentTime } from '../moments';
 import { encodeControl } from './encodeControl';
 
 /** Most posts in one answer to a request. */
 export const MAX_SYNCED_POSTS = 20;
 
-/** Two authors may use the same id. Older versions do not say whose post they mean. */
+/** Two authors may use the same id, here and of comments. Older versions do not say whose they mean. */
 type OnPost = { postId: string; postAuthorDid?: Did };
 
 export type MomentsEvent = { kind: 'moments' } & (
   | { action: 'post'; post: MomentPost }
-  | { action: 'sync_req'; since: number; at: number }
-  | { action: 'sync_resp'; posts: MomentPost[]; at: number }
-  | ({ action: 'like'; liked: boolean; name?: string; at: number } & OnPost)
+  | { action: 'sync_req'; since: Time; at: Time }
+  | { action: 'sync_resp'; posts: MomentPost[]; at: Time }
+  | ({ action: 'like'; liked: boolean; name?: string; at: Time } & OnPost)
   | ({ action: 'comment'; comment: MomentComment } & OnPost)
-  | { action: 'delete'; postId: string; at: number }
-  | ({ action: 'del_comment'; commentId: string; at: number } & OnPost)
+  | { action: 'delete'; postId: string; at: Time }
+  | ({ action: 'del_comment'; commentId: string; commentAuthorDid?: Did; at: Time } & OnPost)
 );
 
 type WithoutKind<E> = E extends { kind: 'moments' } ? Omit<E, 'kind'> : never;
@@ -51,14 +52,14 @@ const readId = (value: unknown) => readText(value, 64);
 export function parseMomentsEvent(fields: Fields): MomentsEvent | null {
   const kind = 'moments';
   const [postId, at] = [readId(fields.postId), readMomentTime(fields.at)];
-  const postAuthorDid = readText(fields.postAuthorDid, 128);
+  const postAuthorDid = readDid(fields.postAuthorDid);
   switch (fields.action) {
     case 'post': {
       const post = parseMomentPost(fields.post, false);
       return post && { kind, action: 'post', post };
     }
     case 'sync_req':
-      return { kind, action: 'sync_req', since: Math.max(0, readWhole(fields.since) ?? 0), at };
+      return { kind, action: 'sync_req', since: readTime(fields.since) ?? 0, at };
     case 'sync_resp': {
       const posts = readList(fields.posts, MAX_SYNCED_POSTS, (post) => parseMomentPost(post, true));
       return posts ? { kind, action: 'sync_resp', posts, at } : null;
@@ -75,9 +76,9 @@ export function parseMomentsEvent(fields: Fields): MomentsEvent | null {
       return comment && postId !== undefined ? { kind, action: 'comment', postId, comment, postAuthorDid } : null;
     }
     case 'del_comment': {
-      const commentId = readId(fields.commentId);
+      const [commentId, commentAuthorDid] = [readId(fields.commentId), readDid(fields.commentAuthorDid)];
       if (postId === undefined || commentId === undefined) return null;
-      return { kind, action: 'del_comment', postId, commentId, at, postAuthorDid };
+      return { kind, action: 'del_comment', postId, commentId, commentAuthorDid, at, postAuthorDid };
     }
     default:
       return null;

@@ -3,7 +3,7 @@
  * same commits has the same group.
  */
 import { normalizeDid } from '../../foundation/did';
-import type { Did, GroupId, GroupRecord } from '../../foundation/records';
+import type { Did, GroupId, GroupRecord, Time } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import { addPayload, kickPayload } from './groupPayloads';
 import { type Gone, isNew, lastWordsAfter, type Said, withoutAddedBy, withReturned } from './lastWord';
@@ -30,13 +30,13 @@ export type LoggedGroup = {
 };
 
 /** `until` is 0 for good. `owed`: they have left meanwhile and are back, so an admin's app mutes them again until then. */
-export type Mute = { from: number; until: number; owed?: number };
+export type Mute = { from: number; until: Time; owed?: number };
 const EVERYBODY = 'everybody';
 
 export const emptyLog: LoggedGroup = { seq: 0, numbers: {}, went: {} };
 
 /** `change` and `number` are missing where no valid signature stands under them: then it only counts as read. */
-export type NextCommit = { seq: number; by: Actor; at: number; change?: GroupChange; number?: number };
+export type NextCommit = { seq: number; by: Actor; at: Time; change?: GroupChange; number?: number };
 
 /** `more`: rows of those who went or came along with it. */
 export type Judgement = (Reduced & { more?: readonly string[] }) | 'repeat' | 'refused';

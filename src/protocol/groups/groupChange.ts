@@ -1,8 +1,8 @@
 /** What can be changed in a group. A commit carries one of these; who made it is proven by its signature. */
-import type { Did, MediaDescriptor } from '../../foundation/records';
+import type { Did, MediaDescriptor, Time } from '../../foundation/records';
 
 /** The log knows no more of an invite link than this: whoever shows the token proves that a member gave it to them. */
-export type CommittedLink = { hash: string; expiresAt: number };
+export type CommittedLink = { hash: string; expiresAt: Time };
 
 /**
  * Whoever takes somebody their say names all members of whom they had read. Whomever else the one who is put out had
@@ -27,7 +27,7 @@ export type GroupChange =
   | ({ kind: 'transfer'; did: Did; name: string } & Known)
   | { kind: 'mute_all'; muteAll: boolean }
   /** Until then, 0 for good, below it not any longer. */
-  | { kind: 'mute'; did: Did; name: string; expiresAt: number }
+  | { kind: 'mute'; did: Did; name: string; expiresAt: Time }
   /** None: revoked. */
   | { kind: 'link'; link?: CommittedLink }
   | { kind: 'dissolve' };

@@ -8,14 +8,17 @@ import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   parseFields,
+  readDid,
   readFields,
+  readGroupId,
   readLine,
   readList,
   readNumber,
   readText,
+  readTime,
   readWhole,
 } from '../../foundation/readers';
-import type { Did, GroupId, GroupNotice, GroupRecord, MediaDescriptor } from '../../foundation/records';
+import type { Did, GroupId, GroupNotice, GroupRecord, MediaDescriptor, Time } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { GroupChange } from './groupChange';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './protocolVersion';
@@ -39,7 +42,7 @@ export type GroupCommitBody = {
   groupName: string;
   members: Did[];
   createdBy: Did;
-  createdAt: number;
+  createdAt: Time;
   avatarRef?: MediaDescriptor;
   notice?: GroupNotice;
   bannedDids?: Did[];
@@ -94,7 +97,7 @@ export const commitCopy = (group: GroupRecord): Omit<GroupCommitBody, 'proof' | 
   admins: group.admins,
 });
 
-const dids = (value: unknown) => readList(value, 5_000, (entry) => readText(entry, 200) || null);
+const dids = (value: unknown) => readList(value, 5_000, readDid);
 
 function readProof(value: unknown): CommitProof | undefined {
   const proof = readFields(value);
@@ -108,12 +111,12 @@ function readProof(value: unknown): CommitProof | undefined {
 export function decodeCommitBody(payloadHex: string): DecodedCommit {
   const bytes = fromHex(payloadHex);
   const fields = parseFields((bytes && fromUtf8(bytes)) ?? '');
-  const groupId = readText(fields?.groupId, 200);
+  const groupId = readGroupId(fields?.groupId);
   if (fields?.kind !== 'sk_dist_v1' || !groupId || !isFlat(fields)) return { status: 'invalid' };
   const version = checkGroupProtocolVersion(fields.protocolVersion);
   if (!version.ok) return { status: 'unsupported', protocolVersion: version.version };
-  const createdAt = readNumber(fields.createdAt) ?? Date.now();
-  const createdBy = normalizeDid(readText(fields.createdBy, 200) ?? '');
+  const createdAt = readTime(fields.createdAt) ?? Date.now();
+  const createdBy = normalizeDid(readDid(fields.createdBy) ?? '');
   const body: GroupCommitBody = {
     kind: 'sk_dist_v1',
     protocolVersion: version.version,

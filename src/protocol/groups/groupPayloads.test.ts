@@ -10,6 +10,7 @@ const json = (fields: object) => JSON.stringify(fields);
 
 test('what is written is read again, cut to its lengths', () => {
   const link = { token: 'ab', createdAt: 1, expiresAt: 0, createdBy: ANN };
+  const key = { group_id: LAB, sender_did: ANN, chain_id: 'c'.repeat(22), more: 1 };
   const group: GroupRecord = {
     id: LAB,
     name: 'Lab',
@@ -34,7 +35,7 @@ test('what is written is read again, cut to its lengths', () => {
       payloads.invitePayload(group, { seq: 4, inviteLink: link }),
       { groupName: 'Lab', epoch: 3, muteAll: true, seq: 4, inviteLink: link },
     ],
-    [payloads.senderKeyPayload({ chain_id: 'c' }, { seq: 2 }), { distribution: { chain_id: 'c' }, seq: 2 }],
+    [payloads.senderKeyPayload(key, { seq: 2 }), { distribution: key, seq: 2 }],
     [payloads.keySyncPayload('Lab', 3, 'onchain'), { term: 'onchain', seq: 3 }],
   ];
   for (const [text, fields] of cases) expect(parsePayload(text)).toMatchObject(fields);

@@ -4,7 +4,15 @@
  */
 import { normalizeDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import type { Did, GroupId, GroupRecord, GroupTimer, InviteLink, MediaDescriptor } from '../../foundation/records';
+import type {
+  Did,
+  GroupId,
+  GroupRecord,
+  GroupTimer,
+  InviteLink,
+  MediaDescriptor,
+  Time,
+} from '../../foundation/records';
 import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion } from './protocolVersion';
 
 export const GROUP_NAME_LENGTH = 32;
@@ -43,14 +51,14 @@ const tagged = (kind: GroupTag, fields: object): string => JSON.stringify({ kind
 const payload = (kind: GroupTag, fields: object): string =>
   tagged(kind, { protocolVersion: GROUP_PROTOCOL_VERSION, ...fields });
 
-type Invited = { protocolVersion: number; groupId: GroupId; groupName: string; createdBy: Did; createdAt: number };
+type Invited = { protocolVersion: number; groupId: GroupId; groupName: string; createdBy: Did; createdAt: Time };
 
 const cut = (name: string) => name.slice(0, MAX_TOLD_NAME_LENGTH);
 const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 
 /** `at`: when the user let them in, and so before whatever they wrote there since. */
-export const invitePayload = (group: GroupRecord, { at, ...soFar }: KnownSoFar & { at?: number } = {}): string => {
+export const invitePayload = (group: GroupRecord, { at, ...soFar }: KnownSoFar & { at?: Time } = {}): string => {
   const protocolVersion = parseGroupProtocolVersion(group.protocolVersion);
   return payload('group_invite', {
     protocolVersion,
@@ -150,7 +158,7 @@ export const muteMemberPayload = (
   groupId: GroupId,
   targetDid: Did,
   targetName: string,
-  expiresAt: number,
+  expiresAt: Time,
   byDid: Did,
   byName: string,
 ): string =>

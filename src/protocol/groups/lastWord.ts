@@ -5,7 +5,7 @@
  * with them, and whom they have put out comes back.
  */
 import { normalizeDid } from '../../foundation/did';
-import type { Did, GroupRecord } from '../../foundation/records';
+import type { Did, GroupRecord, Time } from '../../foundation/records';
 import type { GroupChange, Known } from './groupChange';
 import { withoutMember } from './reduceGroup';
 import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
@@ -13,7 +13,7 @@ import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
 export type LastWord = Extract<GroupChange, Known>;
 
 /** When the gateway took the change that put somebody out, and who did it if it was not they themselves. */
-export type Gone = { at: number; seq: number; by?: Did };
+export type Gone = { at: Time; seq: number; by?: Did };
 
 /** What one member said in last words of one kind: the highest number that counted, and what was in vain. */
 export type Said = { last: number; vain: readonly Vain[] };

@@ -7,12 +7,15 @@ import {
   parseFields,
   readAsText,
   readBoolean,
+  readChainId,
+  readDid,
   readFields,
   readFilledText,
+  readGroupId,
   readLine,
   readList,
-  readNumber,
   readText,
+  readTime,
   readWhole,
   type Sparse,
 } from '../../foundation/readers';
@@ -20,15 +23,17 @@ import type { Did, GroupTimer, InviteLink } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { GROUP_NAME_LENGTH, type GroupTag, NOTICE_LENGTH } from './groupPayloads';
 import { checkGroupProtocolVersion, parseGroupProtocolVersion } from './protocolVersion';
+import { readEnd } from './readEnd';
 import { readNotice } from './readNotice';
+import { readOfChain } from './readOfChain';
 import { MAX_GROUP_MEMBERS } from './roles';
 
 /** Whoever was removed stays on that list, so it may be longer than a group. */
 const MOST_DIDS = 5_000;
 
 const did = (value: unknown): Did | undefined => {
-  const text = readText(value, 200);
-  return text === undefined ? undefined : normalizeDid(text) || text;
+  const read = readDid(value);
+  return read && normalizeDid(read);
 };
 const dids = (value: unknown, most = MOST_DIDS): Did[] | undefined =>
   readList(value, most, (entry) => did(entry) || null);
@@ -40,7 +45,7 @@ export function readInviteLink(value: unknown): InviteLink | undefined {
   const link = readFields(value);
   const token = readText(link?.token, 64);
   if (!link || !token) return undefined;
-  const [createdAt, expiresAt] = [readNumber(link.createdAt) ?? 0, readNumber(link.expiresAt) ?? 0];
+  const [createdAt, expiresAt] = [readTime(link.createdAt) ?? 0, readEnd(link.expiresAt) ?? 0];
   return {
     token,
     createdAt,
@@ -51,7 +56,7 @@ export function readInviteLink(value: unknown): InviteLink | undefined {
 }
 function readTimer(value: unknown): GroupTimer | undefined {
   const timer = readFields(value);
-  const [seconds, setAt] = [readWhole(timer?.seconds), readWhole(timer?.setAt)];
+  const [seconds, setAt] = [readWhole(timer?.seconds), readTime(timer?.setAt)];
   return seconds === undefined || setAt === undefined ? undefined : { seconds: clampExpireSeconds(seconds), setAt };
 }
 /** What travels with keys and invitations. */
@@ -64,10 +69,10 @@ export const readSoFar = (fields: Fields) => ({
 /** One reader for each kind; null where a field is missing that it cannot do without. */
 const READERS = {
   group_invite(fields: Fields) {
-    const groupId = did(fields.groupId);
+    const groupId = readGroupId(fields.groupId);
     const version = checkGroupProtocolVersion(fields.protocolVersion);
     if (!groupId || !version.ok) return null;
-    const createdAt = readNumber(fields.createdAt) ?? Date.now();
+    const createdAt = readTime(fields.createdAt) ?? Date.now();
     const createdBy = did(fields.createdBy) ?? '';
     return {
       kind: 'group_invite' as const,
@@ -84,18 +89,18 @@ const READERS = {
       bannedDids: dids(fields.bannedDids),
       muteAll: readBoolean(fields.muteAll),
       admins: dids(fields.admins, MAX_GROUP_MEMBERS),
-      at: readNumber(fields.at),
+      at: readTime(fields.at),
       ...readSoFar(fields),
     };
   },
   group_sk_dist(fields: Fields) {
-    const distribution = readFields(fields.distribution);
+    const distribution = readOfChain(fields.distribution);
     const protocolVersion = parseGroupProtocolVersion(fields.protocolVersion);
     return distribution && { kind: 'group_sk_dist' as const, protocolVersion, distribution, ...readSoFar(fields) };
   },
   group_sk_request(fields: Fields) {
-    const groupId = did(fields.groupId);
-    const [chainId, seq] = [readText(fields.chainId, 200), readWhole(fields.seq)];
+    const groupId = readGroupId(fields.groupId);
+    const [chainId, seq] = [readChainId(fields.chainId), readWhole(fields.seq)];
     return groupId ? { kind: 'group_sk_request' as const, groupId, chainId, seq } : null;
   },
   group_link(fields: Fields) {
@@ -103,22 +108,22 @@ const READERS = {
     return inviteLink ? { kind: 'group_link' as const, inviteLink } : null;
   },
   group_join(fields: Fields) {
-    const [groupId, memberDid] = [did(fields.groupId), did(fields.memberDid)];
+    const [groupId, memberDid] = [readGroupId(fields.groupId), did(fields.memberDid)];
     if (!groupId || memberDid === undefined) return null;
     const token = readText(fields.token, 64);
     return { kind: 'group_join' as const, groupId, memberDid, memberName: name(fields.memberName), token };
   },
   group_missed(fields: Fields) {
-    const [groupId, text] = [did(fields.groupId), readText(fields.text)];
+    const [groupId, text] = [readGroupId(fields.groupId), readText(fields.text)];
     return groupId && text ? { kind: 'group_missed' as const, groupId, text } : null;
   },
   group_leave(fields: Fields) {
-    const [groupId, leaverDid] = [did(fields.groupId), did(fields.leaverDid)];
+    const [groupId, leaverDid] = [readGroupId(fields.groupId), did(fields.leaverDid)];
     if (!groupId || leaverDid === undefined) return null;
     return { kind: 'group_leave' as const, groupId, leaverDid, leaverName: name(fields.leaverName) };
   },
   group_dissolve(fields: Fields) {
-    const [groupId, byDid] = [did(fields.groupId), did(fields.byDid)];
+    const [groupId, byDid] = [readGroupId(fields.groupId), did(fields.byDid)];
     return groupId && byDid !== undefined ? { kind: 'group_dissolve' as const, groupId, byDid } : null;
   },
   group_created(fields: Fields) {
@@ -138,7 +143,7 @@ const READERS = {
     return seq === undefined ? null : { kind: 'group_seq_fallback' as const, seq, long: Boolean(fields.long) };
   },
   group_add(fields: Fields) {
-    const groupId = did(fields.groupId);
+    const groupId = readGroupId(fields.groupId);
     const added = dids(fields.added, MAX_GROUP_MEMBERS)?.filter(isUserDid);
     if (!groupId || !added) return null;
     const addedNames = readList(fields.addedNames, MAX_GROUP_MEMBERS, (entry) => name(readAsText(entry)));
@@ -152,46 +157,46 @@ const READERS = {
     };
   },
   group_rename(fields: Fields) {
-    const groupId = did(fields.groupId);
+    const groupId = readGroupId(fields.groupId);
     if (!groupId || !readFilledText(fields.name)) return null;
     const groupName = readLine(fields.name, GROUP_NAME_LENGTH) ?? '';
     return { kind: 'group_rename' as const, groupId, name: groupName, ...actor(fields) };
   },
   group_avatar(fields: Fields) {
-    const [groupId, avatar] = [did(fields.groupId), readMediaDescriptor(fields.avatar)];
+    const [groupId, avatar] = [readGroupId(fields.groupId), readMediaDescriptor(fields.avatar)];
     return groupId && avatar ? { kind: 'group_avatar' as const, groupId, avatar, ...actor(fields) } : null;
   },
   group_kick(fields: Fields) {
-    const [groupId, kickedDid] = [did(fields.groupId), did(fields.kickedDid)];
+    const [groupId, kickedDid] = [readGroupId(fields.groupId), did(fields.kickedDid)];
     if (!groupId || kickedDid === undefined) return null;
     return { kind: 'group_kick' as const, groupId, kickedDid, kickedName: name(fields.kickedName), ...actor(fields) };
   },
   group_notice(fields: Fields) {
-    const [groupId, notice] = [did(fields.groupId), readText(fields.notice, NOTICE_LENGTH)];
+    const [groupId, notice] = [readGroupId(fields.groupId), readText(fields.notice, NOTICE_LENGTH)];
     if (!groupId || notice === undefined) return null;
-    const updatedAt = readNumber(fields.updatedAt) ?? Date.now();
+    const updatedAt = readTime(fields.updatedAt) ?? Date.now();
     return { kind: 'group_notice' as const, groupId, notice, ...actor(fields), updatedAt };
   },
   group_transfer(fields: Fields) {
-    const [groupId, newOwnerDid] = [did(fields.groupId), did(fields.newOwnerDid)];
+    const [groupId, newOwnerDid] = [readGroupId(fields.groupId), did(fields.newOwnerDid)];
     if (!groupId || newOwnerDid === undefined) return null;
     const newOwnerName = name(fields.newOwnerName);
     return { kind: 'group_transfer' as const, groupId, newOwnerDid, newOwnerName, ...actor(fields) };
   },
   group_mute_all(fields: Fields) {
-    const [groupId, muteAll] = [did(fields.groupId), readBoolean(fields.muteAll)];
+    const [groupId, muteAll] = [readGroupId(fields.groupId), readBoolean(fields.muteAll)];
     return groupId && muteAll !== undefined
       ? { kind: 'group_mute_all' as const, groupId, muteAll, ...actor(fields) }
       : null;
   },
   group_set_admins(fields: Fields) {
-    const [groupId, admins] = [did(fields.groupId), dids(fields.admins, MAX_GROUP_MEMBERS)];
+    const [groupId, admins] = [readGroupId(fields.groupId), dids(fields.admins, MAX_GROUP_MEMBERS)];
     return groupId && admins ? { kind: 'group_set_admins' as const, groupId, admins, ...actor(fields) } : null;
   },
   group_mute_member(fields: Fields) {
-    const [groupId, targetDid] = [did(fields.groupId), did(fields.targetDid)];
+    const [groupId, targetDid] = [readGroupId(fields.groupId), did(fields.targetDid)];
     if (!groupId || targetDid === undefined) return null;
-    const [targetName, expiresAt] = [name(fields.targetName), readNumber(fields.expiresAt) ?? 0];
+    const [targetName, expiresAt] = [name(fields.targetName), readEnd(fields.expiresAt) ?? 0];
     return { kind: 'group_mute_member' as const, groupId, targetDid, targetName, expiresAt, ...actor(fields) };
   },
 } satisfies { [T in GroupTag]: (fields: Fields) => { kind: T } | null };

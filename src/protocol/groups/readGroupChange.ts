@@ -1,23 +1,16 @@
 import { normalizeDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import {
-  type Fields,
-  readBoolean,
-  readFields,
-  readLine,
-  readList,
-  readNumber,
-  readText,
-} from '../../foundation/readers';
+import { type Fields, readBoolean, readDid, readFields, readLine, readList, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { CommittedLink, GroupChange, Known } from './groupChange';
 import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
+import { readEnd } from './readEnd';
 import { MAX_GROUP_MEMBERS } from './roles';
 
 const did = (value: unknown): Did | undefined => {
-  const text = readText(value, 200);
-  return text && normalizeDid(text);
+  const read = readDid(value);
+  return read && normalizeDid(read);
 };
 /** One more than allowed, so that too many are refused and not cut. What is none keeps its place, since names go with them. */
 const dids = (value: unknown) => readList(value, MAX_GROUP_MEMBERS + 1, (entry) => did(entry) ?? '');
@@ -27,7 +20,7 @@ function link(value: unknown): CommittedLink | undefined {
   const fields = readFields(value);
   const hash = readText(fields?.hash);
   if (!hash || !/^[0-9a-f]{64}$/.test(hash)) return undefined;
-  return { hash, expiresAt: readNumber(fields?.expiresAt) ?? 0 };
+  return { hash, expiresAt: readEnd(fields?.expiresAt) ?? 0 };
 }
 
 function known(fields: Fields): Known {
@@ -89,7 +82,7 @@ const READERS: Readers = {
     return muteAll === undefined ? null : { kind: 'mute_all', muteAll };
   },
   mute(fields) {
-    const [muted, expiresAt] = [did(fields.did), readNumber(fields.expiresAt)];
+    const [muted, expiresAt] = [did(fields.did), readEnd(fields.expiresAt)];
     if (!muted || expiresAt === undefined) return null;
     return { kind: 'mute', did: muted, name: name(fields.name), expiresAt };
   },

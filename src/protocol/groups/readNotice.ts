@@ -1,6 +1,6 @@
 import { normalizeDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import { readFields, readLine, readNumber, readText, readTrimmed } from '../../foundation/readers';
+import { readDid, readFields, readLine, readTime, readTrimmed } from '../../foundation/readers';
 import type { GroupNotice, GroupRecord } from '../../foundation/records';
 import { NOTICE_LENGTH } from './groupPayloads';
 
@@ -15,8 +15,8 @@ export function readNotice(
   const updatedByName = readLine(fields.updatedByName, MAX_TOLD_NAME_LENGTH);
   return {
     text,
-    updatedAt: readNumber(fields.updatedAt) ?? createdAt,
-    updatedBy: normalizeDid(readText(fields.updatedBy, 200) ?? createdBy),
+    updatedAt: readTime(fields.updatedAt) ?? createdAt,
+    updatedBy: normalizeDid(readDid(fields.updatedBy) ?? createdBy),
     ...(updatedByName !== undefined && { updatedByName }),
   };
 }

@@ -12,6 +12,7 @@ import { conversationKind } from '../../messaging/conversationKind';
 import { clearConversation, markUnread, messagesOf, removeDidEntry } from '../../messaging/conversations';
 import { withOverdue } from '../../messaging/overdue';
 import { emptyComposer } from '../../messaging/state';
+import { withoutDrafts } from '../../messaging/stored/drafts';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
 
@@ -37,7 +38,7 @@ export function createConversationActions({ store, services }: Deps) {
   function clearDraft(did: Did): void {
     const { composer } = store.get();
     if (sameDid(composer.did, did)) store.set('composer', { ...emptyComposer, did: composer.did });
-    store.set('drafts', (drafts) => removeDidEntry(drafts, did));
+    store.set('drafts', (drafts) => withoutDrafts(drafts, did));
   }
 
   function deleteAll(did: Did): void {

@@ -9,7 +9,6 @@ import { firstUnreadId } from '../../thread/list/unreadMessages';
 import { chatRows } from '../home/chatRows';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 import { shellStore } from '../testing/shellStore';
-import { createDrafts } from './drafts';
 import { createThreads } from './threads';
 
 function start(state: Partial<AppState> = {}, isVisible = () => true) {
@@ -32,7 +31,6 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
     conversationActions: { clearUnread: (did: string) => store.set('unreadByDid', ({ [did]: _, ...rest }) => rest) },
   };
   const all = Object.assign(services, {
-    drafts: createDrafts({ store }),
     unread: createUnread({ store, services, isVisible } as never),
   });
   const type = (text: string) => store.set('composer', (now) => ({ ...now, text }));
@@ -61,12 +59,14 @@ test('a thread that was opened before all were read, and left again, does not co
   expect(store.get().inThread).toBe(false);
 });
 
-test('a message that is being edited is no draft', () => {
-  const { store, threads } = start({ drafts: { [BEA]: 'later' } });
+test('an edit goes on after another chat was open, and the draft waits behind it', () => {
+  const editing = message(Date.now() - 1_000, 'helo', { isSelf: true });
+  const { store, threads } = start({ drafts: { [BEA]: 'later' }, conversations: { [BEA]: [editing] } });
   threads.openThread(BEA);
-  store.set('composer', (now) => ({ ...now, text: 'helo', editing: message(T, 'helo', { isSelf: true }) }));
-  threads.exitThreadView();
-  expect(store.get().drafts).toEqual({ [BEA]: 'later' });
+  store.set('composer', (now) => ({ ...now, text: 'hello', editing }));
+  // A notification of the same chat, and one of another.
+  for (const did of [BEA, CAL, BEA]) threads.openThread(did);
+  expect(store.get()).toMatchObject({ composer: { did: BEA, text: 'hello', editing }, drafts: { [BEA]: 'later' } });
 });
 
 /** So many are unread. What the app says by itself never is. */

@@ -7,7 +7,7 @@ import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { isBeingRead } from '../../messaging/isBeingRead';
 import { emptyComposer } from '../../messaging/state';
-import { draftFor } from '../../messaging/stored/historyStore';
+import { isKept, keepComposer, resumeComposer } from '../../messaging/stored/drafts';
 import { findMentionOfMe, firstUnreadId } from '../../thread/list/unreadMessages';
 
 export type OpenThreadOptions = { focusMsgId?: MessageId; fromDeepLink?: boolean };
@@ -21,27 +21,26 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'drafts' | 'conversationActions' | 'peerSignals' | 'unread'>;
+  services: Pick<Services, 'conversationActions' | 'peerSignals' | 'unread'>;
 };
 
 export function createThreads({ store, services }: Deps) {
-  const keepDraft = () => {
-    const { composer } = store.get();
-    // While a sent message is being edited, the composer holds that message and not a draft.
-    if (composer.did && !composer.editing) services.drafts.flushDraftForDid(composer.did, composer.text);
-  };
+  /** What was begun there, unless somebody is writing already. */
+  function openComposer(did: Did) {
+    const isHere = sameDid(store.get().composer.did, did);
+    if (!isHere) keepComposer(store);
+    if (!isHere || isKept(store.get())) resumeComposer(store, did);
+  }
 
   function showThread(did: Did, { focusMsgId }: OpenThreadOptions = {}): void {
-    const { contacts, activeContactDid, composer, conversations, myIdentity } = store.get();
+    const { contacts, conversations, myIdentity } = store.get();
     const target = findContact(contacts, did)?.did ?? (normalizeDid(did) || did);
-    if (composer.did && !sameDid(composer.did, target)) keepDraft();
 
     const messages = messagesOf(conversations, target);
     const dividerId = firstUnreadId(messages);
     const focus = focusMsgId ?? findMentionOfMe(messages, myIdentity?.did ?? '') ?? dividerId;
 
-    if (!sameDid(composer.did, target) || !sameDid(activeContactDid, target) || composer.editing)
-      store.set('composer', { ...emptyComposer, did: target, text: draftFor(store.get().drafts, target) });
+    openComposer(target);
     store.set('unreadDividerId', dividerId);
     store.set('activeContactDid', target);
     store.set('activeTab', 'chats');
@@ -75,12 +74,13 @@ export function createThreads({ store, services }: Deps) {
       if (did === null) return;
       store.set('wantedThread', null);
       if (!inThread || !sameDid(activeContactDid, did)) showThread(did);
+      else openComposer(activeContactDid);
       enterThread(did);
     },
 
     /** Leaves the open conversation for the list. */
     exitThreadView(): void {
-      keepDraft();
+      keepComposer(store);
       store.set('composer', emptyComposer);
       store.set('focusMsgId', null);
       store.set('unreadDividerId', null);

@@ -5,7 +5,7 @@ import { findContact } from '../../messaging/contactList';
 import { countUnread, messagesOf } from '../../messaging/conversations';
 import { isBeingRead } from '../../messaging/isBeingRead';
 import { emptyComposer } from '../../messaging/state';
-import { draftFor } from '../../messaging/stored/historyStore';
+import { followDrafts } from '../../messaging/stored/drafts';
 
 /** Whether the open conversation got something new to read. What the user marks as such has been there before. */
 function hasMoreToRead(before: AppState, now: AppState): boolean {
@@ -23,12 +23,8 @@ export function followOpenThread({ store, services }: App): () => void {
   return store.subscribe(() => {
     const before = last;
     last = store.get();
-    const { composer, drafts, contacts, inThread, activeContactDid } = last;
-    if (drafts !== before.drafts && composer.did && !composer.editing) {
-      const [old, text] = [before.drafts, drafts].map((all) => draftFor(all, composer.did));
-      // Unless somebody is writing here.
-      if (text !== old && composer.text === old) store.set('composer', (now) => ({ ...now, text: text! }));
-    }
+    const { drafts, contacts, inThread, activeContactDid } = last;
+    if (drafts !== before.drafts) followDrafts(store, before.drafts);
     if (hasMoreToRead(before, last) && isBeingRead(last, activeContactDid)) {
       services.conversationActions.clearUnread(activeContactDid);
       services.unread.maybeSendReceiptForThread(activeContactDid);

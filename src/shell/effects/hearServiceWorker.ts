@@ -2,9 +2,10 @@
 import type { FromWorker, PushPayload } from '../../device/workerMessages';
 import type { App } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
-import { readFields, readNumber, readText } from '../../foundation/readers';
+import { readFields, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import { readDelivery } from '../../gateway/readDelivery';
 import type { InboundDelivery } from '../../gateway/wire';
 import { chatLink } from '../session/openingLink';
 
@@ -14,7 +15,7 @@ export function deliveryOf({ envelope, relayed_at }: PushPayload, me: Did, now: 
   const recipient = readText(fields?.recipient_did);
   // Those to a group name nobody.
   if (!fields || (recipient !== undefined && !sameDid(recipient, me))) return null;
-  return { envelope: fields as InboundDelivery['envelope'], relayed_at: readNumber(relayed_at) ?? now };
+  return readDelivery({ envelope, relayed_at }, now);
 }
 
 /** From the page's beginning: a tap is kept until the conversation can be opened. */

@@ -19,12 +19,12 @@ test('a tab without a connection learns the time, though the device’s clock is
   const tab = (isCryptoLeader: boolean, clock: SharedClock) =>
     shareTime({ store: messagingStore({ isCryptoLeader }), services: {} } as App, clock);
   const [known, asking] = [createSharedClock(), createSharedClock()];
-  known.ask()(T);
-  const now = () => {
+  known.ask()({ ts: T });
+  const tell = () => {
     queueMicrotask(() => vi.setSystemTime(Date.now() - HOUR));
-    return known.now();
+    return known.tell();
   };
-  const tabs = [tab(true, { ...known, now }), tab(false, asking)];
+  const tabs = [tab(true, { ...known, tell }), tab(false, asking)];
 
   await vi.waitFor(() => expect(asking.isKnown()).toBe(true), { timeout: 10_000 });
   expect(Math.abs(asking.now() - known.now())).toBeLessThan(HOUR / 60);

@@ -4,7 +4,7 @@
  */
 import { createTabChannel } from '../../device/tabChannel';
 import type { App } from '../../foundation/app';
-import { type SharedClock, sharedClock } from '../../foundation/clock';
+import { type GatewayTime, type SharedClock, sharedClock } from '../../foundation/clock';
 import { watch } from '../../foundation/watch';
 
 const CHANNEL_NAME = 'halvex-time-v1';
@@ -12,7 +12,8 @@ const CHANNEL_NAME = 'halvex-time-v1';
 const ASK_EVERY_MS = 1_000;
 
 type Question = { question: number };
-type Answer = Question & { time: number };
+/** `time` is what tabs of an older version read. */
+type Answer = Question & { time: number; told?: GatewayTime };
 
 export function shareTime({ store, services }: App, clock: SharedClock = sharedClock): () => void {
   const tabs = createTabChannel<Question | Answer>(CHANNEL_NAME);
@@ -36,9 +37,11 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
 
   const leave = tabs.join((told) => {
     if ('time' in told) {
-      if (told.question === asked) hear(told.time);
-    } else if (clock.isKnown()) tabs.post({ ...told, time: clock.now() });
-    else if (store.get().isCryptoLeader) askGateway();
+      if (told.question === asked) hear(told.told ?? { ts: told.time });
+    } else if (clock.isKnown()) {
+      const time = clock.tell();
+      tabs.post({ ...told, time: time.ts, told: time });
+    } else if (store.get().isCryptoLeader) askGateway();
   });
   const timer = setInterval(ask, ASK_EVERY_MS);
   const stop = watch(store, (state) => state.isCryptoLeader, ask);

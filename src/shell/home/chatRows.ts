@@ -1,5 +1,7 @@
 /** The chat list as it is drawn. A conversation in which nothing happened keeps its row, object and all. */
+
 import type { AppState } from '../../foundation/app';
+import { shorten } from '../../foundation/characters';
 import { channelCreatedAt, didShortCode, includesDid, isAgentDid, normalizeDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Identity } from '../../foundation/records';
@@ -34,7 +36,7 @@ export type ChatListState = Pick<
   'contacts' | 'nicknames' | 'groups' | 'conversations' | 'unreadByDid' | 'drafts' | 'blockedPeers' | 'myIdentity'
 >;
 
-const cut = (text: string) => (text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text);
+const cut = (text: string) => shorten(text, PREVIEW_LENGTH);
 
 /** Signals between the apps say nothing, and that keys were renewed is no word of the friend's, unless it asks for a check. */
 function saysSomething(message: ChatMessage, reader: Reader): boolean {

@@ -11,7 +11,6 @@ import { createHistoryStore, HISTORY_KEY } from '../../messaging/stored/historyS
 import { ENDS_KEY } from '../../messaging/stored/threadEnds';
 import { BEA, CAL, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
-import { createDrafts } from '../actions/drafts';
 import { createThreads } from '../actions/threads';
 import { chatRows } from '../home/chatRows';
 import { shellStore } from '../testing/shellStore';
@@ -69,7 +68,6 @@ function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox
     otherTabs: { postRead: () => {} },
     incoming: { arrived: () => {}, seen: () => {} },
     conversationActions: { clearUnread: (did: string) => store.set('conversations', (all) => markRead(all, did)) },
-    drafts: createDrafts({ store }),
   };
   const unread = createUnread({ store, services, isVisible: () => true } as never);
   const threads = createThreads({ store, services: { ...services, unread } } as never);

@@ -1,6 +1,6 @@
 /** Reads what this device remembers into the state, joining what came in meanwhile. */
 import type { App } from '../../foundation/app';
-import { sharedNow } from '../../foundation/clock';
+import { sharedClock, sharedNow } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
 import { withoutExpired } from '../../foundation/expiry';
 import type { Conversations, Did } from '../../foundation/records';
@@ -44,7 +44,7 @@ export async function loadStoredState(
   ]);
   if (signal.aborted) return;
   // A session that goes on after a pause has its threads.
-  const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
+  const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedClock.moment()) };
   // There are none yet in the first start after an update: the list would show everybody without a word.
   const hasList = Object.keys(shown).length > 0;
   // The next start would take them for messages that came in, and store what was deleted or unsent until then.

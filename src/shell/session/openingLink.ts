@@ -3,7 +3,7 @@
 import type { App, AppState } from '../../foundation/app';
 import { parseContactInput, readLinkToken } from '../../foundation/contactInput';
 import { isGroupDid, isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
-import { readWhole } from '../../foundation/readers';
+import { readTime } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact, findGroup } from '../../messaging/contactList';
@@ -39,7 +39,7 @@ const OWN_PARAMETERS = [
 ];
 
 export const readMessageId = (params: URLSearchParams): MessageId | undefined =>
-  readWhole(Number(params.get('msgId') || params.get('focusMsgId'))) || undefined;
+  readTime(Number(params.get('msgId') || params.get('focusMsgId'))) || undefined;
 
 /** Null for whom a link cannot be about. */
 export function chatLink(chatWith: string, focusMsgId?: MessageId): OpeningLink | null {

@@ -112,7 +112,6 @@ export function createSessionRunner(app: App) {
       running = null;
       if (!ended) return () => {};
       await lives?.leave();
-      services.drafts.settle();
       await services.stateSaver.save();
       ended.abort();
       return start;

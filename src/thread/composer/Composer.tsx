@@ -72,6 +72,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const isMuted = useIsMuted(contact);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);
+  const [isTalking, setTalking] = useState(false);
   const frame = useRef<HTMLDivElement>(null);
   const mayAttach = !contact.isAi && !isMuted;
   const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
@@ -159,8 +160,8 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
           onPaste={onPaste}
           onBlur={actions.pause}
         />
-        {mayAttach && !editing && !text.trim() ? (
-          <VoiceButton did={did} className={styles.send} />
+        {isTalking || (mayAttach && !editing && !text.trim()) ? (
+          <VoiceButton did={did} className={styles.send} onTalk={setTalking} />
         ) : (
           <IconButton
             label={t(editing ? 'common.save' : 'thread.send')}

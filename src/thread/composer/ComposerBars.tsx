@@ -33,7 +33,7 @@ export function ReplyBar({ replyTo, onCancel }: { replyTo: QuotedMessage; onCanc
     <Bar
       icon={<Reply size={20} />}
       title={t('thread.replyTo', { name })}
-      text={replyTo.text}
+      text={replyTo.text || '…'}
       cancelLabel={t('thread.cancelReply')}
       onCancel={onCancel}
     />

@@ -22,7 +22,14 @@ type Talk = {
   readonly pointer: { id: number; startY: number } | null;
 };
 
-export function VoiceButton({ did, className }: { did: Did; className?: string }) {
+type Props = {
+  did: Did;
+  className?: string;
+  /** Whoever speaks goes on, whatever becomes of the field beside the button. */
+  onTalk(isTalking: boolean): void;
+};
+
+export function VoiceButton({ did, className, onTalk }: Props) {
   const t = useT();
   const { attachments, messageSender } = useServices();
   const talk = useRef<Talk | null>(null);
@@ -38,9 +45,8 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
       const { recordVoice } = await loadRecorder();
       const file = await recordVoice(mine.end.signal, () => setPhase(pointer ? 'held' : 'free'));
       if (!file) return;
-      const { reason } = mine.end.signal;
-      if (reason === ('keep' satisfies Ending)) void attachments.keep(did, file, t('voice.endedByCall'));
-      else void attachments.send(did, [file]);
+      const isCutOff = mine.end.signal.reason === ('keep' satisfies Ending);
+      void attachments.sendVoice(did, file, isCutOff ? t('voice.endedByCall') : undefined);
     } catch (error) {
       messageSender.refuse(did, errorMessageFor(error, 'voice.noMic'), false);
     } finally {
@@ -65,6 +71,18 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
     // Leaving the conversation is like letting go.
     return () => talk.current?.end.abort('send' satisfies Ending);
   }, []);
+
+  useEffect(() => {
+    if (!isRecording) return;
+    onTalk(true);
+    // A page that ends takes along what was said. The browser asks first.
+    const ask = (event: Event) => event.preventDefault();
+    addEventListener('beforeunload', ask);
+    return () => {
+      onTalk(false);
+      removeEventListener('beforeunload', ask);
+    };
+  }, [isRecording, onTalk]);
 
   const pointerOf = (event: PointerEvent) =>
     talk.current?.pointer?.id === event.pointerId ? talk.current.pointer : undefined;

@@ -3,18 +3,17 @@
  * waits untouched and comes back afterwards.
  */
 import { Haptics } from '../../device/haptics';
-import type { Services, Store } from '../../foundation/app';
+import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import type { PeerSignals } from '../../messaging/receiving/peerSignals';
 import { callName } from '../../messaging/sending/mentions';
 import { type Composer, emptyComposer } from '../../messaging/state';
-import { draftFor } from '../../messaging/stored/historyStore';
+import { endEdit, joinTexts, setComposer } from '../../messaging/stored/drafts';
 
 type Deps = {
   store: Store;
   services: {
-    drafts: Pick<Services['drafts'], 'scheduleDraftSave' | 'flushDraftForDid'>;
     peerSignals: Pick<PeerSignals, 'notifyTypingActivity' | 'stopTypingSignal'>;
   };
 };
@@ -32,17 +31,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
     const { composer } = store.get();
     return sameDid(composer.did, did) ? composer : { ...emptyComposer, did };
   };
-  const draft = () => draftFor(store.get().drafts, did);
-
-  function write(text: string) {
-    const composer = current();
-    store.set('composer', { ...composer, text });
-    if (!composer.editing) services.drafts.scheduleDraftSave(did, text);
-  }
-
-  function cancelEdit() {
-    if (current().editing) store.set('composer', { ...emptyComposer, did, text: draft() });
-  }
+  const write = (text: string) => store.set('composer', { ...current(), text });
 
   return {
     type(text: string): void {
@@ -57,20 +46,14 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
     /** The text of an unsent message. What was being written stays above it. */
     reEdit(text: string): void {
       Haptics.light();
-      cancelEdit();
-      const before = current().text.trimEnd();
-      write(before ? `${before}\n${text}` : text);
+      endEdit(store, 'keep');
+      write(joinTexts(current().text, text));
     },
 
-    cancelReply: () => store.set('composer', { ...current(), replyTo: null }),
-    cancelEdit,
-
-    /** The field has lost the focus, perhaps because its conversation is being left. */
-    pause(): void {
-      services.peerSignals.stopTypingSignal();
-      const { composer } = store.get();
-      if (sameDid(composer.did, did) && !composer.editing) services.drafts.flushDraftForDid(did, composer.text);
-    },
+    cancelReply: () => setComposer(store, { ...current(), replyTo: null }),
+    cancelEdit: () => endEdit(store, 'done'),
+    /** The field has lost the focus. */
+    pause: services.peerSignals.stopTypingSignal,
   };
 }
 

@@ -217,6 +217,18 @@ test('what lies far behind the reader is let go of, nothing moves by that, and t
   await expect.poll(() => row(last) === document.activeElement && isInView(last)).toBe(true);
 });
 
+test('a thread that is left open at its end draws no more rows the longer it stays so', async () => {
+  document.getElementById('root')!.style.height = '200px';
+  const { add } = open(many.slice(0, 40));
+  await expect.poll(() => isInView(many[39]!)).toBe(true);
+  for (let i = 40; i < many.length; i += 20) {
+    add(...many.slice(i, i + 20));
+    await new Promise(requestAnimationFrame);
+  }
+  await expect.poll(() => list().querySelectorAll('[data-msg-id]').length).toBeLessThan(100);
+  expect(isInView(many.at(-1)!)).toBe(true);
+});
+
 test('keys go through a long thread by pages, and to its beginning, though rows are drawn on the way', async () => {
   open(many);
   const last = many.at(-1)!;

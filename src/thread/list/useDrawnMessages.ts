@@ -14,6 +14,8 @@ const MORE_ROWS = 5;
 const SCREENS_AHEAD = 2;
 /** Rows that are farther away than this are let go of. */
 const SCREENS_KEPT = 5;
+/** So much gathers on one side at most where messages come and nobody scrolls. */
+const MOST_SCREENS = 8;
 /** Above a keyboard next to nothing may be left of the list, which is a whole screen again a moment later. */
 const LEAST_SCREEN_PX = 400;
 
@@ -118,13 +120,16 @@ export function useDrawnMessages(
 
     const above = list.scrollHeight - clientHeight + scrollTop;
     const needsOlder = first > 0 && above < SCREENS_AHEAD * screen;
-    const needsNewer = end < messages.length && -scrollTop - roomBelow < SCREENS_AHEAD * screen;
-    // Others are let go of in the same step: after each one the browser lays out the whole list.
-    if (!needsOlder && !needsNewer) return;
+    const below = -scrollTop - roomBelow;
+    const needsNewer = end < messages.length && below < SCREENS_AHEAD * screen;
+    const needsMore = needsOlder || needsNewer;
+    if (!needsMore && Math.max(above, below) < MOST_SCREENS * screen) return;
     const rows = rowsIn(list);
     const view = list.getBoundingClientRect();
     const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - SCREENS_KEPT * screen);
     const farBelow = countFar(rows.toReversed(), ({ top }) => top > view.bottom + SCREENS_KEPT * screen);
+    // They are let go of in the same step as others come: after each one the browser lays out the whole list.
+    if (!needsMore && !farAbove && !farBelow) return;
 
     for (let i = rows.length - farBelow; i < rows.length; i++) {
       const [before, row] = [rows[i - 1]!, rows[i]!];

@@ -1,4 +1,5 @@
 /** What a conversation has shared, newest first. */
+import { cutText } from '../../foundation/characters';
 import { parseUrl } from '../../foundation/parseUrl';
 import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
 import { mediaKind } from '../../protocol/media';
@@ -16,7 +17,7 @@ function linksIn(message: ChatMessage, body: string): SharedLink[] {
   return (body.match(LINK) ?? []).flatMap((url) => {
     const domain = parseUrl(url)?.hostname;
     if (domain === undefined) return [];
-    return [{ message, url, domain, context: body.replace(url, '').trim().slice(0, CONTEXT_LENGTH) }];
+    return [{ message, url, domain, context: cutText(body.replace(url, '').trim(), CONTEXT_LENGTH) }];
   });
 }
 

@@ -1,8 +1,8 @@
 import { Flame, Lock } from 'lucide-react';
 import { useState } from 'react';
-import { sharedNow } from '../../foundation/clock';
+import { sharedClock } from '../../foundation/clock';
 import { isAgentDid } from '../../foundation/did';
-import { getCountdownInfo, hasLeft } from '../../foundation/expiry';
+import { getCountdownInfo, hasLeft, timeFor } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -37,20 +37,21 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
           <Lock size={11} strokeWidth={2.5} aria-hidden="true" />
         </button>
       )}
-      {message.expireAt !== undefined && (
-        <BurnCountdownBadge expireAt={message.expireAt} since={hasLeft(message) ? undefined : message.id} />
-      )}
+      {message.expireAt !== undefined && <BurnCountdownBadge message={message} expireAt={message.expireAt} />}
       {message.isSelf && (contact.isGroup ? <GroupReadCount message={message} /> : <Ticks status={message.status} />)}
       {isInspected && <MessageCryptoInspector message={message} onClose={() => setIsInspected(false)} />}
     </span>
   );
 }
 
-/** The only part of a row that follows the clock: `since` it was written, while it has yet to leave. */
-function BurnCountdownBadge({ expireAt, since }: { expireAt: number; since?: number }) {
+/** The only part of a row that follows the clock. Its time has yet to begin while it has not left. */
+function BurnCountdownBadge({ message, expireAt }: { message: ChatMessage; expireAt: number }) {
   const t = useT();
   useNow();
-  const { remainingSec, label, level } = getCountdownInfo(expireAt, since ?? sharedNow());
+  const { remainingSec, label, level } = getCountdownInfo(
+    expireAt,
+    hasLeft(message) ? timeFor(message, sharedClock.moment()) : message.id,
+  );
   if (remainingSec <= 0) return null;
   const hint = `${t('thread.expireBoth')} (${remainingSec}s)`;
   return (

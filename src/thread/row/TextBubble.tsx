@@ -1,6 +1,7 @@
 import { Link } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { shorten } from '../../foundation/characters';
 import { useT } from '../../foundation/LocaleProvider';
 import { Highlight } from '../../ui';
 import { firstHttpLink, linkDisplayParts, readableLink } from './splitLinks';
@@ -20,7 +21,7 @@ export function TextBubble({ text: whole, query }: { text: string; query: string
   const { mentions } = useThreadScene();
   const [showsAll, setShowsAll] = useState(false);
   const isCut = whole.length > MAX_LENGTH && !showsAll;
-  const text = isCut ? `${whole.slice(0, MAX_LENGTH)}…` : whole;
+  const text = isCut ? shorten(whole, MAX_LENGTH) : whole;
   const link = firstHttpLink(text);
 
   /** Reading goes on where the text was cut, though the list grows upwards. */

@@ -3,6 +3,7 @@ import type { AppState } from '../../foundation/app';
 import type { ChatMessage, Contact } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { setLocale, translate } from '../../foundation/translate';
+import { canRecall } from '../../messaging/messageRules';
 import { selectWaiting } from '../../messaging/selectWaiting';
 import type { Delivery } from '../../messaging/sending/messageOutbox';
 import type { Draft, SendOutcome } from '../../messaging/sending/messageSender';
@@ -11,7 +12,6 @@ import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../../m
 import { messageContent } from '../../protocol/messageContent';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { createMessageActions } from './messageActions';
-import { canRecall } from './messageRules';
 
 beforeEach(() => setLocale('en'));
 
@@ -66,7 +66,6 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
         deleteMessages: async (did: string, gone: number[]) =>
           store.set('conversations', (all) => ({ ...all, [did]: all[did]!.filter(({ id }) => !gone.includes(id)) })),
       } as never,
-      drafts: { flushDraftForDid: (did, text) => store.set('drafts', { [did]: text }) },
       threads: { openThread },
       toast,
       peerSignals: {} as never,
@@ -254,7 +253,7 @@ test('an edit or a reply that a sheet begins belongs to the conversation of the 
   expect(openThread).toHaveBeenCalledWith(BEA);
   expect(store.get().composer).toMatchObject({ did: BEA, text: 'helo', editing: { id: T } });
 
-  store.set('drafts', { [BEA]: 'a draft' });
+  store.set('drafts', (drafts) => ({ ...drafts, [BEA]: 'a draft' }));
   const question = message(T + 1, 'x'.repeat(200), { claimedId: T - 1 });
   beginReplyToMsg(question, BEA);
   expect(store.get().composer).toEqual({

@@ -15,11 +15,11 @@ import { findContact } from '../../messaging/contactList';
 import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { canBeNamed, findMessage, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
+import { canForward, isAnswerToGroup } from '../../messaging/messageRules';
+import { quoteOf } from '../../messaging/quoteOf';
 import { selectNamed } from '../../messaging/selectNamed';
 import { isConnected } from '../../messaging/session';
-import { emptyComposer } from '../../messaging/state';
-import { draftFor } from '../../messaging/stored/historyStore';
-import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import { endEdit, keepComposer, setComposer } from '../../messaging/stored/drafts';
 import {
   encodeEditControl,
   encodeReactionControl,
@@ -28,11 +28,9 @@ import {
 } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
-import { canForward, isAnswerToGroup } from './messageRules';
 
 /** The first is the one of a double tap. */
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;
-const PREVIEW_LENGTH = 160;
 const POP_MS = 320;
 
 type Deps = {
@@ -40,7 +38,6 @@ type Deps = {
   services: Pick<Services, 'messageSender' | 'messageOutbox' | 'sendControl' | 'stateSaver'> &
     SignalTarget['services'] & {
       session: { gateway: { isReady(): boolean } } | null;
-      drafts: { flushDraftForDid(did: Did, text: string): void };
       threads: { openThread(did: Did): void };
       toast(text: string): void;
     };
@@ -158,28 +155,21 @@ export function createMessageActions(deps: Deps) {
     beginReplyToMsg(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       if (message.isSystem || message.recalled || !did) return;
       bringUp(did);
-      const { myIdentity: me, drafts, conversations } = store.get();
-      const contacts = selectNamed(store.get());
-      const isGroup = findContact(contacts, did)?.isGroup;
-      const replyTo = {
-        // Under an id that stands for another message nobody would see what is answered.
-        id: canBeNamed(messagesOf(conversations, did), message) ? sharedIdOf(message) : message.id,
-        senderDid: message.senderDid,
-        senderName: givenName(message.senderDid, contacts, me),
-        text: messagePreviewText(message, { isGroup, contacts, me }).slice(0, PREVIEW_LENGTH),
-      };
-      store.set('composer', (old) =>
-        // An answer is a new message, so an edit that was begun ends.
-        old.editing ? { ...emptyComposer, did: old.did, text: draftFor(drafts, did), replyTo } : { ...old, replyTo },
-      );
+      // An answer is a new message.
+      endEdit(store, 'keep');
+      // Under an id that stands for another message nobody would see what is answered.
+      const isNamed = canBeNamed(messagesOf(store.get().conversations, did), message);
+      const name = { msgId: isNamed ? sharedIdOf(message) : message.id, author: message.senderDid };
+      setComposer(store, { ...store.get().composer, replyTo: quoteOf(store.get(), did, name, message) });
     },
 
     /** Puts the message's text into the composer. What was being written waits as a draft. */
     beginEdit(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       bringUp(did);
+      endEdit(store, 'keep');
+      keepComposer(store);
       const { composer } = store.get();
-      if (!composer.editing) services.drafts.flushDraftForDid(composer.did, composer.text);
-      store.set('composer', { did: composer.did, text: messageContent(message).body, replyTo: null, editing: message });
+      setComposer(store, { did: composer.did, text: messageContent(message).body, replyTo: null, editing: message });
     },
 
     /** What never left is taken back and needs no word; else the others are asked to forget it. */

@@ -1,10 +1,16 @@
 /** Finds the web addresses in a text. Anything but http and https stays text. */
+import { shorten } from '../../foundation/characters';
 
 /** Chinese needs no blank after an address: its punctuation ends one, too. */
 const URL_PATTERN = /https?:\/\/[^\s<>"'`，。；：！？、（）《》「」【】“”‘’…]+/gi;
 
 /** What a sentence puts after an address. */
-export const stripTrailingPunctuation = (link: string): string => link.replace(/[),.;!?]+$/, '');
+export function stripTrailingPunctuation(link: string): string {
+  // By a pattern thousands of commas would take thousands of times as long.
+  let end = link.length;
+  while (end && '),.;!?'.includes(link[end - 1]!)) end--;
+  return link.slice(0, end);
+}
 
 export function normalizeHttpUrl(match: string): string | null {
   try {
@@ -47,7 +53,7 @@ export function linkDisplayParts(link: string): { host: string; path: string } {
   try {
     const { host, pathname, search } = new URL(link);
     const path = readablePath(pathname + search) || '/';
-    return { host, path: path.length > MAX_PATH_LENGTH ? `${path.slice(0, MAX_PATH_LENGTH)}…` : path };
+    return { host, path: shorten(path, MAX_PATH_LENGTH) };
   } catch {
     return { host: link, path: '' };
   }

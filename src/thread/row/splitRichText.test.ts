@@ -26,6 +26,7 @@ const texts: [text: string, shown: string][] = [
   ['ftp://a.org data:text/html,x //a.org', 'ftp://a.org data:text/html,x //a.org'],
   ['http://', 'http://'],
   ['http://[nowhere and http://a.org', 'http://[nowhere and [http://a.org/]'],
+  [`http://a.org/x${','.repeat(9)}`, `[http://a.org/x]${','.repeat(9)}`],
   ['看https://a.org/路，很好', '看[https://a.org/%E8%B7%AF]，很好'],
   ['run `npm i http://a.org`, ok', 'run <npm i http://a.org>, ok'],
   ['```\na\n`b`\n```then', '<<a\n`b`>>then'],
@@ -50,6 +51,7 @@ test('a mention is an exact name after "@", and the longest one that fits', () =
     );
   expect(draw('@Bea (work) and @Bea, not @bea')).toBe('{o:@Bea (work)} and {o:@Bea}, not @bea');
   expect(draw('@allright @所有人 @Lin @abc @a.c')).toBe('{e:@all}right {e:@所有人} {m:@Lin} @abc {o:@a.c}');
+  expect(draw('https://a.org/@all/1, @all')).toBe('[https://a.org/@all/1], {e:@all}');
   expect(show(splitRichText('@all @Bea', noMentions))).toBe('@all @Bea');
 });
 

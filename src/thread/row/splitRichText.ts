@@ -40,15 +40,21 @@ export function mentionRules(names: () => readonly string[], me: Identity | null
 function splitMentions(text: string, rules: MentionRules): RichToken[] {
   const { myNames } = rules;
   const pattern = text.includes('@') && rules.pattern;
-  if (!pattern) return splitLinks(text);
+  if (!pattern) return [{ type: 'text', value: text }];
   // Every second part is a mention.
   return text.split(pattern).flatMap((value, index): RichToken[] => {
-    if (index % 2 === 0) return value ? splitLinks(value) : [];
+    if (index % 2 === 0) return value ? [{ type: 'text', value }] : [];
     const name = value.slice(1);
     const whom = EVERYONE.includes(name) ? 'everyone' : myNames.includes(name.toLowerCase()) ? 'me' : 'other';
     return [{ type: 'mention', value, whom }];
   });
 }
+
+/** A name may stand in an address, which is found first. */
+const splitWords = (text: string, rules: MentionRules): RichToken[] =>
+  splitLinks(text).flatMap((token): RichToken[] =>
+    token.type === 'text' ? splitMentions(token.value, rules) : [token],
+  );
 
 /**
  * Between three backquotes, or between two on one line that do not stand inside a word, as apostrophes do: what stands before these
@@ -63,11 +69,11 @@ export function splitRichText(text: string, mentions: MentionRules): RichToken[]
     ? text.matchAll(CODE)
     : []) {
     const start = index + before.length;
-    if (start > end) tokens.push(...splitMentions(text.slice(end, start), mentions));
+    if (start > end) tokens.push(...splitWords(text.slice(end, start), mentions));
     tokens.push(block === undefined ? { type: 'code', value: inline! } : { type: 'codeBlock', value: block });
     end = index + match.length;
   }
-  if (end < text.length || !tokens.length) tokens.push(...splitMentions(text.slice(end), mentions));
+  if (end < text.length || !tokens.length) tokens.push(...splitWords(text.slice(end), mentions));
   return tokens;
 }
 

@@ -2,6 +2,7 @@ import { Search, Send } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
+import { cutText } from '../../foundation/characters';
 import { sameDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
@@ -45,7 +46,7 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
   return (
     <BottomSheet
       title={t('forward.title')}
-      second={preview.slice(0, PREVIEW_LENGTH)}
+      second={cutText(preview, PREVIEW_LENGTH)}
       flush
       tall={targets.length > SEARCH_FROM}
       onClose={onClose}

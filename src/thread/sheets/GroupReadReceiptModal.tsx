@@ -2,6 +2,7 @@ import { Check, CheckCheck, SearchX, UsersRound } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp } from '../../foundation/app';
+import { shorten } from '../../foundation/characters';
 import { contactDisplayName, didFallbackName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -31,7 +32,7 @@ export function GroupReadReceiptModal({ did, msgId, onClose }: Props) {
   return (
     <BottomSheet
       title={t('thread.readDetailsTitle')}
-      second={`${preview.length > PREVIEW_LENGTH ? `${preview.slice(0, PREVIEW_LENGTH)}…` : preview} · ${message.time}`}
+      second={`${shorten(preview, PREVIEW_LENGTH)} · ${message.time}`}
       flush
       tall
       onClose={onClose}

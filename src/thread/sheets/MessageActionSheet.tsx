@@ -3,17 +3,18 @@ import type { ReactNode } from 'react';
 import { copyText } from '../../device/copyText';
 import { type HapticKind, Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
+import { cutText } from '../../foundation/characters';
 import { sharedNow } from '../../foundation/clock';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact } from '../../messaging/contactList';
+import { canEdit, canForward, canRecall } from '../../messaging/messageRules';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
 import { QUICK_REACTIONS, reactionOf } from '../row/messageActions';
-import { canEdit, canForward, canRecall } from '../row/messageRules';
 import { useStillThere } from '../useStillThere';
 import styles from './MessageActionSheet.module.css';
 
@@ -31,7 +32,7 @@ export function MessageActionSheet({ did, message: opened, onClose }: MessageMen
   if (!message) return null;
   const preview = messagePreviewText(message, { isGroup, contacts, me });
   return (
-    <BottomSheet title={t('msg.actions')} second={preview.slice(0, PREVIEW_LENGTH)} flush onClose={onClose}>
+    <BottomSheet title={t('msg.actions')} second={cutText(preview, PREVIEW_LENGTH)} flush onClose={onClose}>
       <Actions did={did} message={message} preview={preview} />
     </BottomSheet>
   );

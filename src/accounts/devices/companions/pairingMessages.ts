@@ -1,6 +1,6 @@
 /** What two pages of one browser say to each other while they pair, and the invite that brings them together. */
 import { randomHex } from '../../../foundation/bytes';
-import { readFields, readFilledText, readNumber, readOneOf, readText } from '../../../foundation/readers';
+import { readFields, readFilledText, readOneOf, readText, readTime } from '../../../foundation/readers';
 
 export const PAIRING_INVITE_TTL_MS = 300_000;
 const VERSION = 'hv_pair_v1';
@@ -55,7 +55,7 @@ export function readPairingMessage(value: unknown): PairingMessage | null {
     ephemeralPubKey,
     sasCode: readText(fields.sasCode),
     authToken: readText(fields.authToken),
-    timestamp: readNumber(fields.timestamp) ?? 0,
+    timestamp: readTime(fields.timestamp) ?? 0,
   };
 }
 

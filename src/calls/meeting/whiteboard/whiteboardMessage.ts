@@ -11,6 +11,7 @@ import {
   readNumber,
   readOneOf,
   readText,
+  readTime,
 } from '../../../foundation/readers';
 import type { Did, GroupId } from '../../../foundation/records';
 
@@ -70,7 +71,7 @@ function readStroke(fields: Fields, authorDid: Did): WhiteboardStroke | null {
   // One that is missing would make another line of it.
   if (!points || points.length < (fields.points as unknown[]).length) return null;
   const authorName = readNickname(fields.authorName) ?? '';
-  return { id, authorDid, authorName, tool, color, size, points, createdAt: readNumber(fields.createdAt) ?? 0 };
+  return { id, authorDid, authorName, tool, color, size, points, createdAt: readTime(fields.createdAt) ?? 0 };
 }
 
 function readPoint(value: unknown): WhiteboardPoint | null {

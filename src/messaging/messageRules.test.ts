@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import type { ChatMessage } from '../../foundation/records';
-import { message, T } from '../../messaging/testing/fixtures';
-import { encodeRichMessage } from '../../protocol/messageEnvelope';
-import { encodeLocationBody } from '../../protocol/structuredBody';
+import type { ChatMessage } from '../foundation/records';
+import { encodeRichMessage } from '../protocol/messageEnvelope';
+import { encodeLocationBody } from '../protocol/structuredBody';
 import { canEdit, canForward, canRecall } from './messageRules';
+import { message, T } from './testing/fixtures';
 
 const own = { isSelf: true };
 const photo = JSON.stringify({

@@ -1,9 +1,9 @@
 /** What may be done with a message. The menu offers no more, and the actions themselves check the time again. */
-import { isAgentDid } from '../../foundation/did';
-import type { ChatMessage, Contact } from '../../foundation/records';
-import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
-import { isFilePending, messageContent, plainTextOf } from '../../protocol/messageContent';
-import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
+import { isAgentDid } from '../foundation/did';
+import type { ChatMessage, Contact } from '../foundation/records';
+import { MAX_EDIT_LENGTH } from '../protocol/controlMessage';
+import { isFilePending, messageContent, plainTextOf } from '../protocol/messageContent';
+import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelope';
 
 const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSystem && !recalled;
 

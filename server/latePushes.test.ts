@@ -1,0 +1,105 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { Did } from '../src/foundation/records';
+import { createLatePushes } from './latePushes';
+import { runGateway, temporaryFolder } from './testing/runGateway';
+import { runPushService } from './testing/runPushService';
+import { connectTestClient, type TestClient, testEnvelope } from './testing/testClient';
+
+const PEOPLE = 12;
+
+test('a push service that takes nothing for ten minutes leaves nobody asleep, though the gateway restarts meanwhile', async () => {
+  const dataDir = temporaryFolder();
+  let gateway = await runGateway({ dataDir, pushToLoopback: true });
+  const service = await runPushService();
+  onTestFinished(service.stop);
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const away: TestClient[] = [];
+  for (let i = 0; i < PEOPLE; i++) {
+    const one = await connectTestClient(gateway.origin);
+    await one.befriend(ann.did);
+    await one.post('/push/subscribe', { did: one.did, subscription: service.subscription(String(i)) });
+    await one.close();
+    away.push(one);
+  }
+  const [reader, called] = away;
+
+  service.state.isAway = true;
+  const call = { kind: 'call', call_id: 'c', call_action: 'invite', mode: 'audio' };
+  ann.relay(testEnvelope(ann.did, called!.did, call));
+  for (let minute = 0; minute < 10; minute++) {
+    for (const { did } of away) {
+      if (minute % 3 === 0) ann.relay(testEnvelope(ann.did, did));
+      if (minute === 5) eve.relay(testEnvelope(eve.did, did));
+    }
+    expect([await ann.receipt(), await eve.receipt()]).toEqual([undefined, undefined]);
+    for (let i = 0; i < 4; i++) await gateway.advance(15_000);
+  }
+  // It is asked now and then, and not once more by everybody.
+  expect(service.state.refused).toBeLessThan(150);
+  const back = await connectTestClient(gateway.origin, { identity: reader!.identity });
+  await back.receipt();
+  await back.receipt(back.mail().map(({ delivery_id }) => delivery_id!));
+  await back.close();
+  await gateway.stop();
+  gateway = await runGateway({ dataDir, pushToLoopback: true });
+  await gateway.advance(15_000);
+  expect(service.pushes).toEqual([]);
+
+  service.state.isAway = false;
+  const heard = () => service.pushes.map(({ to, topic }) => `${to} ${topic}`).sort();
+  await expect
+    .poll(async () => {
+      await gateway.advance(15_000);
+      return new Set(heard()).size;
+    })
+    .toBe(2 * (PEOPLE - 1));
+  for (let i = 0; i < 10; i++) await gateway.advance(60_000);
+  // Each conversation once, and none that was read. Nothing rings for a call that is over.
+  expect(heard()).toEqual([...new Set(heard())]);
+  expect(service.pushes.filter(({ to, body }) => to === '0' || body.c)).toEqual([]);
+});
+
+test('friends are woken first, and one phone that is refused holds up no other', async () => {
+  const { store } = await runGateway();
+  const chores: (() => unknown)[] = [];
+  let time = 0;
+  const posted: string[] = [];
+  const late = createLatePushes({
+    store,
+    mailbox: { areUnread: async (letters) => letters.map(() => true) },
+    chores: { every: (_, run) => void chores.push(run), run: async () => {}, stop() {} },
+    clock: { now: () => time, earliest: () => time },
+    sockets: () => ({ isOnline: () => false }),
+    lifetimeMs: () => 1e9,
+    roomAt: () => 2,
+    async post({ did }) {
+      posted.push(did);
+      return did.endsWith('refused') ? 'refused' : 'taken';
+    },
+    report: (_, error) => expect.unreachable(String(error)),
+  });
+  const names = ['stranger 1', 'stranger 2', 'friend 1', 'friend refused', 'friend 2', 'friend 3'];
+  for (const name of names)
+    await late.add(
+      { did: name as Did, phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: name.startsWith('f') },
+      'away',
+    );
+  const pass = async (ms: number) => {
+    time += ms;
+    const before = posted.length;
+    await chores[0]!();
+    await expect
+      .poll(async () => (await store.query('SELECT 1 FROM late_pushes WHERE next_at > ?', time)).length)
+      .toBeLessThan(2);
+    return posted.slice(before);
+  };
+  const order = [...(await pass(1)), ...(await pass(1)), ...(await pass(1))];
+  expect(order.slice(0, 4).sort()).toEqual(['friend 1', 'friend 2', 'friend 3', 'friend refused']);
+  expect(order.slice(4).sort()).toEqual(['stranger 1', 'stranger 2']);
+  expect([await pass(2_000), await pass(2_000), await pass(3_000), await pass(10_000)]).toEqual([
+    [],
+    ['friend refused'],
+    [],
+    ['friend refused'],
+  ]);
+});

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import type { AppState, Store } from '../../foundation/app';
+import { applyRecall } from '../messageReducers';
+import { emptyComposer } from '../state';
+import { BEA, ME, message, messagingStore, T } from '../testing/fixtures';
+import { endEdit, followDrafts, keepComposer, normalizeDrafts, resumeComposer, setComposer, takeDraft } from './drafts';
+
+const question = message(T, 'the PIN is 4711?');
+const own = message(T + 1, 'helo', { isSelf: true, senderDid: ME });
+const quote = { id: T, senderDid: BEA, senderName: 'Bea', text: 'the PIN is 4711?' };
+
+const start = (composer: Partial<AppState['composer']> = {}, state: Partial<AppState> = {}) =>
+  messagingStore({
+    contacts: [{ did: BEA, name: 'Bea' }],
+    conversations: { [BEA]: [question, own] },
+    storedStateLoaded: true,
+    composer: { ...emptyComposer, did: BEA, ...composer },
+    ...state,
+  });
+
+/** The page ends, and another one reads what was stored. */
+function afterReload(store: Store, change: Partial<AppState> = {}, now = T + 60_000) {
+  keepComposer(store);
+  const { drafts, conversations } = store.get();
+  expect(JSON.stringify(drafts)).not.toContain('4711');
+  const next = start({ did: '' }, { conversations, drafts: normalizeDrafts(drafts), ...change });
+  resumeComposer(next, BEA, now);
+  return next;
+}
+const unsend = (id: number) => ({ [BEA]: applyRecall([question, own], id, id === T ? BEA : ME) });
+
+test('an answer comes back with its text, and without the words of what was unsent', () => {
+  const store = start({ text: 'no!', replyTo: quote });
+  expect(afterReload(store).get().composer).toEqual({ did: BEA, text: 'no!', replyTo: quote, editing: null });
+  const { composer } = afterReload(store, { conversations: unsend(T) }).get();
+  expect(composer).toMatchObject({ text: 'no!', replyTo: { ...quote, text: '' } });
+});
+
+test.each<[what: string, text: string, change: Partial<AppState>, now: number, left: string, isEdit: boolean]>([
+  ['goes on', 'hello', {}, T + 60_000, 'hello', true],
+  ['that has changed nothing goes on', 'helo', {}, T + 60_000, 'helo', true],
+  ['whose time is over joins the draft', 'hello', {}, T + 600_000, 'later\nhello', false],
+  ['of an unsent message joins it', 'hello', { conversations: unsend(T + 1) }, T + 60_000, 'later\nhello', false],
+  ['that has changed nothing is over with its message', 'helo', { conversations: {} }, T + 60_000, 'later', false],
+  ['waits for its message', 'hello', { conversations: {}, storedStateLoaded: false }, T + 60_000, 'later', false],
+])('an edit %s', (_what, text, change, now, left, isEdit) => {
+  const store = start({ text, editing: own }, { drafts: { [BEA]: 'later' } });
+  const next = afterReload(store, change, now);
+  expect([next.get().composer.text, next.get().composer.editing !== null]).toEqual([left, isEdit]);
+  // Its words join once.
+  const again = afterReload(next, { storedStateLoaded: true }, now);
+  expect(again.get().composer.text).toBe(change.storedStateLoaded === false ? 'later\nhello' : left);
+});
+
+test('what another tab sends or writes is followed, unless somebody writes here', () => {
+  const both = (change: (there: Store) => void, here: Store, there = start({}, here.get())) => {
+    const before = here.get().drafts;
+    change(there);
+    here.set('drafts', there.get().drafts);
+    followDrafts(here, before);
+    return here.get().composer;
+  };
+  const store = start();
+  const write = (text: string) => (there: Store) => setComposer(there, { ...emptyComposer, did: BEA, text });
+  expect(both(write('tea?'), store).text).toBe('tea?');
+  store.set('composer', (old) => ({ ...old, text: 'tea? or' }));
+  expect(both(write(''), store).text).toBe('tea? or');
+
+  // An edit that is saved there ends here; one that begins there does not begin here.
+  const edit = (there: Store) => setComposer(there, { ...emptyComposer, did: BEA, text: 'hello', editing: own });
+  expect(both(edit, store)).toMatchObject({ text: 'tea? or', editing: null });
+  edit(store);
+  expect(both((there) => endEdit(there, 'done'), store)).toMatchObject({ text: '', editing: null });
+});
+
+test.each([
+  ['dinner at 8', ''],
+  ['dinner at 8 and bring wine', 'and bring wine'],
+  ['dinners', 'dinners'],
+])('of "%s" stays "%s" when "dinner at 8" leaves later', (text, left) => {
+  const store = start({ text, replyTo: quote });
+  takeDraft(store, BEA, 'dinner at 8');
+  expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: left });
+  expect(store.get().drafts).toEqual(left ? { [BEA]: left } : {});
+});

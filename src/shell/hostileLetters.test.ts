@@ -1,0 +1,285 @@
+/**
+ * A friend, a member of his group, a stranger and somebody whom he has blocked write to Bob with an app of their own: everything that
+ * apps send, changed at random. Nothing of it may throw, come again for ever, or change what is not its writer's. `CASES=20000` tries so
+ * many of each, and says what keeps the page busy for too long; `SEED=123` tries others.
+ */
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { emptyCallsState } from '../calls/callState';
+import { createCalls } from '../calls/createCalls';
+import { createMeetings } from '../calls/meeting/createMeetings';
+import { emptyMeetingState } from '../calls/meeting/meetingState';
+import { createWhiteboardSyncHub } from '../calls/meeting/whiteboard/WhiteboardSyncHub';
+import { createChance } from '../crypto/core/testing/chance';
+import { createMemoryKv } from '../device/testing/memoryKv';
+import { sameDid } from '../foundation/did';
+import { getCountdownInfo } from '../foundation/expiry';
+import type { Did } from '../foundation/records';
+import { eventually, found, peopleInGroups } from '../groups/testing/people';
+import { buildFriendRequestEnvelope } from '../messaging/contacts/friendRequests';
+import { createFileTransfers } from '../messaging/files/fileTransfers';
+import { memoryFileStore } from '../messaging/files/testing/memoryFileStore';
+import { createMessageClock } from '../messaging/messageClock';
+import { searchTextOf } from '../messaging/search/searchText';
+import { knownClock } from '../messaging/testing/fixtures';
+import type { TestUser } from '../messaging/testing/testUser';
+import { messagePreviewText } from '../messaging/wording/messagePreviewText';
+import { chatListTimeLabel, clockTimeLabel, dayDividerLabel } from '../messaging/wording/timeLabels';
+import { createMomentsActions } from '../moments/momentsActions';
+import { emptyMoments } from '../moments/momentsState';
+import { createMomentsStore } from '../moments/momentsStore';
+import { createSharedRecords } from '../moments/testing/sharedRecords';
+import { plainTextOf } from '../protocol/messageContent';
+import { mentionRules, splitRichText } from '../thread/row/splitRichText';
+import { changeAtRandom } from './testing/changeAtRandom';
+import { allLetters, type Scene } from './testing/examples';
+
+const { CASES, SEED = '1' } = process.env;
+const cases = Number(CASES ?? 60);
+/** So many are on their way at once. */
+const AT_ONCE = 20;
+const MOST_MS = 200;
+const PATIENCE_MS = CASES ? 36_000_000 : 240_000;
+
+const people = peopleInGroups();
+
+/** What else is there in a whole app. */
+function addFeatures(user: TestUser) {
+  const { store, services } = user;
+  const time = { now: Date.now, clock: knownClock(Date.now), nextMessageId: createMessageClock(Date.now) };
+  const deps = { store, services, kv: createMemoryKv(), ...time };
+  const state = {
+    ...emptyCallsState,
+    ...emptyMeetingState,
+    moments: emptyMoments,
+    fileTransfers: {},
+    offeredFiles: {},
+  };
+  for (const [name, value] of Object.entries(state)) store.set(name as never, (() => value) as never);
+  const noLinks = {
+    ensureDirectConnection: async () => {},
+    isDirectConnected: () => false,
+    onLinkChange: () => () => {},
+  };
+  const quiet = { showNotification: async () => undefined, cancelCallNotifications: async () => undefined };
+  Object.assign(services, {
+    momentsStore: createMomentsStore({ ...deps, records: createSharedRecords().openTab() }),
+    mediaFiles: { ...services.mediaFiles, drop: async () => 0 },
+    mediaCache: { ...services.mediaCache, put: async () => {}, remove: async () => {} },
+    whiteboardHub: createWhiteboardSyncHub(),
+    p2pDirectMesh: { ...noLinks, sendDirect: () => false, handleSignal: () => {} },
+    platformPush: { ...quiet, cancelNotification: async () => undefined },
+  });
+  const phone = { cancelCallNotification: async () => {}, setCallAudioRouting: async () => {} };
+  const getIceServers = async () => [];
+  Object.assign(services, {
+    momentsActions: createMomentsActions({ ...deps, prepare: async () => Promise.reject(new Error('no pictures')) }),
+    fileTransfers: createFileTransfers({
+      ...{ store, services, fileStore: memoryFileStore(), now: Date.now },
+      worker: { hash: async () => '0'.repeat(64), join: async () => new Blob([]) },
+      hasRoomFor: async () => true,
+    }),
+    calls: createCalls({ ...deps, phone, getIceServers } as never),
+    meetings: createMeetings({ ...deps, getIceServers }),
+  });
+  const { inbound } = services.features;
+  services.features = {
+    ...services.features,
+    controls: {
+      moments: services.momentsActions.takeEvent,
+      call: services.calls.takeSignal,
+      group_meeting: services.meetings.takeSignal,
+      p2p_direct: () => {},
+    },
+    inbound: { ...inbound, filePacket: (text, { senderDid }) => services.fileTransfers.takeText(text, senderDid) },
+  };
+  services.momentsActions.start();
+}
+
+/** Whatever went wrong since it was asked last. */
+function watchFaults() {
+  const faults: string[] = [];
+  const whereOf = (error: Error) => error.stack?.split('\n').slice(0, 4).join(' | ');
+  const isFault = (error: unknown) =>
+    [TypeError, RangeError, SyntaxError, URIError].some((kind) => error instanceof kind) &&
+    !/fetch failed/.test(String(error));
+  for (const name of ['warn', 'error', 'info'] as const)
+    vi.spyOn(console, name).mockImplementation((event, ...details) => {
+      const error = details.find((one) => one instanceof Error) as Error | undefined;
+      if ((isFault(error) && !/parse error/.test(String(event))) || /trying again|come again/.test(String(event)))
+        faults.push(`${event} ${error && whereOf(error)}`);
+    });
+  const onRejection = (error: Error) => void faults.push(`unhandled ${whereOf(error)}`);
+  process.on('unhandledRejection', onRejection);
+  onTestFinished(() => void process.off('unhandledRejection', onRejection));
+  return faults;
+}
+
+/** The longest time in which nothing else could happen while `work` went on. What a busy machine kept from it does not count. */
+async function longestHalt(work: () => Promise<void>): Promise<number> {
+  let longest = 0;
+  let [last, used] = [performance.now(), process.cpuUsage()];
+  const beat = setInterval(() => {
+    const { user, system } = process.cpuUsage(used);
+    longest = Math.max(longest, Math.min(performance.now() - last, (user + system) / 1_000));
+    [last, used] = [performance.now(), process.cpuUsage()];
+  }, 5);
+  await work().finally(() => clearInterval(beat));
+  return Math.round(longest);
+}
+
+/** What nobody but its owner may change. */
+function belongings({ store }: TestUser, writer: Did) {
+  const { conversations, contacts, groups, myIdentity, blockedPeers, moments } = store.get();
+  const isOthers = ({ did }: { did: Did }) => !sameDid(did, writer);
+  return [
+    ...Object.entries(conversations).flatMap(([did, rows]) =>
+      rows.flatMap(({ id, text, senderDid, isSystem, recalled, editedAt, pinned, expireAt }) =>
+        isSystem || sameDid(senderDid, writer)
+          ? []
+          : [[did, id, text, senderDid, recalled, editedAt, pinned, expireAt]],
+      ),
+    ),
+    ...contacts.filter(isOthers).map(({ did, name, avatarRef, remark }) => [did, name, avatarRef, remark]),
+    ...groups.map(({ id, members, admins, createdBy, name, muteAll }) => [
+      id,
+      members,
+      admins,
+      createdBy,
+      name,
+      muteAll,
+    ]),
+    ...moments.posts.flatMap(({ authorDid, text, images }) => (sameDid(authorDid, writer) ? [] : [[text, images]])),
+    [myIdentity, blockedPeers],
+  ].map((one) => JSON.stringify(one));
+}
+
+/** As the screens do with whatever is new. */
+function createScreen({ store }: TestUser) {
+  const drawn = new WeakSet<object>();
+  const rules = mentionRules(() => ['Bob'], store.get().myIdentity, 'me');
+  return () => {
+    const { contacts, conversations, myIdentity: me } = store.get();
+    for (const message of Object.values(conversations).flat()) {
+      if (drawn.has(message)) continue;
+      drawn.add(message);
+      messagePreviewText(message, { contacts, me, isGroup: message.groupId !== undefined });
+      searchTextOf(message);
+      splitRichText(plainTextOf(message) ?? '', rules);
+      for (const at of [message.id, message.claimedId, message.editedAt, message.expireAt])
+        if (at !== undefined)
+          [dayDividerLabel(at), chatListTimeLabel(at, ''), clockTimeLabel(at), getCountdownInfo(at, Date.now())];
+    }
+  };
+}
+
+async function writeAll(user: TestUser, dids: readonly Did[], body: string) {
+  for (const did of dids) await user.services.messageSender.send(did, { body });
+}
+const hasText = (user: TestUser, did: Did, body: string) => user.thread(did).some((row) => plainTextOf(row) === body);
+
+test(
+  'nothing that others write throws, comes again for ever, or changes what is not theirs',
+  async () => {
+    const chance = createChance(Number(SEED));
+    vi.stubGlobal('RTCPeerConnection', class {});
+    Object.assign(document, { querySelectorAll: () => [] });
+    const [friend, bob, cal, member, blocked] = await people.friends('Ann', 'Bob', 'Cal', 'Max', 'Mal');
+    const stranger = await people.start('Sam');
+    await stranger.connect();
+    addFeatures(bob);
+    const group = await found(cal, 'Lab', [friend, bob, member, blocked]);
+    await eventually(() =>
+      expect([friend, bob, member, blocked].every(({ store }) => store.get().groups.length === 1)).toBe(true),
+    );
+    for (const user of [friend, cal, blocked]) await writeAll(user, [bob.did, group], 'hello');
+    await writeAll(bob, [friend.did, cal.did, blocked.did, group], 'hello');
+    await eventually(() => expect(bob.thread(group).filter(({ isSystem }) => !isSystem)).toHaveLength(4));
+    await eventually(() => expect(bob.thread(blocked.did)).toHaveLength(2));
+    bob.store.set('contacts', (all) => all.filter(({ did }) => ![member.did, blocked.did].includes(did)));
+    bob.store.set('blockedPeers', [{ did: blocked.did, name: 'Mal' }]);
+    await bob.services.momentsStore.createPost({
+      ...{ authorDid: bob.did, authorName: 'Bob', text: 'mine', images: [], visibility: 'all' },
+    } as never);
+    const postId = bob.store.get().moments.posts[0]!.id;
+
+    const faults = watchFaults();
+    const draw = createScreen(bob);
+    const names = [friend.did, bob.did, cal.did, group, 'constructor', '__proto__', 'hasOwnProperty'];
+    const idsIn = (did: Did) => bob.thread(did).map(({ id }) => id);
+    const [inGroup, ofFriend] = [idsIn(group), idsIn(friend.did)];
+
+    /** Sends one, and says what it was. */
+    const sendOne = (writer: TestUser): Promise<string> =>
+      // What the gateway does not answer harms its writer alone.
+      Promise.race([
+        writeOne(writer).catch((error) => `not sent: ${error}`),
+        new Promise<string>((late) => setTimeout(late, 5_000, 'no answer')),
+      ]);
+    async function writeOne(writer: TestUser): Promise<string> {
+      const { session, groupKeys } = writer.services;
+      const scene: Scene = {
+        writer,
+        reader: bob.did,
+        other: cal.did,
+        group,
+        postId,
+        msgId: chance.pick([...inGroup, ...ofFriend, Date.now()]),
+      };
+      const change = (text: string) => changeAtRandom(text, chance, names);
+      const isInGroup = writer !== stranger && chance.below(3) === 0;
+      const text = chance.pick(allLetters(scene));
+      const way = chance.below(10);
+      if (way === 0) {
+        const request = {
+          action: chance.pick(['req', 'accept', 'decline'] as const),
+          senderDid: writer.did,
+          recipientDid: bob.did,
+        };
+        const envelope = change(
+          JSON.stringify(buildFriendRequestEnvelope({ ...request, nickname: 'x', avatarEmoji: 'x', quorId: 'abc' })),
+        );
+        await session!.gateway.deliverEnvelope(JSON.parse(envelope));
+        return envelope;
+      }
+      const seal = async (said: string) =>
+        isInGroup
+          ? { ...(await groupKeys.buildGroupFanout(group, said, { notify: false })).fanout, recipient_did: bob.did }
+          : { ...(await session!.crypto.encrypt(bob.did, said)), notify: false };
+      const said = way === 1 ? text : change(text);
+      const sealed = JSON.stringify(await seal(said));
+      const envelope = way === 1 ? change(sealed) : sealed;
+      await session!.gateway.deliverEnvelope(JSON.parse(envelope));
+      return way === 1 ? envelope : said;
+    }
+
+    for (const writer of [friend, member, stranger, blocked]) {
+      for (let sent = 0; sent < cases; sent += AT_ONCE) {
+        const before = belongings(bob, writer.did);
+        let letters: string[] = [];
+        const halt = await longestHalt(async () => {
+          letters = await Promise.all(Array.from({ length: AT_ONCE }, () => sendOne(writer)));
+          // Whoever writes next shows that these have been read.
+          const body = `after ${sent} of ${writer.name}`;
+          await writeAll(cal, [bob.did, group], body);
+          await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
+        });
+        if (CASES && halt > MOST_MS) faults.push(`nothing else could happen for ${halt} ms`);
+        draw();
+        const left = new Set(belongings(bob, writer.did));
+        for (const one of before) if (!left.has(one)) faults.push(`changed: ${one}`);
+        const found = faults.splice(0);
+        if (found.length) {
+          const report = [
+            ...found,
+            `SEED=${SEED}, ${sent} of ${writer.name}`,
+            ...letters.map((letter) => letter.slice(0, CASES ? 1_500 : 300)),
+          ].join('\n');
+          if (!CASES) expect.fail(report);
+          process.stdout.write(`${report}\n\n`);
+        }
+      }
+      if (CASES) process.stdout.write(`${writer.name} has written ${cases}\n`);
+    }
+  },
+  PATIENCE_MS,
+);
