@@ -40,10 +40,10 @@ function onScreen({ x, y }: typeof FINGER) {
   return { x: frame.left + x * scale, y: frame.top + y * scale };
 }
 
-type Second = { afterMs?: number; right?: number; isByItself?: boolean; typed?: string };
+type Second = { afterMs?: number; right?: number; trembles?: boolean; isByItself?: boolean; typed?: string };
 
 /** The browser takes our word for when it was: no machine is too slow for a double click. */
-async function clickTwice({ afterMs = 200, right = 0, isByItself, typed }: Second = {}) {
+async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, typed }: Second = {}) {
   const now = Date.now() / 1_000;
   const click = async (x: number, timestamp: number, clickCount: number) => {
     const at = { ...onScreen({ ...FINGER, x }), button: 'left', clickCount } as const;
@@ -52,7 +52,11 @@ async function clickTwice({ afterMs = 200, right = 0, isByItself, typed }: Secon
   };
   await click(FINGER.x, now, 1);
   if (typed) await userEvent.keyboard(typed);
-  await click(FINGER.x + right, now + 0.02 + afterMs / 1_000, isByItself ? 1 : 2);
+  for (const x of trembles ? [FINGER.x + 4, FINGER.x - 4, FINGER.x + right] : [FINGER.x + right]) {
+    await cdp().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...onScreen({ ...FINGER, x }) });
+    await new Promise(requestAnimationFrame);
+  }
+  await click(FINGER.x + right, now + 0.02 + afterMs / 1_000, trembles || isByItself ? 1 : 2);
 }
 
 const turnInto = (name: string) => (button: HTMLElement) => button.replaceChildren(name);
@@ -65,18 +69,24 @@ const leave = (button: HTMLElement) => button.remove();
 
 const cases: [what: string, buttons: () => HTMLElement[], second: Second, expected: string][] = [
   ['a button that does something else by now', () => [button('a', turnInto('b'))], {}, 'a'],
+  [
+    'a button that would close what it has opened',
+    () => [button('a', (a) => a.setAttribute('aria-expanded', 'true'))],
+    {},
+    'a',
+  ],
   ['what stands in its place', () => [button('a', giveWayTo('b'))], {}, 'a'],
   ['another one of that name', () => [button('a', giveWayTo('a'))], {}, 'a'],
   ['a neighbour that moved up', () => [button('a', leave), button('b')], {}, 'a'],
   ['what has opened above it', () => [button('a', cover('b'))], {}, 'a'],
-  ['the same, with a hand that trembles', () => [button('a', giveWayTo('b'))], { right: 8 }, 'a'],
+  ['the same, with a hand that trembles', () => [button('a', giveWayTo('b'))], { right: 8, trembles: true }, 'a'],
 
   ['a button that lies there as before', () => [button('a')], {}, 'aa'],
   ['a neighbour that lay there', () => [button('a', turnInto('c')), button('b')], { right: 22 }, 'ab'],
   ['what has opened elsewhere', () => [button('a', () => place.append(button('b')))], { right: 40 }, 'ab'],
   ['what is there half a second later', () => [button('a', giveWayTo('b'))], { afterMs: 520 }, 'ab'],
   ['a button that a letter has changed', () => [button('a', giveWayTo('b'))], { typed: 'x' }, 'ab'],
-  ['what a screen reader clicks', () => [button('a', giveWayTo('b'))], { isByItself: true }, 'ab'],
+  ['what a screen reader clicks', () => [button('a', giveWayTo('b'))], { right: 3, isByItself: true }, 'ab'],
 ];
 test.each(cases)('the second half of a double click meets %s', async (_what, buttons, second, expected) => {
   place.append(...buttons());

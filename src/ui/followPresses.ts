@@ -1,9 +1,9 @@
 /** A double click takes no longer. */
 const DOUBLE_MS = 500;
-/** How far from the first half the second one lands. */
-const REACH_PX = { mouse: 12, finger: 32 };
+/** How far from the first half the second one may land. */
+const FINGERTIP_PX = 32;
 /** No control is smaller than a step. */
-const AROUND_PX = [-32, -16, 0, 16, 32];
+const AROUND_PX = [-FINGERTIP_PX, -16, 0, 16, FINGERTIP_PX];
 
 /** What a press is for. Anywhere else it is for the very element that it hits, such as the ground behind a dialog. */
 const CONTROL = 'a, button, input, textarea, select, summary, label, [tabindex]';
@@ -19,9 +19,14 @@ type Press = {
 
 const controlOf = (element: Element) => element.closest(CONTROL) ?? element;
 
-/** Only a button is another one by another name: a row of text is the same one with other words in it. */
+/**
+ * Only a button is another one by another name, or where it would close what it has opened. A row of text is the same one with other
+ * words in it.
+ */
 const nameOf = (control: Element) =>
-  control.matches('a, button') ? (control.getAttribute('aria-label') ?? control.textContent) : '';
+  control.matches('a, button')
+    ? `${control.getAttribute('aria-expanded')} ${control.getAttribute('aria-label') ?? control.textContent}`
+    : '';
 
 function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   const around = new Map<Element, Place>();
@@ -47,7 +52,7 @@ const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp
 
 /** Whether somebody who presses here means something that the first press could have meant, too. */
 function isMeant({ control, around, event: first }: Press, second: MouseEvent, reached: Element): boolean {
-  if (distance(first, second) > REACH_PX[first.pointerType === 'mouse' ? 'mouse' : 'finger']) return true;
+  if (distance(first, second) > FINGERTIP_PX) return true;
   const before = around.get(reached);
   return before?.name === nameOf(reached) && (reached === control || contains(before.box, second));
 }
@@ -65,6 +70,9 @@ export function followPresses(): () => void {
   /** The last press, if it does nothing, and what is still to come of it. */
   let unmeant: PointerEvent | undefined;
   const toCome = new Set<string>();
+  /** Of the mouse, since it pressed last. */
+  let moves = 0;
+  let hasJumped = false;
   let control: Element | undefined;
   let heldKey: KeyboardEvent | undefined;
 
@@ -76,6 +84,8 @@ export function followPresses(): () => void {
     if (!event.isTrusted || !event.isPrimary || event.button !== 0) return;
     toCome.clear();
     unmeant = undefined;
+    hasJumped = event.pointerType === 'mouse' && moves < 2;
+    moves = 0;
     const before = control;
     const reached = controlOf(event.target as Element);
     control = reached;
@@ -91,9 +101,9 @@ export function followPresses(): () => void {
   function beginMouse(event: MouseEvent) {
     const last = recent.at(-1);
     if (!last) return;
-    // The system counts the clicks of a mouse that stays where it is. One that begins anew there is none of a hand's: screen readers
-    // and voices click in the very middle of what is named.
-    if (unmeant?.pointerType === 'mouse' && event.detail === 1 && distance(last.event, unmeant) < 1) {
+    // The system counts the clicks of a mouse, and begins anew where a hand trembles. Without that no hand has clicked: screen readers
+    // and voices jump to what is named.
+    if (unmeant && hasJumped && event.detail === 1) {
       toCome.clear();
       take(unmeant, control!);
       event.target!.dispatchEvent(new PointerEvent(unmeant.type, unmeant));
@@ -113,6 +123,10 @@ export function followPresses(): () => void {
       // Nothing follows.
       if (event.type === 'touchend') toCome.clear();
     } else if (event.type === 'click' && recent.length) recent.at(-1)!.click = event;
+  }
+
+  function move(event: PointerEvent) {
+    moves += event.getCoalescedEvents?.().length || 1;
   }
 
   /** A finger that scrolls presses nothing. */
@@ -141,6 +155,7 @@ export function followPresses(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   addEventListener('pointerdown', begin, options);
+  addEventListener('pointermove', move, options);
   addEventListener('pointercancel', forget, options);
   for (const type of REST_OF_PRESS) addEventListener(type, goOn, { ...options, passive: type === 'touchstart' });
   addEventListener('keydown', pressKey, options);

@@ -1,6 +1,6 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { page } from 'vitest/browser';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { addTexts } from '../../foundation/texts/catalogs';
 import { setLocale } from '../../foundation/translate';
@@ -120,8 +120,6 @@ test('a double click on a file receives it, and then saves it once; the focus st
   turn('completed');
   const open = page.getByRole('button', { name: 'Received' });
   await expect.element(open).toHaveFocus();
-  // Else these clicks come too soon after the last ones to be meant for what has come beneath them.
-  await userEvent.keyboard('{Shift}');
   await open.dblClick();
   expect(calls).toEqual([['save']]);
 });
