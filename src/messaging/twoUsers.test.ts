@@ -225,6 +225,35 @@ test('what a gateway drops keeps its one tick while the rest is read, and comes 
   await eventually(() => expect(bob.thread(ann.did).at(-2)).toMatchObject({ reactions: [{ emoji: '🙏' }] }));
 });
 
+test('what came while its writer was blocked is never read, nor does it come later', async () => {
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  await befriend(ann, bob);
+  const send = (body: string) => ann.services.messageSender.send(bob.did, { body });
+  const shown = () => ann.thread(bob.did).flatMap(({ isSystem, status }) => (isSystem ? [] : [status]));
+  await send('before');
+  await eventually(() => expect(shown()).toEqual(['delivered']));
+  bob.store.set('blockedPeers', [{ did: ann.did, name: 'Ann' }]);
+  const refuse = vi.spyOn(bob.services.inboundMessages, 'refuse');
+  // More of them than an older app can be told one by one.
+  const hidden = Array.from({ length: 102 }, (_, i) => `hidden ${i}`);
+  for (const body of hidden) await send(body);
+  await eventually(() => expect(refuse).toHaveBeenCalledTimes(hidden.length));
+  bob.store.set('blockedPeers', []);
+  bob.store.set('activeContactDid', ann.did);
+  bob.store.set('inThread', true);
+  for (const body of ['after', 'and later']) {
+    await send(body);
+    await eventually(() => expect(shown().at(-1)).toBe('read'));
+  }
+  expect(shown()).toEqual(['read', ...hidden.map(() => 'delivered'), 'read', 'read']);
+
+  const first = ann.thread(bob.did)[1]!.id;
+  await ann.services.messageOutbox.sendMissing(bob.did, [[first - 1, first]]);
+  await send('last');
+  await eventually(() => expect(bodies(bob, ann).at(-1)).toBe('last'));
+  expect(bodies(bob, ann)).toEqual(['before', 'after', 'and later', 'last']);
+});
+
 test.each([
   ['cleared', 'clearChatLocal', 86_400],
   ['deleted', 'deleteConversationLocal', undefined],
