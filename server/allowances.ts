@@ -5,13 +5,15 @@
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
 import { DID_LENGTH } from './credentials';
-import { createQuota } from './rates';
+import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
 const MOST_KNOWN = 50_000;
 const LOOK_MS = 10_000;
+/** No text is longer that people write to each other. */
+const LONG_BYTES = 8_192;
 
 type Deps = {
   store: Store;
@@ -20,17 +22,15 @@ type Deps = {
   sources: Sources;
   chores: Chores;
   settings: Settings;
-  now(): number;
-  say(line: string): void;
+  noteRefusal: Refusals;
   report(event: string, error: unknown): void;
 };
 
 /** Several gateways may count for one person, so each writes what it has added. */
 type Usage = { bytes: number; unsaved: number };
 
-export function createAllowances({ store, addUp, sources, chores, settings, now, say, report }: Deps) {
+export function createAllowances({ store, addUp, sources, chores, settings, noteRefusal, report }: Deps) {
   const { query } = store;
-  const notices = createQuota(1, 86_400_000, now);
   const known = new Map<Did, Usage>();
   const changed = new Map<Did, Usage>();
   /** People whose sums change elsewhere, too. */
@@ -91,8 +91,9 @@ export function createAllowances({ store, addUp, sources, chores, settings, now,
   return {
     /** `isTaken`: by people who are there. */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
-      if (usageOf(did).bytes + bytes <= settings.textQuotaBytes) return sources.hasRoom(did, bytes, isTaken);
-      if (notices.take(did)) say(`${did} has filled the room that one person has for texts`);
+      if (usageOf(did).bytes + bytes <= settings.textQuotaBytes)
+        return (bytes > LONG_BYTES ? sources.hasRoomForFile : sources.hasRoom)(did, bytes, isTaken);
+      noteRefusal(did, 'has filled the room that one person has for texts', 'HALVEX_TEXTS_MB');
       return false;
     },
     /** Writes what changes together with the thing itself, by the `query` that writes the thing. `use` then has to hear of it, too. */

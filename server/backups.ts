@@ -4,6 +4,7 @@ import type { Clock } from './clock';
 import { personDid, sha256 } from './credentials';
 import type { Disk } from './disk';
 import { createOutline } from './outline';
+import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
@@ -12,12 +13,19 @@ import type { Files, StoredFile } from './store/files';
 const MOST_KEPT = 3;
 const TIME_DIGITS = 15;
 
-type Deps = { disk: Disk; sources: Sources; files: Files; settings: Settings; clock: Pick<Clock, 'laterThan'> };
+type Deps = {
+  disk: Disk;
+  sources: Sources;
+  noteRefusal?: Refusals;
+  files: Files;
+  settings: Settings;
+  clock: Pick<Clock, 'laterThan'>;
+};
 export type UploadedBackup = { cid: string } | 'no room left' | 'too large' | 'malformed' | 'wrong DID';
 
 const folderOf = (did: Did) => `backups/${did.split(':').at(-1)}`;
 
-export function createBackups({ disk, sources, files, settings, clock }: Deps) {
+export function createBackups({ disk, sources, noteRefusal, files, settings, clock }: Deps) {
   return {
     async save(did: Did, body: AsyncIterable<Buffer>): Promise<UploadedBackup> {
       const outline = createOutline();
@@ -30,9 +38,9 @@ export function createBackups({ disk, sources, files, settings, clock }: Deps) {
         for await (const chunk of body) {
           size += chunk.length;
           if (size > settings.backupBytes) problem = 'too large';
-          else if (!disk.hasRoomFor('files') || !sources.hasRoom(did, chunk.length)) problem = 'no room left';
+          else if (!disk.hasRoomFor('files') || !sources.hasRoomForFile(did, chunk.length)) problem = 'no room left';
           if (problem) return;
-          giveBack.push(sources.add(did, chunk.length));
+          giveBack.push(sources.addFile(did, chunk.length));
           hash.update(chunk);
           outline.add(chunk);
           yield chunk;
@@ -54,6 +62,8 @@ export function createBackups({ disk, sources, files, settings, clock }: Deps) {
       } finally {
         if (!isKept) for (const run of giveBack) run();
       }
+      if (problem === 'too large')
+        noteRefusal?.(did, 'has a longer history than one backup may hold', 'HALVEX_BACKUP_MB');
       if (problem) return problem;
       let total = 0;
       for (const [i, name] of (await files.list(folderOf(did))).reverse().entries()) {
@@ -61,7 +71,7 @@ export function createBackups({ disk, sources, files, settings, clock }: Deps) {
         const bytes = (await files.find(path))?.size ?? 0;
         total += bytes;
         if (i < MOST_KEPT && total <= settings.backupBytes) continue;
-        sources.add(did, -bytes);
+        sources.addFile(did, -bytes);
         await files.remove(path);
       }
       return { cid };

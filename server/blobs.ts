@@ -6,6 +6,7 @@ import { type GatewayEvent, NO_ROOM } from '../src/gateway/wire';
 import type { Clock } from './clock';
 import { sha256 } from './credentials';
 import type { Disk } from './disk';
+import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Connection, FrameHandlers, Sockets } from './sockets';
 import type { Sources } from './sources';
@@ -24,6 +25,7 @@ type Deps = {
   store: Store;
   disk: Disk;
   sources: Sources;
+  noteRefusal: Refusals;
   files: Files;
   settings: Settings;
   switches: Switches;
@@ -44,7 +46,7 @@ const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
 export function createBlobs(deps: Deps) {
-  const { store, disk, sources, files, settings, switches, sockets, clock, report } = deps;
+  const { store, disk, sources, noteRefusal, files, settings, switches, sockets, clock, report } = deps;
   const { query } = store;
   const today = () => dayOf(clock.now());
   /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
@@ -84,8 +86,12 @@ export function createBlobs(deps: Deps) {
     if (bytes.length > MOST_BYTES) return reject('too large');
     if ((await find(cid))?.size !== bytes.length) {
       const { did } = connection;
-      if (!(await hasRoomFor(did, bytes.length))) return reject(NO_ROOM.ofSender);
-      if (!disk.hasRoomFor('files') || !sources.hasRoom(did, roomOf(bytes.length))) return reject(NO_ROOM.ofGateway);
+      if (!(await hasRoomFor(did, bytes.length))) {
+        noteRefusal(did, 'has filled the room that one person has for files', 'HALVEX_FILES_MB');
+        return reject(NO_ROOM.ofSender);
+      }
+      if (!disk.hasRoomFor('files') || !sources.hasRoomForFile(did, roomOf(bytes.length)))
+        return reject(NO_ROOM.ofGateway);
       await files.write([bytes], () => pathOf(cid));
       await query(
         `INSERT INTO files (cid, did, bytes, asked_on) VALUES (?, ?, ?, ?)
@@ -95,7 +101,7 @@ export function createBlobs(deps: Deps) {
         bytes.length,
         today(),
       );
-      sources.add(did, roomOf(bytes.length));
+      sources.addFile(did, roomOf(bytes.length));
       await store.committed();
     }
     return { event: 'BLOB_STORED', cid, sha256: cid };

@@ -1,6 +1,7 @@
 /** What the disk has left, and what may still use it. On a full one not even a delivered letter could be removed. */
 import { statfsSync } from 'node:fs';
 import type { Allowances } from './allowances';
+import type { Chores } from './chores';
 import type { Settings } from './settings';
 import type { Sqlite } from './store/sqlite/sqliteStore';
 
@@ -16,6 +17,7 @@ const left = {
   live: 1 / 16,
 };
 const LOOK_EVERY_MS = 100;
+const MEASURE_MS = 60_000;
 /** From bad to worse. */
 const troubles = [
   ['files', 'new files are refused'],
@@ -29,53 +31,94 @@ export type Disk = {
   freeBytes(): number | undefined;
 };
 
-/** That of a database elsewhere. When it is full, the database refuses what comes, and people send it again. */
+/**
+ * That of a database elsewhere, while nobody has said how large it is. When it is full, the database refuses what comes, and people
+ * send it again.
+ */
 export const unseenDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
-type Deps = {
-  dataDir: string;
+type WatchDeps = {
+  /** As the log names it. */
+  name: string;
   settings: Settings;
-  sqlite: Pick<Sqlite, 'spareBytes'>;
+  /** Room inside the database. */
+  spareBytes(): number;
   allowances: Pick<Allowances, 'heaviest'>;
   say(line: string): void;
 };
 
-export function createDisk({ dataDir, settings, sqlite, allowances, say }: Deps): Disk {
-  let lookedAt = 0;
-  let freeBytes = 0;
+/** Says who may still use what is left, and the host reads when that changes. */
+function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
+  let freeBytes: number | undefined;
   /** How many of the troubles the log has named. */
   let named = 0;
 
   const has = (what: keyof typeof left, bytes: number) => bytes >= settings.reservedBytes * left[what];
   const hasRoomFor = (what: keyof typeof left, free = freeBytes) =>
-    has(what, free) || (what === 'mail' && has('live', free) && has('mail', free + sqlite.spareBytes()));
-
-  function look() {
-    lookedAt = performance.now();
-    const { bavail, bsize } = statfsSync(dataDir);
-    freeBytes = bavail * bsize;
-    const count = (free: number) => troubles.filter(([what]) => !hasRoomFor(what, free)).length;
-    const before = named;
-    // It takes a tenth more to be better, or letters that come and go would fill the log.
-    named = Math.max(count(freeBytes), Math.min(named, count(freeBytes / 1.1)));
-    if (named === before) return;
-    const trouble = troubles[named - 1];
-    say(trouble ? `the disk under ${dataDir} is nearly full: ${trouble[1]}` : 'the disk has room again');
-    if (named > before) nameHeaviest().catch(() => {});
-  }
+    free === undefined || has(what, free) || (what === 'mail' && has('live', free) && has('mail', free + spareBytes()));
 
   async function nameHeaviest() {
     const most = await allowances.heaviest();
     if (most) say(`the most that one person left here is from ${most.did}: ${Math.ceil(most.bytes / 1024 / 1024)} MB`);
   }
 
-  look();
+  return {
+    hasRoomFor: (what: keyof typeof left) => hasRoomFor(what),
+    freeBytes: () => freeBytes,
+    see(bytes: number) {
+      freeBytes = bytes;
+      const count = (free: number) => troubles.filter(([what]) => !hasRoomFor(what, free)).length;
+      const before = named;
+      // It takes a tenth more to be better, or letters that come and go would fill the log.
+      named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
+      if (named === before) return;
+      const trouble = troubles[named - 1];
+      say(trouble ? `${name} is nearly full (HALVEX_RESERVED_MB): ${trouble[1]}` : 'the disk has room again');
+      if (named > before) nameHeaviest().catch(() => {});
+    },
+  };
+}
 
+type Deps = Pick<WatchDeps, 'settings' | 'allowances' | 'say'>;
+
+export function createDisk({
+  dataDir,
+  sqlite,
+  ...deps
+}: Deps & { dataDir: string; sqlite: Pick<Sqlite, 'spareBytes'> }): Disk {
+  const room = watchRoom({ ...deps, name: `the disk under ${dataDir}`, spareBytes: sqlite.spareBytes });
+  let lookedAt = 0;
+  function look() {
+    lookedAt = performance.now();
+    const { bavail, bsize } = statfsSync(dataDir);
+    room.see(bavail * bsize);
+  }
+  look();
   return {
     hasRoomFor(what) {
       if (performance.now() - lookedAt > LOOK_EVERY_MS) look();
-      return hasRoomFor(what);
+      return room.hasRoomFor(what);
     },
-    freeBytes: () => freeBytes,
+    freeBytes: room.freeBytes,
   };
+}
+
+/** That of a database elsewhere, whose size the host has named. `usedBytes`: what lies on it. */
+export function createNamedDisk({
+  diskBytes,
+  usedBytes,
+  chores,
+  report,
+  ...deps
+}: Deps & {
+  diskBytes: number;
+  usedBytes(): Promise<number>;
+  chores: Chores;
+  report(event: string, error: unknown): void;
+}): Disk {
+  const room = watchRoom({ ...deps, name: 'the disk of the database', spareBytes: () => 0 });
+  const look = async () => room.see(diskBytes - (await usedBytes()));
+  chores.every(MEASURE_MS, look);
+  look().catch((error) => report('nobody knows how much room the database has', error));
+  return room;
 }

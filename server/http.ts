@@ -119,7 +119,7 @@ type Deps = {
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
   nextRound: Rounds;
-  sources: Pick<Sources, 'breadthOf'>;
+  sources: Pick<Sources, 'breadthOf' | 'met'>;
   bearerOf(header: string | undefined): Did | undefined;
   addressOf(request: IncomingMessage): string;
   isProxy(address: string): boolean;
@@ -201,11 +201,14 @@ export function createHttp(deps: Deps) {
       : noBody;
     if (!body.ok) return body.why;
     if (!reads) await turn();
+    const bearer = bearerOf(request.headers.authorization);
+    // What it leaves here counts for the address from which it comes.
+    if (bearer) sources.met(bearer, address);
     const ask: Ask = {
       name: decodeURIComponent(pathname.slice(slash)),
       query: new URLSearchParams(query),
       body: body.value,
-      bearer: bearerOf(request.headers.authorization),
+      bearer,
       address,
       request,
     };

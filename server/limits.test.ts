@@ -346,6 +346,17 @@ test('many accounts from one address fill no more than its share of the disk, ea
   expect(said).toEqual([expect.stringContaining('192.0.2.1')]);
 });
 
+test('where files and backups have filled their part, short texts and keys still find room', () => {
+  const { sources } = smallSources();
+  sources.met('a', '192.0.2.1');
+  sources.addFile('a', 80);
+  expect([sources.hasRoomForFile('a', 1), sources.hasRoom('a', 20), sources.hasRoom('a', 21)]).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});
+
 test('wide characters take the room that they need, and give back no more', async () => {
   const gateway = await runGateway({ textQuotaBytes: 10_000 });
   const ann = await connectTestClient(gateway.origin);
@@ -485,7 +496,7 @@ test('an address has so many downloads open, and others go on', async () => {
     otherwise: async () => undefined,
     intake: createIntake(),
     nextRound: createRounds(),
-    sources: { breadthOf: () => 1 },
+    sources: { breadthOf: () => 1, met() {} },
     bearerOf: () => undefined,
     addressOf: ({ headers }) => String(headers.from),
     isProxy: () => false,
@@ -515,7 +526,7 @@ const httpDeps = (routes: Route[]): Parameters<typeof createHttp>[0] => ({
   otherwise: async () => undefined,
   intake: createIntake(),
   nextRound: createRounds(),
-  sources: { breadthOf: () => 1 },
+  sources: { breadthOf: () => 1, met() {} },
   bearerOf: () => undefined,
   addressOf: () => '192.0.2.1',
   isProxy: () => false,

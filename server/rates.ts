@@ -135,6 +135,7 @@ export function createTally() {
         if ((sums.get(network.name) ?? 0) + amount > mostOf(network)) return network;
       return undefined;
     },
+    sumOf: ({ name }: Network) => sums.get(name) ?? 0,
     /** Measured by what it may have. */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),

@@ -22,6 +22,7 @@ import { createMeetings } from './meetings';
 import { createOtherDevices } from './otherDevices';
 import { createPresence } from './presence/presence';
 import { createPush } from './push';
+import { createRefusals } from './refusals';
 import { createRounds } from './rounds';
 import type { Settings } from './settings';
 import { createSockets, type ReceivedFrame, type Sockets } from './sockets';
@@ -74,10 +75,11 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
   ends.add(database.close);
   const { store, siblings, files } = database;
   await keepTime({ ...deps, database });
-  const sources = createSources({ ...deps, freeBytes: () => disk.freeBytes() });
-  const allowances = createAllowances({ ...deps, store, sources, addUp: database.addUpRoom });
+  const noteRefusal = createRefusals(deps);
+  const sources = createSources({ ...deps, siblings, noteRefusal, freeBytes: () => disk.freeBytes() });
+  const allowances = createAllowances({ ...deps, noteRefusal, store, sources, addUp: database.addUpRoom });
   const disk = database.openDisk(allowances);
-  const base = { ...deps, store, siblings, files, sources, allowances, disk, nextRound: createRounds() };
+  const base = { ...deps, store, siblings, files, sources, noteRefusal, allowances, disk, nextRound: createRounds() };
   const tokens = await createTokens(store, now);
   const did: Did = await gatewayDid(store);
   const mailbox = await database.openMailbox({ ...base, absent: (...values) => alerts.absent(...values) });
@@ -107,12 +109,13 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
       gatewayDid: did,
       onFrame,
       onLogin(connection, address) {
-        sources.met(connection.did, address);
+        sources.joined(connection.did, address);
         delivery.begin(connection);
         otherDevices.joined(connection);
         return alerts.present(connection.did);
       },
       onClosed(connection) {
+        if (!sockets.isOnline(connection.did)) sources.left(connection.did);
         delivery.end(connection);
         presence.left(connection);
         meetings.left(connection);

@@ -14,6 +14,8 @@ export type Settings = {
   dataDir: string;
   /** "postgres://…", which keeps all of that for several gateways that serve the same people. */
   databaseUrl?: string;
+  /** How large the disk of that database is: nobody here can look. */
+  databaseDiskBytes?: number;
   /** Under which addresses people reach the others, if each has one of its own. */
   peers: string[];
   /** How many processes of this machine serve people. More than one takes `databaseUrl`. */
@@ -140,6 +142,7 @@ export function settingsFromEnvironment(
     host: text('HOST'),
     dataDir: folder('HALVEX_DATA', usual.dataDir),
     databaseUrl: text('HALVEX_DATABASE'),
+    databaseDiskBytes: number('HALVEX_DATABASE_DISK_MB', 0, MB) || undefined,
     peers: list('HALVEX_PEERS', isOrigin, 'https://second.example.org').map((entry) => entry.replace(/\/+$/, '')),
     processes: number('HALVEX_PROCESSES', usual.processes, 1, 1, 256),
     appDir: folder('HALVEX_APP', usual.appDir),

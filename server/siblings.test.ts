@@ -1,4 +1,5 @@
 /** Several gateways on one database: people notice nothing of where they and their friends are. */
+import { request } from 'node:http';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import type { CipherEnvelope, Did } from '../src/foundation/records';
 import { groupIdOf } from '../src/protocol/groups/groupId';
@@ -332,4 +333,54 @@ together('a sender hears from another gateway that somebody is away', async () =
   await bob.next('INCOMING_MESSAGE');
   await second.advance(11_000);
   expect((await ann.next('OFFLINE_QUEUED')).recipient_did).toBe(bob.did);
+});
+
+/** Answers with the status. People of one house ask from its address, whichever gateway the question comes to. */
+const uploadBackup = (origin: string, { did, token }: TestClient, bytes: number, localAddress: string) =>
+  new Promise<number>((resolve, reject) => {
+    const headers = { Authorization: `Bearer ${token}`, 'X-Quor-Did': did };
+    const asked = request(`${origin}/backup/upload`, { method: 'POST', localAddress, headers }, (answer) => {
+      answer.resume();
+      resolve(answer.statusCode!);
+    });
+    asked.on('error', reject);
+    asked.end(JSON.stringify({ did, envelopeB64: 'A'.repeat(bytes) }));
+  });
+
+together('one address has its share of the database’s disk on all gateways together, and nobody else’s', async () => {
+  const said: string[] = [];
+  const MB = 1024 * 1024;
+  const gateways = await runSiblings(2, {
+    databaseDiskBytes: 100 * MB,
+    // What one person may leave is less than a tenth of it.
+    blobQuotaBytes: MB,
+    textQuotaBytes: MB,
+    reservedBytes: 0,
+    log: (line) => void said.push(line),
+  });
+  const [one, other] = gateways as [Gateway, Gateway];
+  const connect = (localAddress: string) => connectTestClient(one.origin, { localAddress });
+  const [house, villa] = ['127.7.0.1', '127.8.0.1'];
+  const ann = await connect(house);
+  const neighbour = await connect(house);
+  const statuses: number[] = [];
+  // Each goes to one of the two in turn, as behind a balancer.
+  await expect
+    .poll(async () => {
+      const status = await uploadBackup(gateways[statuses.length % 2]!.origin, ann, MB, house);
+      statuses.push(status);
+      // Each account keeps three of them.
+      await uploadBackup(other.origin, await connect(house), MB, house);
+      return status;
+    })
+    .toBe(507);
+  await expect
+    .poll(() => Promise.all(gateways.map(({ origin }) => uploadBackup(origin, neighbour, MB, house))))
+    .toEqual([507, 507]);
+  expect(said.join()).toMatch(/127\.7\.0\.1 has filled its share.*HALVEX_DATABASE_DISK_MB/);
+
+  neighbour.relay(testEnvelope(neighbour.did, createTestIdentity().did));
+  expect(await neighbour.receipt()).toBeUndefined();
+  expect(await uploadBackup(other.origin, await connect(villa), MB, villa)).toBe(200);
+  expect(said.join()).not.toContain(villa);
 });

@@ -15,6 +15,7 @@ import { cutHeaviest } from './cutHeaviest';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
 import { createCrowdPaces, createPace, createTally } from './rates';
+import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import type { Sources } from './sources';
@@ -82,6 +83,7 @@ type Deps = {
   gatewayDid: Did;
   siblings: Pick<Siblings, 'own'>;
   sources: Pick<Sources, 'breadthOf'>;
+  noteRefusal: Refusals;
   now(): number;
   clock: Pick<Clock, 'elapsed' | 'tell'>;
   report(event: string, error: unknown): void;
@@ -467,11 +469,15 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     for (const [socket, { connection, openedAt }] of sockets)
       if (!connection && now() - openedAt >= LOGIN_MS) socket.close(4401, 'login');
   });
-  const giveWay = (most: number, amountOf: (socket: WebSocket) => number) =>
+  const sourceOf = (socket: WebSocket) => surroundingsOf(sockets.get(socket)!.address);
+  const giveWay = (most: number, amountOf: (socket: WebSocket) => number, note = (_source: string) => {}) =>
     cutHeaviest([...sockets.keys()], most, {
       amountOf,
-      sourceOf: (socket) => surroundingsOf(sockets.get(socket)!.address),
-      cut: (socket) => sockets.get(socket)!.cut(),
+      sourceOf,
+      cut(socket) {
+        note(sourceOf(socket));
+        sockets.get(socket)!.cut();
+      },
     });
   deps.chores.every(1_000, () => giveWay(MOST_UNSENT_TO_ALL, (socket) => socket.bufferedAmount));
 
@@ -513,7 +519,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         first.cut();
       }
       // Accounts cost nothing. Some at once, since all are looked through for that; they come back as the last who would have to go.
-      if (sockets.size >= settings.connections) giveWay(0.95 * settings.connections, () => 1);
+      if (sockets.size >= settings.connections)
+        giveWay(
+          0.95 * settings.connections,
+          () => 1,
+          (source) =>
+            deps.noteRefusal(source, 'has the most connections, and some of them give way', 'HALVEX_CONNECTIONS'),
+        );
       server.handleUpgrade(request, stream, head, (socket) => open(socket, stream, address));
     },
     of: (did: Did): ReadonlySet<Connection> => online.get(did) ?? nobody,

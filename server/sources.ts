@@ -6,13 +6,20 @@ import type { Did } from '../src/foundation/records';
 import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import { createTally } from './rates';
+import { createRefusals, type Refusals } from './refusals';
 import type { Settings } from './settings';
+import type { Siblings } from './siblings';
 
 const DAY_MS = 86_400_000;
 const MOST_KNOWN = 100_000;
 /** A school or a club has one address. */
 const LARGEST_CROWD = 50;
-const COUNT_EVERY_MS = 1_000;
+/** Of a share, for files, backups and long letters: short texts, keys and account copies find room also where these have filled theirs. */
+const PART_OF_FILES = 4 / 5;
+/** What others on the same database keep for an address is heard in such parts of its share. */
+const TOLD_PART = 1 / 200;
+const TELL_MS = 1_000;
+const COUNT_GATEWAYS_MS = 60_000;
 const MOST_TRIES = 10;
 /** What is written anew is always a little longer or shorter. */
 export const LITTLE_BYTES = 100;
@@ -20,24 +27,33 @@ export const LITTLE_BYTES = 100;
 type Deps = {
   settings: Settings;
   chores: Chores;
-  sockets(): { isOnline(did: Did): boolean; dids(): Iterable<Did> };
+  sockets(): { isOnline(did: Did): boolean };
   freeBytes(): number | undefined;
+  /** Who keep what they are left on the same disk. */
+  siblings?: Pick<Siblings, 'tell' | 'hear' | 'builds'>;
+  noteRefusal?: Refusals;
   now(): number;
   say(line: string): void;
 };
 
-export function createSources({ settings, chores, sockets, freeBytes, now, say }: Deps) {
-  /** Those who are not connected may be forgotten. */
+export function createSources(deps: Deps) {
+  const { settings, chores, sockets, freeBytes, siblings } = deps;
+  const noteRefusal = deps.noteRefusal ?? createRefusals(deps);
+  /** Where people were last. Those who are not connected may be forgotten. */
   const addresses = new Map<Did, string>();
-  /** What was kept from each address. Those who have not logged in since the start count together. */
+  /** What was kept from each address, on this gateway. */
   const kept = createTally();
-  /** People who are connected, by network, as of the last look. */
-  let crowds = new Map<string, number>();
-  let countedAt = -Infinity;
-  const named = new Set<string>();
+  /** The files among it, on all gateways. */
+  const files = createTally();
+  /** Files of which the others have not heard. */
+  const untold = new Map<string, number>();
+  let gateways = 1;
+  /** People who are connected, and from where. */
+  const present = new Map<Did, string>();
+  const crowds = createTally();
   chores.every(DAY_MS, () => {
     kept.clear();
-    named.clear();
+    files.clear();
   });
 
   const sourceOf = (did: Did) => addresses.get(did) ?? '';
@@ -49,11 +65,45 @@ export function createSources({ settings, chores, sockets, freeBytes, now, say }
     return free === undefined ? ofOne : Math.max(free / 10, Math.min(free / 2, ofOne));
   }
 
-  function countCrowds() {
-    countedAt = now();
-    crowds = new Map();
-    for (const did of sockets().dids())
-      for (const { name } of networksOf(sourceOf(did))) crowds.set(name, (crowds.get(name) ?? 0) + 1);
+  // Where nobody knows how large their disk is, each has a share of its own for everybody.
+  if (siblings && settings.databaseDiskBytes) {
+    siblings.hear('files kept', (text) => {
+      for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
+    });
+    chores.every(TELL_MS, () => {
+      const least = TOLD_PART * share();
+      const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
+      for (const [address] of news) untold.delete(address);
+      if (news.length) siblings.tell('files kept', JSON.stringify(news));
+    });
+    const count = async () => {
+      gateways = Math.max(1, (await siblings.builds()).length);
+    };
+    chores.every(COUNT_GATEWAYS_MS, count);
+    void count().catch(() => {});
+  }
+
+  function addFiles(address: string, bytes: number) {
+    files.add(address, bytes);
+    if (siblings && settings.databaseDiskBytes) untold.set(address, (untold.get(address) ?? 0) + bytes);
+  }
+
+  /** All but files: people are spread over the gateways, so about as much of it came to each of the others. */
+  const textsOf = (network: Network) => gateways * kept.sumOf(network);
+
+  function isFull(did: Did, bytes: number, isFile: boolean, isTaken: boolean): boolean {
+    const full = networksOf(sourceOf(did)).find((network) => {
+      const most = share() * network.times * (isTaken ? 2 : 1);
+      const mostFiles = Math.max(PART_OF_FILES * most, Math.min(most, settings.blobQuotaBytes));
+      return textsOf(network) + files.sumOf(network) + bytes > (isFile ? mostFiles : most);
+    });
+    if (full)
+      noteRefusal(
+        full.name || 'somebody whose address no proxy names',
+        `has filled its share of the disk${isFile ? ' for files' : ''}: nothing more is kept from there for up to a day`,
+        settings.databaseUrl ? 'HALVEX_DATABASE_DISK_MB' : 'HALVEX_FILES_MB',
+      );
+    return full !== undefined;
   }
 
   /** Who has not been seen for the longest time, unless they are still here. */
@@ -67,35 +117,47 @@ export function createSources({ settings, chores, sockets, freeBytes, now, say }
     }
   }
 
+  /** By a login, or by a request that proves who asks: with several gateways that may come to one that has not seen their login. */
+  function met(did: Did, address: string) {
+    addresses.delete(did);
+    addresses.set(did, address);
+    if (addresses.size > MOST_KNOWN) forgetOne();
+  }
+
+  function leave(did: Did) {
+    const address = present.get(did);
+    if (address !== undefined) crowds.add(address, -1);
+    present.delete(did);
+  }
+
   return {
-    met(did: Did, address: string) {
-      addresses.delete(did);
-      addresses.set(did, address);
-      if (addresses.size > MOST_KNOWN) forgetOne();
+    met,
+    joined(did: Did, address: string) {
+      met(did, address);
+      leave(did);
+      present.set(did, address);
+      crowds.add(address, 1);
     },
+    /** Nowhere connected any more. */
+    left: leave,
     surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
     /** How much the limit of one person at one address has to grow for a network and those who share it. */
-    breadthOf({ name, times }: Network): number {
-      if (Math.abs(now() - countedAt) >= COUNT_EVERY_MS) countCrowds();
-      return times * Math.min(LARGEST_CROWD, Math.max(1, crowds.get(name) ?? 0));
-    },
+    breadthOf: (network: Network): number =>
+      network.times * Math.min(LARGEST_CROWD, Math.max(1, crowds.sumOf(network))),
     /**
      * `isTaken`: by people who are there. Few of them leave it here, and the neighbours of somebody with a grudge go on writing. What grows
      * that is here already has as much.
      */
-    hasRoom(did: Did, bytes: number, isTaken = false): boolean {
-      const full = kept.over(sourceOf(did), bytes, ({ times }) => share() * times * (isTaken ? 2 : 1));
-      if (!full) return true;
-      if (full.name && !named.has(full.name))
-        say(`${full.name} has filled its share of the disk: nothing more is kept from there for up to a day`);
-      named.add(full.name);
-      return false;
-    },
-    /** Fewer than none when something of theirs is gone. What the answer gives back returns to that address, wherever they are by then. */
-    add(did: Did, bytes: number): () => void {
+    hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
+    /** The same for files, backups and long letters. */
+    hasRoomForFile: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, true, isTaken),
+    /** Fewer than none when something of theirs is gone. */
+    add: (did: Did, bytes: number): void => kept.add(sourceOf(did), bytes),
+    /** What the answer gives back returns to that address, wherever they are by then. */
+    addFile(did: Did, bytes: number): () => void {
       const source = sourceOf(did);
-      kept.add(source, bytes);
-      return () => kept.add(source, -bytes);
+      addFiles(source, bytes);
+      return () => addFiles(source, -bytes);
     },
   };
 }

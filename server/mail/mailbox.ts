@@ -67,7 +67,14 @@ export type Delivered = readonly [id: string, n: number];
  * there, and `place` says where the recipient is connected.
  */
 export type Filed = { takenAt: number } | FiledNow;
-export type FiledNow = { stored: boolean; dropped: number; place: 'here' | 'elsewhere' | 'away'; n: number };
+export type FiledNow = {
+  stored: boolean;
+  dropped: number;
+  /** That is why it was not stored. */
+  isFull?: boolean;
+  place: 'here' | 'elsewhere' | 'away';
+  n: number;
+};
 
 export type Mailbox = {
   letter(key: string, envelope: string, keepMs?: number, wake?: Wake): Letter;
@@ -293,17 +300,19 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
         const isOnline = sockets().isOnline(recipient);
         let stored = false;
         let dropped = 0;
+        let isFull = false;
         if (disk.hasRoomFor(isOnline ? 'live' : 'mail') && allowances.hasRoom(sender, size, isOnline)) {
           const share = shareFor(letter);
           stored = room.hasRoom(recipient, size, share);
           if (!stored) {
             dropped = room.makeRoom(sender, recipient, size, quiet);
             stored = room.hasRoom(recipient, size, share);
+            isFull = !stored;
           }
           if (!isOnline) bytes += bytes ? READER_AS_BYTES : size;
         }
         if (stored) readers.push({ recipient, mark, isToWake: letter.wake !== undefined });
-        filed.push([recipient, { stored, dropped, place: isOnline ? 'here' : 'away', n }]);
+        filed.push([recipient, { stored, dropped, isFull, place: isOnline ? 'here' : 'away', n }]);
       }
       for (const { recipient, mark } of readers) {
         const box = room.boxOf(recipient);

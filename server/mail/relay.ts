@@ -5,6 +5,7 @@ import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
 import { personDid } from '../credentials';
 import { createQuota } from '../rates';
+import type { Refusals } from '../refusals';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../sockets';
 import type { Delivery } from './delivery';
 import { type Call, deliveryId, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
@@ -47,6 +48,7 @@ type Deps = {
   mailbox: Mailbox;
   delivery: Delivery;
   alerts: Alerts;
+  noteRefusal: Refusals;
   now(): number;
   report(event: string, error: unknown): void;
 };
@@ -69,7 +71,7 @@ type Notes = {
   taken?: [id: string, takenAt: number][];
 };
 
-export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
+export function createRelay({ mailbox, delivery, alerts, noteRefusal, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const noticesTo = createQuota(MOST_FULL_NOTICES, 60_000, now);
   const failures = createQuota(1, RETRY_MS, now);
@@ -183,7 +185,13 @@ export function createRelay({ mailbox, delivery, alerts, now, report }: Deps) {
       if (left) from.giveBack(left);
       const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
       if (isRefused) refuse();
-      for (const [recipient, { stored, dropped, place, n }] of news) {
+      for (const [recipient, { stored, dropped, isFull, place, n }] of news) {
+        if (isFull)
+          noteRefusal(
+            recipient,
+            'has a full mailbox: nobody can write there',
+            'HALVEX_MAILBOX_COUNT, HALVEX_MAILBOX_MB',
+          );
         // What its sender sees as failed must not be read all the same.
         if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
         if (!stored || (dropped && place === 'away')) tellFull(from, recipient, { stored, dropped });

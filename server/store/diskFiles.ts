@@ -17,7 +17,8 @@ export function createDiskFiles(dataDir: string, durable = true): Files {
       const file = await open(name, 'wx', 0o600);
       try {
         try {
-          for await (const chunk of chunks) await file.write(chunk);
+          // A single `write` may take only a part, as on a disk that is just filling up, and say no word of it.
+          for await (const chunk of chunks) await file.appendFile(chunk);
           if (durable) await file.datasync();
         } finally {
           await file.close();

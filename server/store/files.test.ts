@@ -1,6 +1,11 @@
+import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { transformWithOxc } from 'vite';
 import { expect, test } from 'vitest';
-import { openFiles } from '../testing/runGateway';
+import { openFiles, temporaryFolder } from '../testing/runGateway';
 import type { StoredFile } from './files';
 
 const bytesOf = async (file: StoredFile | undefined) => {
@@ -36,4 +41,25 @@ test('a file is whole, under its name, or not there', async () => {
   await files.remove('a/1');
   await files.remove('a/9');
   expect([await files.find('a/1'), await files.list('a'), await files.list('b')]).toEqual([undefined, ['2'], []]);
+});
+
+test('a disk that fills up in the middle of a file leaves none', async () => {
+  const folder = temporaryFolder();
+  const { code } = await transformWithOxc(
+    readFileSync(join(import.meta.dirname, 'diskFiles.ts'), 'utf8'),
+    'diskFiles.ts',
+  );
+  writeFileSync(join(folder, 'diskFiles.mjs'), code);
+  writeFileSync(
+    join(folder, 'run.mjs'),
+    `import { createDiskFiles } from './diskFiles.mjs';
+     const files = createDiskFiles(${JSON.stringify(folder)});
+     const problem = await files.write([Buffer.alloc(700_000)], () => 'a/1').catch(({ code }) => code);
+     console.log(problem, await files.list('a'));`,
+  );
+  // No file there may grow beyond half of that.
+  const { stdout } = await promisify(execFile)('sh', ['-c', `ulimit -f 600; "${process.execPath}" run.mjs`], {
+    cwd: folder,
+  });
+  expect(stdout).toBe('EFBIG []\n');
 });

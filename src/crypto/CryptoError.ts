@@ -2,7 +2,7 @@
  * How the crypto worker says no. Whoever decides by a failure reads its code; the text is for `errorMessageFor` and the log. Texts
  * stay as they are: a leading tab may still run the former build, which sends nothing else.
  */
-import { readFields, readText } from '../foundation/readers';
+import { readFields, readNumber, readText } from '../foundation/readers';
 
 export type CryptoCode =
   /** The message was read before. */
@@ -57,6 +57,8 @@ const codeOfText = (text: string): CryptoCode | undefined =>
 export class CryptoError extends Error {
   declare readonly message: FailureText;
   readonly code: CryptoCode;
+  /** How long the core was busy with a message, which may be long before anything in it is proven. */
+  tookMs = 0;
   constructor(text: FailureText, code = codeOfText(text)!) {
     super(text);
     this.code = code;
@@ -67,6 +69,8 @@ export class CryptoError extends Error {
 export const codeOf = (error: unknown): CryptoCode | undefined =>
   error instanceof CryptoError ? error.code : undefined;
 
+export const costOf = (error: unknown): number => (error instanceof CryptoError ? error.tookMs : 0);
+
 /** It says something of what was asked, and any other tab would say the same. */
 export const isAnswer = (error: unknown): boolean =>
   error instanceof CryptoError && error.code !== 'broken' && error.code !== 'locked';
@@ -75,13 +79,17 @@ export const isAnswer = (error: unknown): boolean =>
 export const tellFailure = (error: unknown) => ({
   error: error instanceof Error ? error.message : String(error),
   code: codeOf(error) ?? null,
+  tookMs: costOf(error),
 });
 
 const ALL_CODES = new Set<unknown>(Object.values(CODES));
 
 export function readFailure(told: unknown, unsaid = 'crypto worker error'): Error {
-  const { error, code } = readFields(told) ?? {};
+  const { error, code, tookMs } = readFields(told) ?? {};
   const text = readText(error) || unsaid;
   const known = code === null ? undefined : ALL_CODES.has(code) ? (code as CryptoCode) : codeOfText(text);
-  return known ? new CryptoError(text as FailureText, known) : new Error(text);
+  if (!known) return new Error(text);
+  const failure = new CryptoError(text as FailureText, known);
+  failure.tookMs = readNumber(tookMs) ?? 0;
+  return failure;
 }

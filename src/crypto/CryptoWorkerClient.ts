@@ -222,10 +222,10 @@ export class CryptoWorkerClient {
 
   /**
    * The worker keeps the text until `confirmSaved` names the envelope, and answers a repeat of it with the same
-   * text; only after that it fails as a repeat.
+   * text; only after that it fails as a repeat. Whatever has a higher `rank` lets this one pass.
    */
-  decrypt = async (envelope: CipherEnvelope): Promise<DecryptResult> => {
-    const answer: DecryptResult | string = await this.call('DECRYPT', { envelope });
+  decrypt = async (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => {
+    const answer: DecryptResult | string = await this.call('DECRYPT', { envelope, rank });
     if (typeof answer !== 'string') return answer;
     // So do leading tabs of an older version.
     return { text: answer, msgType: 'MESSAGE', senderDid: '', isSessionReset: false, shouldRepublishBundle: false };
@@ -257,7 +257,8 @@ export class CryptoWorkerClient {
     this.call('GROUP_ENCRYPT', { groupId, plaintext });
 
   /** Kept until `confirmSaved`, as with `decrypt`. */
-  groupDecrypt = (ciphertext: GroupCiphertext): Promise<string> => this.call('GROUP_DECRYPT', { ciphertext });
+  groupDecrypt = (ciphertext: GroupCiphertext, rank = 0): Promise<string> =>
+    this.call('GROUP_DECRYPT', { ciphertext, rank });
 
   /** `identityKey` belongs into the text: `ed25519Hex`. */
   signCommit = (text: string): Promise<string> => this.call('SIGN_COMMIT', { text });

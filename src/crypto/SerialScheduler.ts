@@ -20,9 +20,13 @@ export type EngineTask<T> = (state: EngineState, batch: Batch) => T;
 export type TaskKind = {
   /** Needs the newest state: fails with `LeadershipLost` when another tab leads. */
   leads?: boolean;
-  /** Lets others pass: mail that has waited must not hold up what the user does now. */
-  patient?: boolean;
+  /**
+   * Who goes first, from 0: mail that has waited must not hold up what the user does now, nor what strangers send the mail of friends.
+   */
+  patience?: number;
 };
+
+const MOST_PATIENCE = 5;
 
 type Job = {
   task: EngineTask<unknown>;
@@ -49,8 +53,7 @@ const BATCH_SIZE = 50;
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
 
 export function createSerialScheduler({ now, term, load, persist, lost }: Deps) {
-  const urgent: Job[] = [];
-  const patient: Job[] = [];
+  const lanes = Array.from({ length: MOST_PATIENCE + 1 }, (): Job[] => []);
   const replacements: (() => Promise<void>)[] = [];
   let state: EngineState | null = null;
   let running = false;
@@ -61,7 +64,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     for (;;) {
       const replace = replacements.shift();
       if (replace) await replace();
-      else if (urgent.length || patient.length) await runBatch();
+      else if (lanes.some((lane) => lane.length)) await runBatch();
       else break;
     }
     running = false;
@@ -73,7 +76,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       try {
         state = await load();
       } catch (error) {
-        for (const job of [...urgent.splice(0), ...patient.splice(0)]) job.reject(error);
+        for (const job of lanes.flatMap((lane) => lane.splice(0))) job.reject(error);
         return;
       }
     }
@@ -83,7 +86,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const started: Job[] = [];
     const spkRotatedAt = state.spkRotatedAt;
     const end = now() + BATCH_MS;
-    const lane = urgent.length ? urgent : patient;
+    const lane = lanes.find(({ length }) => length) ?? [];
     while (started.length < BATCH_SIZE && now() < end) {
       const job = lane.shift();
       if (!job) break;
@@ -123,7 +126,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     schedule<T>(task: EngineTask<T>, kind: TaskKind = {}): Promise<T> {
       return new Promise<T>((resolve, reject) => {
         const job: Job = { task, leads: kind.leads ?? false, resolve: resolve as Job['resolve'], reject };
-        (kind.patient ? patient : urgent).push(job);
+        lanes[Math.min(kind.patience ?? 0, MOST_PATIENCE)]!.push(job);
         void run();
       });
     },

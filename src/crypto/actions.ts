@@ -22,6 +22,8 @@ export type DecryptResult = {
   senderDid: Did;
   isSessionReset: boolean;
   shouldRepublishBundle: boolean;
+  /** Leading tabs of an older version do not say it. */
+  tookMs?: number;
 };
 /** Made and read by the core only. */
 export type SenderKeyDistribution = OfChain;
@@ -56,7 +58,8 @@ export type Actions = {
   PREFETCH_BUNDLES: [{ dids: Did[] }, { fetched: number }];
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
   ENCRYPT: [{ peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle }, CipherEnvelope];
-  DECRYPT: [{ envelope: CipherEnvelope }, DecryptResult];
+  /** `rank`: of several that wait, those with the lowest are opened first. */
+  DECRYPT: [{ envelope: CipherEnvelope; rank?: number }, DecryptResult];
   /** The texts of these envelopes, each by its `keptName`, are stored as rows: the worker need not keep them any longer. */
   CONFIRM_SAVED: [{ names: string[] }, true];
   RESET_SESSION: [{ peerDid: Did; reason: string }, CipherEnvelope];
@@ -66,7 +69,7 @@ export type Actions = {
   GROUP_ACCEPT_DISTRIBUTION: [{ distribution: SenderKeyDistribution }, true];
   GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number }, SenderKeyDistribution];
   GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string }, GroupCiphertext];
-  GROUP_DECRYPT: [{ ciphertext: GroupCiphertext }, string];
+  GROUP_DECRYPT: [{ ciphertext: GroupCiphertext; rank?: number }, string];
   /** The signature in hex. */
   SIGN_COMMIT: [{ text: string }, string];
   CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];

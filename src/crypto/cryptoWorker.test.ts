@@ -259,6 +259,7 @@ describe('messages', () => {
       text: 'hi',
       msgType: 'PREKEY_MESSAGE',
       senderDid: annDid,
+      tookMs: 0,
       isSessionReset: false,
       shouldRepublishBundle: true,
     });

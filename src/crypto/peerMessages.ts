@@ -96,6 +96,17 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     throw codeOf(first?.failure) === 'no session' ? new CryptoError('NO_SESSION') : first?.failure;
   }
 
+  /** With a failure goes how long it took: much may be computed before anything in a message is proven. */
+  function noteCost<T>(open: () => T): T {
+    const startedAt = clock.now();
+    try {
+      return open();
+    } catch (error) {
+      if (error instanceof CryptoError) error.tookMs = clock.now() - startedAt;
+      throw error;
+    }
+  }
+
   /**
    * The text stays stored until the page has saved it, so a repeat of its envelope gives it again. Only there: the gateway
    * could otherwise show in a group what was written to the user alone.
@@ -103,17 +114,18 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
   async function openOnce<T>(
     id: string,
     { sender, group }: { sender: Did; group: GroupId | null },
+    rank: number | undefined,
     open: (engine: CryptoEngine) => T,
   ): Promise<T> {
     const name = keptName(id, sender, group);
     try {
       return await scheduler.schedule(
         ({ engine }, { unsaved }) => {
-          const result = open(engine);
+          const result = noteCost(() => open(engine));
           unsaved.set(name, JSON.stringify({ sender, group, result }));
           return result;
         },
-        { leads: true, patient: true },
+        { leads: true, patience: 1 + (Number(rank) || 0) },
       );
     } catch (error) {
       if (error instanceof LeadershipLost) throw error;
@@ -141,9 +153,11 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
       return true;
     },
 
-    decrypt: ({ envelope }: Payload<'DECRYPT'>): Promise<DecryptResult> =>
-      openOnce(asText(envelope?.id), { sender: asText(envelope?.sender_did), group: null }, (engine) => {
+    decrypt: ({ envelope, rank }: Payload<'DECRYPT'>): Promise<DecryptResult> =>
+      openOnce(asText(envelope?.id), { sender: asText(envelope?.sender_did), group: null }, rank, (engine) => {
+        const startedAt = clock.now();
         const text = engine.decrypt(JSON.stringify(envelope));
+        const tookMs = clock.now() - startedAt;
         const isFew = engine.opk_count() < FEW_PREKEYS;
         engine.ensure_prekeys();
         const msgType = asText(envelope.type) || 'MESSAGE';
@@ -152,15 +166,17 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
           text,
           msgType,
           senderDid: envelope.sender_did,
+          tookMs,
           isSessionReset,
           shouldRepublishBundle: isFew || isSessionReset || msgType === 'PREKEY_MESSAGE',
         };
       }),
 
-    groupDecrypt: ({ ciphertext }: Payload<'GROUP_DECRYPT'>): Promise<string> =>
+    groupDecrypt: ({ ciphertext, rank }: Payload<'GROUP_DECRYPT'>): Promise<string> =>
       openOnce(
         asText(ciphertext?.id),
         { sender: asText(ciphertext?.sender_did), group: asText(ciphertext?.group_id) },
+        rank,
         (engine) => engine.group_decrypt(JSON.stringify(ciphertext)),
       ),
 

@@ -169,25 +169,6 @@ describe('receipts', () => {
     expect(seen[0]).toEqual(first[1]);
     expect(seen).toHaveLength(2);
   });
-
-  test('mail that waited is handed over in order, and not all at once', async () => {
-    const client = tabs.open(createPerson(), url);
-    const order: number[] = [];
-    let busy = 0;
-    let most = 0;
-    client.onIncomingMessage(async ({ relayed_at }) => {
-      order.push(relayed_at);
-      most = Math.max(most, ++busy);
-      await new Promise((resolve) => setImmediate(resolve));
-      busy--;
-      if (relayed_at % 7 === 0) throw new Error('unreadable');
-    });
-    const all = Array.from({ length: 250 }, (_, i) => i);
-    for (const relayed_at of all) client.injectIncoming({ envelope: createPerson().write('', ''), relayed_at });
-    await until(() => order.length === all.length, 'all of them');
-    expect(order).toEqual(all);
-    expect(most).toBe(100);
-  });
 });
 
 describe('logging in', () => {

@@ -267,7 +267,7 @@ export class GatewayClient {
 
   /** As if the gateway had sent it. */
   injectIncoming(delivery: InboundDelivery): void {
-    this.connection.inbound.add(delivery);
+    void this.callbacks.onIncomingMessage?.(delivery);
   }
 
   // Each keeps one function; a later one replaces it.

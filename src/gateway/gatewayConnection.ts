@@ -9,7 +9,6 @@ import { createGatewayReconnectController } from './GatewayReconnectController';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewayPorts';
 import { createHeartbeatReceipts } from './heartbeatReceipts';
-import { createInboundQueue } from './inboundQueue';
 import type { GatewayAction } from './wire';
 
 /** Gateways close a connection that sends more at once, and this one would send it again on the next. */
@@ -30,7 +29,6 @@ export function createGatewayConnection(
   onMeet: (signal: MeetSignal) => void,
 ) {
   const pool = createGatewayPool(homeUrl, ports);
-  const inbound = createInboundQueue((delivery) => callbacks.onIncomingMessage?.(delivery), ports);
   const readyWaiters = new Set<() => void>();
   let url = homeUrl;
   let socket: GatewaySocket | null = null;
@@ -240,7 +238,7 @@ export function createGatewayConnection(
         receipts.pong(pong);
         callbacks.onRttUpdate?.(Math.max(0, ports.now() - clientTimestamp));
       },
-      onIncomingMessage: inbound.add,
+      onIncomingMessage: (delivery) => callbacks.onIncomingMessage?.(delivery),
       onBlobStored: uploads.onBlobStored,
       onBlobRejected: uploads.onBlobRejected,
       onRateLimited: uploads.onRateLimited,
@@ -297,7 +295,6 @@ export function createGatewayConnection(
   return {
     pool,
     reconnect,
-    inbound,
     getUrl: () => url,
     isReady,
     setAuthSigner(signer: AuthSigner) {

@@ -3,6 +3,7 @@ import { createTabChannel } from '../device/tabChannel';
 import { randomHex } from '../foundation/bytes';
 import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
 import type { GroupId, GroupRecord } from '../foundation/records';
+import { untilItWorks } from '../foundation/untilItWorks';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { findContact, findGroup, upsertGroupContact } from '../messaging/contactList';
 import { blockedSince } from '../messaging/contacts/blocklist';
@@ -36,7 +37,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   const { store, services, now, nextMessageId } = deps;
   const { post: say, join } = createTabChannel<Told>(() => `halvex-groups-v1:${services.session!.identity.did}`);
   const leads = () => store.get().isCryptoLeader;
-  const entries = createGroupEntries({ ...deps, written: (id) => say({ changed: id }) });
+  const entries = createGroupEntries({
+    ...deps,
+    written: (id) => say({ changed: id }),
+    noted: (id) => isOver(id) && reader.letGo(id),
+  });
 
   const reader = createLogReader({
     ...deps,
@@ -46,9 +51,15 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
   });
 
+  /** Nobody reads the log of a group that the user has left: of that, all has been read. */
+  const isOver = (id: GroupId): boolean => {
+    const entry = entries.get(id);
+    return !entry || !isActive(entry);
+  };
+
   function hasRead(groupId: GroupId): boolean {
     const id = normalizeDid(groupId);
-    return reader.hasRead(id) || !entries.get(id);
+    return reader.hasRead(id) || isOver(id);
   }
 
   const whenRead = (groupId: GroupId): Promise<void> =>
@@ -105,10 +116,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     if (entry === old) return;
     reader.unread(id);
     entries.note(entry);
-    const stored = entries.update(id, (stored) => beginEntry(stored, id, known, isHidden));
-    stored.then(() => {
-      reader.ask(id);
-    }, console.error);
+    // Somebody may wait for its log, which is not asked for before.
+    const isWanted = () => entries.get(id) !== undefined;
+    const store = () => entries.update(id, (stored) => beginEntry(stored, id, known, isHidden));
+    void untilItWorks(store, isWanted).then(() => reader.ask(id));
   }
 
   /** Those that the account has brought along. */

@@ -82,8 +82,8 @@ export const controlKinds = {
     },
     inGroups: false,
     waits: false,
-    changes({ upTo, groupId, missing, unseen }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, { missing, unseen });
+    changes({ upTo, groupId, missing, unseen, refused }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, { missing, unseen, refused });
     },
   },
   delivered: {

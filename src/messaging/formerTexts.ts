@@ -17,7 +17,7 @@ import type { LocalKey } from '../device/persistedNames';
 import { isGroupDid, normalizeDid } from '../foundation/did';
 import { readFields, readList, readTime } from '../foundation/readers';
 import type { Did, MessageId } from '../foundation/records';
-import type { Gap } from '../protocol/controls/messageControls';
+import { type Gap, isInGap, readGap } from '../protocol/controls/messageControls';
 
 const KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** So many texts of one person are known to have come, and so many to be missing. Nobody waits for more. */
@@ -25,6 +25,8 @@ const [MOST_KNOWN, MOST_MISSING] = [100, 30];
 /** Groups have many members: fewer texts of each are known. */
 const MOST_KNOWN_IN_GROUP = 10;
 const MOST_LEFT = 30;
+/** Who was blocked more often is somebody's joke. */
+const MOST_STRETCHES = 20;
 /**
  * Something is kept about so many people, and about as many groups or members. When there are more, only the newest
  * stay, as many as the second number says: the blocklist and the app lock need room as well.
@@ -37,14 +39,16 @@ const [MOST_KEPT, LEFT_OF_THESE] = [400, 300];
  */
 type Left = { canHear?: boolean; ids: readonly MessageId[]; again: readonly MessageId[] };
 type Came = { known: readonly MessageId[]; missing: readonly MessageId[] };
+/** While their writer was blocked: the last ones, and all of them in stretches. */
+type Refused = { ids: readonly MessageId[]; stretches: readonly Gap[] };
 
-type Kind = 'left' | 'came' | 'unseen';
+type Kind = 'left' | 'came' | 'unseen' | 'refused';
 const nameOf = (kind: Kind, did: string) => `${KEY}:${kind}:${did}` as const;
 
 /** The newest id that is kept there: ids are times. */
 const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
 
-function keep(kind: Kind, did: string, value: Left | Came | readonly MessageId[]): void {
+function keep(kind: Kind, did: string, value: Left | Came | Refused | readonly MessageId[]): void {
   const isNew = readLocal(nameOf(kind, did)) === null;
   writeLocalJson(nameOf(kind, did), value);
   if (!isNew) return;
@@ -137,6 +141,22 @@ export const unseenFrom = (from: string): readonly MessageId[] =>
   readIds(readLocalJson(nameOf('unseen', from)), MOST_KNOWN);
 export const noteUnseen = (from: string, id: MessageId): void =>
   keep('unseen', from, [...unseenFrom(from), id].slice(-MOST_KNOWN));
+export function refusedFrom(from: string): Refused {
+  const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
+  return { ids: readIds(ids, MOST_KNOWN), stretches: readList(stretches, MOST_STRETCHES, readGap) ?? [] };
+}
+
+/** Nobody reads it, now or later. To be called before it counts as arrived. */
+export function noteRefused(from: string, id: MessageId): void {
+  const { ids, stretches } = refusedFrom(from);
+  if (isInGap(stretches, id)) return;
+  const last = stretches.at(-1);
+  // Nothing of theirs has been let in since.
+  const goesOn = last && id > last[1] && readCame(from).known.at(-1) === ids.at(-1);
+  const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
+  keep('refused', from, { ids: [...ids, id].slice(-MOST_KNOWN), stretches: next.slice(-MOST_STRETCHES) });
+}
+
 /** The user has read up to there. True when that is news of some of them. */
 export function forgetUnseen(from: string, upTo: MessageId): boolean {
   const unseen = unseenFrom(from);

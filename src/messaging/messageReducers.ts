@@ -167,7 +167,7 @@ export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   (a.text === b.text ||
     [a, b].some(({ isEdited, editedAt, recalled }) => isEdited || editedAt || recalled) ||
     isSameFile(a, b) ||
-    (a.expireAt !== undefined && decodeEnvelope(a.text).body === decodeEnvelope(b.text).body));
+    (a.expireAt !== undefined && messageContent(a).body === messageContent(b).body));
 
 /** The first id from this one on that no message of the conversation holds. */
 export function freeMessageId(taken: ReadonlySet<MessageId>, id: MessageId): MessageId {

@@ -12,8 +12,9 @@ function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[
   const taken = new Set(thread.map((message) => message.id));
   const known = new Map<MessageId, ChatMessage[]>();
   const note = (message: ChatMessage) => {
-    const id = sharedIdOf(message);
-    known.set(id, [...(known.get(id) ?? []), message]);
+    const others = known.get(sharedIdOf(message));
+    if (others) others.push(message);
+    else known.set(sharedIdOf(message), [message]);
   };
   thread.forEach(note);
 

@@ -74,8 +74,12 @@ export interface MessagingState {
   wantedThread: Did | null;
   /** The privacy shield covers the app: another window is in front. */
   isShielded: boolean;
+  /** Something takes the whole window, such as a call, a picture or the feed. */
+  isCovered: boolean;
   /** What is being written, and for which thread: it never shows in another. */
   composer: Composer;
+  /** The user is speaking a voice note. */
+  isRecording: boolean;
   /** The message the thread scrolls to. */
   focusMsgId: MessageId | null;
   /** Nothing is saved before stored state has been read. */
@@ -115,7 +119,9 @@ export const emptyMessagingState: MessagingState = {
   inThread: false,
   wantedThread: null,
   isShielded: false,
+  isCovered: false,
   composer: emptyComposer,
+  isRecording: false,
   focusMsgId: null,
   storedStateLoaded: false,
 };

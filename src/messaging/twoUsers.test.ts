@@ -1,5 +1,6 @@
 /** Two people with everything real but the page: crypto, gateway, stores. */
 import { expect, test, vi } from 'vitest';
+import type { ChatMessage } from '../foundation/records';
 import { encodeReactionControl, encodeRecallControl, encodeTypingControl } from '../protocol/controlMessage';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
@@ -224,6 +225,35 @@ test('what a gateway drops keeps its one tick while the rest is read, and comes 
   await eventually(() => expect(bob.thread(ann.did).at(-2)).toMatchObject({ reactions: [{ emoji: '🙏' }] }));
 });
 
+test('what came while its writer was blocked is never read, nor does it come later', async () => {
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  await befriend(ann, bob);
+  const send = (body: string) => ann.services.messageSender.send(bob.did, { body });
+  const shown = () => ann.thread(bob.did).flatMap(({ isSystem, status }) => (isSystem ? [] : [status]));
+  await send('before');
+  await eventually(() => expect(shown()).toEqual(['delivered']));
+  bob.store.set('blockedPeers', [{ did: ann.did, name: 'Ann' }]);
+  const refuse = vi.spyOn(bob.services.inboundMessages, 'refuse');
+  // More of them than an older app can be told one by one.
+  const hidden = Array.from({ length: 102 }, (_, i) => `hidden ${i}`);
+  for (const body of hidden) await send(body);
+  await eventually(() => expect(refuse).toHaveBeenCalledTimes(hidden.length));
+  bob.store.set('blockedPeers', []);
+  bob.store.set('activeContactDid', ann.did);
+  bob.store.set('inThread', true);
+  for (const body of ['after', 'and later']) {
+    await send(body);
+    await eventually(() => expect(shown().at(-1)).toBe('read'));
+  }
+  expect(shown()).toEqual(['read', ...hidden.map(() => 'delivered'), 'read', 'read']);
+
+  const first = ann.thread(bob.did)[1]!.id;
+  await ann.services.messageOutbox.sendMissing(bob.did, [[first - 1, first]]);
+  await send('last');
+  await eventually(() => expect(bodies(bob, ann).at(-1)).toBe('last'));
+  expect(bodies(bob, ann)).toEqual(['before', 'after', 'and later', 'last']);
+});
+
 test.each([
   ['cleared', 'clearChatLocal', 86_400],
   ['deleted', 'deleteConversationLocal', undefined],
@@ -245,19 +275,29 @@ test.each([
   expect([bodies(bob, ann).length, bodies(ann, bob)]).toEqual([1, []]);
 });
 
-test('what a friend does with a text reaches a tab that has yet to read it, where its writer closed the one in which it stood', async () => {
+test('what a friend does with a text reaches a tab that has yet to read it, where the one in which it stood was closed', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   await ann.services.stateSaver.saveOrFail();
   const tab = await open('Ann', { disk: ann.disk });
   await ann.services.messageSender.send(bob.did, { body: 'see you' });
   await eventually(() => expect(bodies(bob, ann)).toEqual(['see you']));
+  for (const body of ['at six', 'or not']) await bob.services.messageSender.send(ann.did, { body });
+  await eventually(() => expect(bodies(ann, bob)).toEqual(['see you', 'at six', 'or not']));
+  await ann.services.stateSaver.saveOrFail();
   ann.close();
   expect(bodies(tab, bob)).toEqual([]);
 
+  const [{ id }, first, second] = bob.thread(ann.did).filter(({ isSystem }) => !isSystem) as [
+    ChatMessage,
+    ...ChatMessage[],
+  ];
+  const { sendReaction, sendEdit, sendRecall } = createMessageActions({ ...bob, now: Date.now });
+  await sendEdit(ann.did, first!.id, 'at seven');
+  await sendRecall(ann.did, second!);
   await tab.connect();
-  const { id } = bob.thread(ann.did).find(({ isSystem }) => !isSystem)!;
-  await createMessageActions({ ...bob, now: Date.now }).sendReaction(ann.did, id, '👍');
+  await eventually(() => expect(bodies(tab, bob)).toEqual(['see you', 'at seven', '']));
+  await sendReaction(ann.did, id, '👍');
   bob.services.receipts.read(ann.did, id);
   const row = () => tab.thread(bob.did).find((message) => message.id === id);
   await eventually(() =>

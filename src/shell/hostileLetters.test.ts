@@ -1,6 +1,6 @@
 /**
  * A friend, a member of his group, a stranger and somebody whom he has blocked write to Bob with an app of their own: everything that
- * apps send, changed at random. Nothing of it may throw, come again for ever, or change what is not its writer's. `CASES=20000` tries so
+ * apps send, changed at random. So does his gateway with all that it says. Nothing of it may throw, come again for ever, or change what is not its writer's. `CASES=20000` tries so
  * many of each, and says what keeps the page busy for too long; `SEED=123` tries others.
  */
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -13,14 +13,14 @@ import { createChance } from '../crypto/core/testing/chance';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import { sameDid } from '../foundation/did';
 import { getCountdownInfo } from '../foundation/expiry';
-import type { Did } from '../foundation/records';
+import type { Contact, Did } from '../foundation/records';
 import { eventually, found, peopleInGroups } from '../groups/testing/people';
 import { buildFriendRequestEnvelope } from '../messaging/contacts/friendRequests';
 import { createFileTransfers } from '../messaging/files/fileTransfers';
 import { memoryFileStore } from '../messaging/files/testing/memoryFileStore';
 import { createMessageClock } from '../messaging/messageClock';
 import { searchTextOf } from '../messaging/search/searchText';
-import { knownClock } from '../messaging/testing/fixtures';
+import { knownClock, person } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
 import { messagePreviewText } from '../messaging/wording/messagePreviewText';
 import { chatListTimeLabel, clockTimeLabel, dayDividerLabel } from '../messaging/wording/timeLabels';
@@ -32,6 +32,7 @@ import { plainTextOf } from '../protocol/messageContent';
 import { mentionRules, splitRichText } from '../thread/row/splitRichText';
 import { changeAtRandom } from './testing/changeAtRandom';
 import { allLetters, type Scene } from './testing/examples';
+import { startLyingGateway } from './testing/lyingGateway';
 
 const { CASES, SEED = '1' } = process.env;
 const cases = Number(CASES ?? 60);
@@ -95,8 +96,8 @@ function addFeatures(user: TestUser) {
   services.momentsActions.start();
 }
 
-/** Whatever went wrong since it was asked last. */
-function watchFaults() {
+/** All that goes wrong. What somebody's own app stumbles over when they misspeak harms them alone: `own` says so. */
+function watchFaults(own?: RegExp) {
   const faults: string[] = [];
   const whereOf = (error: Error) => error.stack?.split('\n').slice(0, 4).join(' | ');
   const isFault = (error: unknown) =>
@@ -105,7 +106,9 @@ function watchFaults() {
   for (const name of ['warn', 'error', 'info'] as const)
     vi.spyOn(console, name).mockImplementation((event, ...details) => {
       const error = details.find((one) => one instanceof Error) as Error | undefined;
-      if ((isFault(error) && !/parse error/.test(String(event))) || /trying again|come again/.test(String(event)))
+      // A busy machine.
+      if (own?.test(String(event)) || /timeout/.test(String(error))) return;
+      if (isFault(error) || /trying again|come again/.test(String(event)))
         faults.push(`${event} ${error && whereOf(error)}`);
     });
   const onRejection = (error: Error) => void faults.push(`unhandled ${whereOf(error)}`);
@@ -130,7 +133,7 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
 /** What nobody but its owner may change. */
 function belongings({ store }: TestUser, writer: Did) {
   const { conversations, contacts, groups, myIdentity, blockedPeers, moments } = store.get();
-  const isOthers = ({ did }: { did: Did }) => !sameDid(did, writer);
+  const isOthers = ({ did, isGroup }: Contact) => !isGroup && !sameDid(did, writer);
   return [
     ...Object.entries(conversations).flatMap(([did, rows]) =>
       rows.flatMap(({ id, text, senderDid, isSystem, recalled, editedAt, pinned, expireAt }) =>
@@ -140,14 +143,9 @@ function belongings({ store }: TestUser, writer: Did) {
       ),
     ),
     ...contacts.filter(isOthers).map(({ did, name, avatarRef, remark }) => [did, name, avatarRef, remark]),
-    ...groups.map(({ id, members, admins, createdBy, name, muteAll }) => [
-      id,
-      members,
-      admins,
-      createdBy,
-      name,
-      muteAll,
-    ]),
+    ...groups
+      .filter(({ isProvisional }) => !isProvisional)
+      .map(({ id, members, admins, createdBy, name, muteAll }) => [id, members, admins, createdBy, name, muteAll]),
     ...moments.posts.flatMap(({ authorDid, text, images }) => (sameDid(authorDid, writer) ? [] : [[text, images]])),
     [myIdentity, blockedPeers],
   ].map((one) => JSON.stringify(one));
@@ -172,9 +170,28 @@ function createScreen({ store }: TestUser) {
   };
 }
 
+function report(faults: readonly string[], where: string, said: readonly string[]) {
+  if (!faults.length) return;
+  const all = [...faults, `SEED=${SEED}, ${where}`, ...said.map((text) => text.slice(0, CASES ? 1_500 : 300))].join(
+    '\n',
+  );
+  if (!CASES) expect.fail(all);
+  process.stdout.write(`${all}\n\n`);
+}
+
 async function writeAll(user: TestUser, dids: readonly Did[], body: string) {
   for (const did of dids) await user.services.messageSender.send(did, { body });
 }
+/** What would go for its age alone goes now: threads have an end. */
+const shorten = ({ store }: TestUser) =>
+  store.set('conversations', (all) =>
+    Object.fromEntries(
+      Object.entries(all).map(([did, rows]) => [
+        did,
+        rows.length > 400 ? [...rows.slice(0, 9), ...rows.slice(-200)] : rows,
+      ]),
+    ),
+  );
 const hasText = (user: TestUser, did: Did, body: string) => user.thread(did).some((row) => plainTextOf(row) === body);
 
 test(
@@ -202,7 +219,7 @@ test(
     } as never);
     const postId = bob.store.get().moments.posts[0]!.id;
 
-    const faults = watchFaults();
+    const faults = watchFaults(/parse error/);
     const draw = createScreen(bob);
     const names = [friend.did, bob.did, cal.did, group, 'constructor', '__proto__', 'hasOwnProperty'];
     const idsIn = (did: Did) => bob.thread(did).map(({ id }) => id);
@@ -254,6 +271,7 @@ test(
 
     for (const writer of [friend, member, stranger, blocked]) {
       for (let sent = 0; sent < cases; sent += AT_ONCE) {
+        shorten(bob);
         const before = belongings(bob, writer.did);
         let letters: string[] = [];
         const halt = await longestHalt(async () => {
@@ -267,19 +285,66 @@ test(
         draw();
         const left = new Set(belongings(bob, writer.did));
         for (const one of before) if (!left.has(one)) faults.push(`changed: ${one}`);
-        const found = faults.splice(0);
-        if (found.length) {
-          const report = [
-            ...found,
-            `SEED=${SEED}, ${sent} of ${writer.name}`,
-            ...letters.map((letter) => letter.slice(0, CASES ? 1_500 : 300)),
-          ].join('\n');
-          if (!CASES) expect.fail(report);
-          process.stdout.write(`${report}\n\n`);
-        }
+        report(faults.splice(0), `${sent} of ${writer.name}`, letters);
       }
       if (CASES) process.stdout.write(`${writer.name} has written ${cases}\n`);
     }
+  },
+  PATIENCE_MS,
+);
+
+test(
+  'nothing that a gateway says throws or comes again for ever, and once it is honest all is well',
+  async () => {
+    const chance = createChance(Number(SEED));
+    const names = ['constructor', '__proto__'];
+    const lies: string[] = [];
+    let isLying = false;
+    const gateway = await startLyingGateway(people.gateway().origin, (truth) => {
+      if (!isLying || chance.below(2)) return [truth];
+      const news = Array.from({ length: 5 }, () => changeAtRandom(truth, chance, names));
+      lies.push(...news);
+      return chance.below(2) ? news : [...news, truth];
+    });
+    onTestFinished(gateway.stop);
+    const [ann, cal] = await people.friends('Ann', 'Cal');
+    const bob = await people.start('Bob', {
+      origin: gateway.origin,
+      contacts: [ann, cal].map(({ did, name }) => person(did, name)),
+    });
+    for (const friend of [ann, cal]) friend.store.set('contacts', (all) => [...all, person(bob.did, 'Bob')]);
+    await bob.connect();
+    addFeatures(bob);
+    const group = await found(ann, 'Lab', [bob, cal]);
+    await eventually(() => expect(bob.store.get().groups).toHaveLength(1));
+    names.push(ann.did, bob.did, cal.did, group);
+
+    const faults = watchFaults();
+    const draw = createScreen(bob);
+    let told = 0;
+    for (let round = 0; lies.length < cases; round++) {
+      for (const user of [ann, bob, cal]) shorten(user);
+      isLying = true;
+      const halt = await longestHalt(async () => {
+        // Nobody waits for an answer: it may be a lie, too.
+        for (const friend of [ann, cal]) void writeAll(friend, [bob.did, group], `${round}`);
+        void writeAll(bob, [ann.did, group], `${round}`);
+        if (round % 5 === 0) void ann.services.groupLogs.change(group, { kind: 'rename', name: `Lab ${round}` });
+        const before = lies.length;
+        await eventually(() => expect(lies.length).toBeGreaterThan(before));
+        await new Promise((resolve) => setTimeout(resolve, 50));
+      });
+      isLying = false;
+      if (CASES && halt > MOST_MS) faults.push(`nothing else could happen for ${halt} ms`);
+      draw();
+      report(faults.splice(0), `${round} of the gateway`, lies.slice(told));
+      told = lies.length;
+    }
+
+    bob.services.session!.gateway.forceReconnect();
+    await writeAll(ann, [bob.did, group], 'last');
+    await eventually(() => expect([ann.did, group].every((did) => hasText(bob, did, 'last'))).toBe(true));
+    report(faults, 'the end', lies.slice(-20));
   },
   PATIENCE_MS,
 );

@@ -1,9 +1,9 @@
-import { createContext, type MouseEvent, useContext, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import type { LayerLevel } from './layers';
+import { createContext, useContext, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import type { LayerLevel, OpenLayer } from './layers';
 import { useOverlayContext } from './useOverlayContext';
 
 /** The part of Base UI's change details that layers need. */
-type ChangeDetails = { reason: string; event: Event; cancel(): void; allowPropagation(): void };
+type ChangeDetails = { reason: string; cancel(): void; allowPropagation(): void };
 
 export const CloseLayerContext = createContext<() => void>(() => {});
 
@@ -20,60 +20,71 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   // It is mounted closed and opens at once, since only a change has a motion.
   const [phase, setPhase] = useState<'coming' | 'open' | 'leaving'>('coming');
   const [zIndex, setZIndex] = useState(0);
+  const place = useRef<OpenLayer>(undefined);
+  /** Both have come back into sight. The upper one was first, and would be hidden from screen readers by this one. */
+  const [isUnder, setUnder] = useState(false);
   const popup = useRef<HTMLDivElement>(null);
-  const wasPressed = useRef(false);
   const leaving = phase === 'leaving';
-  const close = useEffectEvent(() => {
-    if (onClose) setPhase('leaving');
+  const isInSight = useRef(false);
+  const hasEnded = useRef(false);
+
+  function end() {
+    if (hasEnded.current) return;
+    hasEnded.current = true;
+    onClose?.();
+  }
+  function leave() {
+    if (!onClose) return;
+    if (isInSight.current) setPhase('leaving');
+    else end();
+  }
+  const close = useEffectEvent(leave);
+  const hide = useEffectEvent(() => {
+    isInSight.current = false;
+    if (leaving) end();
   });
+  // The user may be led elsewhere while it is closed, before or after. What is out of sight has no motion that could end.
+  useEffect(() => {
+    isInSight.current = true;
+    return () => hide();
+  }, []);
 
   useLayoutEffect(() => {
     if (leaving) return;
     const before = document.activeElement;
-    const layer = layers.open(level, close);
+    const layer = layers.open(level, close, place.current);
+    setUnder(place.current !== undefined && layer.isUnder());
+    place.current = layer;
     setZIndex(layer.zIndex);
     setPhase('open');
+    const stop = layers.subscribe(() => setUnder((old) => old && layer.isUnder()));
     return () => {
+      stop();
       layer.leave();
       if (popup.current) leftFrom.set(popup.current, before);
       queueMicrotask(() => returnFocus(before, popup.current));
     };
   }, [layers, level, leaving]);
 
-  /** The second press of a double tap, which was meant for what opened the layer: it must not answer a question unread. */
-  function isStray({ detail }: Pick<UIEvent, 'detail'>): boolean {
-    wasPressed.current ||= detail < 2;
-    return !wasPressed.current;
-  }
-
   return {
-    close: () => onClose && setPhase('leaving'),
-    popup: {
-      ref: popup,
-      finalFocus: false,
-      onClickCapture(event: MouseEvent) {
-        if (!isStray(event)) return;
-        event.preventDefault();
-        event.stopPropagation();
-      },
-    } as const,
+    close: leave,
+    popup: { ref: popup, finalFocus: false } as const,
     root: {
       open: phase === 'open',
       // Under the lock a modal layer would hide the lock from screen readers.
-      modal: !locked,
+      modal: !locked && !isUnder,
       onOpenChange(open: boolean, details: ChangeDetails) {
         if (open) return;
         // Escape belongs to the stack, which knows the topmost layer; focus may leave for a layer above.
         if (details.reason === 'escape-key' || details.reason === 'focus-out' || details.reason === 'close-watcher') {
           details.cancel();
           details.allowPropagation();
-        } else if (onClose && !locked && !(details.reason === 'outside-press' && isStray(details.event as UIEvent)))
-          setPhase('leaving');
+        } else if (onClose && !locked) setPhase('leaving');
         // A press in the lock lies beside everything that it covers.
         else details.cancel();
       },
       onOpenChangeComplete(open: boolean) {
-        if (!open && leaving) onClose?.();
+        if (!open && leaving) end();
       },
     },
     portal: { container, style: { position: 'relative', zIndex } as const },

@@ -187,7 +187,7 @@ export function createCarefulFiling(deps: Deps) {
           return [recipient, refused];
         const share = shareFor(letter);
         const dropped = room.hasRoom(recipient, size, share) ? 0 : room.makeRoom(sender, recipient, size, quiet);
-        if (!room.hasRoom(recipient, size, share)) return [recipient, { ...refused, dropped }];
+        if (!room.hasRoom(recipient, size, share)) return [recipient, { ...refused, dropped, isFull: true }];
         const box = room.boxOf(recipient);
         box.count++;
         box.bytes += size;

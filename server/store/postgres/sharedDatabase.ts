@@ -1,6 +1,6 @@
 /** Where several gateways keep what belongs to all of them, and hear of each other. */
 import { findBuilds, writeNames } from '../../builds';
-import { unseenDisk } from '../../disk';
+import { createNamedDisk, unseenDisk } from '../../disk';
 import { createSharedMailbox } from '../../mail/shared/sharedMailbox';
 import type { Database, DatabaseDeps } from '../database';
 import { createPostgresFiles } from './postgresFiles';
@@ -13,9 +13,15 @@ const ADD_UP_ROOM = `
   INSERT INTO text_usage AS kept SELECT did, CAST(sum(bytes) AS BIGINT) FROM gone GROUP BY did ORDER BY did
   ON CONFLICT (did) DO UPDATE SET bytes = kept.bytes + excluded.bytes`;
 
+/** Files that were removed leave their place to others: the database stays as large, and has room all the same. */
+const USED = `
+  SELECT pg_database_size(current_database()) - greatest(0, pg_total_relation_size('pieces') - kept) AS used
+  FROM (SELECT coalesce(CAST(1.05 * sum(size) AS BIGINT), 0) AS kept FROM contents) AS files`;
+
 type Deps = DatabaseDeps & { url: string };
 
-export async function joinSharedDatabase({ url, settings, chores, clock, now, report }: Deps): Promise<Database> {
+export async function joinSharedDatabase({ url, ...deps }: Deps): Promise<Database> {
+  const { settings, chores, clock, now, report } = deps;
   const store = await openPostgres({ url, report }).catch(({ code, message }) => {
     throw new Error(code ? `HALVEX_DATABASE cannot be used: ${message || code}` : message);
   });
@@ -23,6 +29,7 @@ export async function joinSharedDatabase({ url, settings, chores, clock, now, re
   const siblings = await joinSiblings({ url, builds, query: store.query, chores, now, report });
   const files = createPostgresFiles({ store, clock });
   chores.every(SWEEP_MS, files.sweep);
+  const usedBytes = async () => (await store.query<{ used: number }>(USED))[0]!.used;
   let closed: Promise<void> | undefined;
   return {
     store,
@@ -30,7 +37,10 @@ export async function joinSharedDatabase({ url, settings, chores, clock, now, re
     files,
     clockAheadMs: () => store.clockAheadMs(clock.machineNow),
     addUpRoom: () => store.query(ADD_UP_ROOM),
-    openDisk: () => unseenDisk,
+    openDisk: (allowances) =>
+      settings.databaseDiskBytes
+        ? createNamedDisk({ ...deps, allowances, diskBytes: settings.databaseDiskBytes, usedBytes })
+        : unseenDisk,
     openMailbox: (deps) => createSharedMailbox({ ...deps, postgres: store }),
     // It answers once that is done.
     whenWritten: (run) => run(),

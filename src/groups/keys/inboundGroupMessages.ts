@@ -3,8 +3,8 @@
  * message.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
-import { codeOf } from '../../crypto/CryptoError';
-import { includesDid, sameDid } from '../../foundation/did';
+import { codeOf, costOf } from '../../crypto/CryptoError';
+import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import { createQueues } from '../../foundation/queues';
 import { readWhole } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
@@ -13,6 +13,7 @@ import type { Arrival } from '../../messaging/arrival';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
+import { rankOf } from '../../messaging/contacts/standing';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
@@ -20,7 +21,7 @@ import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 import type { GroupDeps } from '../groupServices';
 import type { GroupTimers } from './groupTimers';
 import type { Hearsay } from './hearsay';
-import { createLateMessages, type Opened } from './lateMessages';
+import { createLateMessages, type Key, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /** Whoever is put into a group by strangers gives it nothing before they write there. */
@@ -102,9 +103,11 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   async function open(sk: GroupCiphertext): Promise<Opened> {
     const { session } = services;
     if (!session) throw new Error('Not connected');
+    const writer = normalizeDid(sk.sender_did);
     try {
-      return { text: await session.crypto.groupDecrypt(sk) };
+      return { text: await session.crypto.groupDecrypt(sk, rankOf(store.get(), writer)) };
     } catch (error) {
+      services.mailLanes.charge(writer, costOf(error));
       if (isDuplicateCryptoError(error)) return 'repeat';
       if (!isUnreadableError(error)) throw error;
       return codeOf(error) === 'no session' ? 'keyless' : 'unreadable';
@@ -139,13 +142,30 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
 
   const late = createLateMessages(deps, { payloads, open, take });
 
-  /** Tries again what waits for a key, of one sender or of all. */
-  const drain = (groupId: GroupId, senderDid?: Did) => inTurnOf(groupId, () => late.drain(groupId, senderDid));
+  /** Tries again what waits for a key, for one that has come or for any. */
+  const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
+
+  async function takeOpened(
+    opened: Opened,
+    sk: GroupCiphertext,
+    arrival: Arrival,
+  ): Promise<{ isStored?: Promise<void>; isRead?: boolean }> {
+    if (opened === 'repeat') return {};
+    if (typeof opened === 'string') {
+      if (!services.otherDevice.isKnown()) return { isStored: late.keep(sk, arrival, opened) };
+      const takesPlace = await late.takesPlace(sk, arrival);
+      return { isStored: takesPlace ? late.keep(sk, arrival, opened) : undefined, isRead: false };
+    }
+    if (late.isAhead(opened.text, arrival.senderDid, arrival.threadDid))
+      return { isStored: late.keepAhead(sk, arrival, opened.text) };
+    await take(opened.text, arrival);
+    return {};
+  }
 
   return {
     /**
-     * Whatever came before from its sender has taken effect once `earlier` settles; what came before in its group goes first. False
-     * for what another device may be able to read, and this one not yet.
+     * Whatever came before from its sender has taken effect once `earlier` settles. False for what another device may be able to read,
+     * and this one not yet.
      */
     async takeFanout(envelope: RelayEnvelope, arrival: Arrival, earlier: Promise<void>): Promise<boolean> {
       const { senderDid } = arrival;
@@ -162,19 +182,17 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
         return 'repeat';
       });
       opening.catch(() => 'met below, in its turn');
-      const { isStored, isRead = true } = await inTurnOf(groupId, async () => {
+      // The log may have yet to be read for them: nobody else in the group waits for that.
+      const { isTaken } = await inTurnOf(`${groupId} ${senderDid}`, async () => {
         const opened = await opening;
-        if (opened === 'repeat') return {};
-        if (typeof opened === 'string') {
-          if (!services.otherDevice.isKnown()) return { isStored: late.keep(sk, inGroup, opened) };
-          const takesPlace = await late.takesPlace(sk, inGroup);
-          return { isStored: takesPlace ? late.keep(sk, inGroup, opened) : undefined, isRead: false };
-        }
-        if (late.isAhead(opened.text, senderDid, groupId))
-          return { isStored: late.keepAhead(sk, inGroup, opened.text) };
-        await take(opened.text, inGroup);
-        return {};
+        const behind =
+          typeof opened !== 'string' && services.mailLanes.behindAuthor(parsePeerControl(opened.text), arrival);
+        const takeInTurn = () => inTurnOf(groupId, () => takeOpened(opened, sk, inGroup));
+        if (!behind) return { isTaken: await takeInTurn() };
+        // A reaction waits for the message that it is about, and what its sender wrote next does not wait for the reaction.
+        return { isTaken: inTurnOf(`${groupId} ${senderDid} ${behind.author}`, () => behind.isRead.then(takeInTurn)) };
       });
+      const { isStored, isRead = true } = await isTaken;
       await isStored;
       return isRead;
     },
@@ -195,9 +213,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     },
 
     /** Their answer to a request, or a new key by itself. */
-    keyCame(groupId: GroupId, senderDid: Did, chainId: string): Promise<unknown> {
-      late.answered(groupId, senderDid, chainId);
-      return drain(groupId, senderDid);
+    async keyCame(groupId: GroupId, key: Key): Promise<void> {
+      if (late.answered(groupId, key)) await drain(groupId, key);
     },
 
     /** On a new connection everything may be looked up and asked once more. */

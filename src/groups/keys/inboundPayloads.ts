@@ -112,7 +112,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
     // Whoever wrote may have to wait for their turn behind this very key.
     void messages
-      .keyCame(groupId, senderDid, distribution.chain_id)
+      .keyCame(groupId, { senderDid, chainId: distribution.chain_id })
       .catch((error) => warn('late messages not read', error));
   }
 

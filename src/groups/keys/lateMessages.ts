@@ -4,7 +4,7 @@
  */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { keptName } from '../../crypto/keptName';
-import { sameDid } from '../../foundation/did';
+import { normalizeDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
@@ -37,6 +37,9 @@ const MOST_ASKED = 20;
 /** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
 export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
 
+/** That of a member has come, or come once more. */
+export type Key = { senderDid: Did; chainId: string };
+
 type Parts = {
   payloads: PayloadOutbox;
   open(sk: GroupCiphertext): Promise<Opened>;
@@ -50,6 +53,11 @@ export function createLateMessages(
   const waiting = createLateMessageStore(kv, clock);
   /** The messages for which a key was asked: an answer that did not help helps no second time. */
   const asked = new Set<string>();
+  /** Keys that would open something. The same one again opens no more. */
+  const needed = new Set<string>();
+  const nameOf = (groupId: GroupId, { senderDid, chainId }: Key) => `${groupId} ${normalizeDid(senderDid)} ${chainId}`;
+  const need = (groupId: GroupId, { senderDid, sk }: GroupRetryEntry) =>
+    void needed.add(nameOf(groupId, { senderDid, chainId: sk.chain_id }));
   /** When the last key came for a group by itself. */
   const cameAt = new Map<GroupId, number>();
   /** Which keys of a member have not come, and whether they were asked for any: then what comes of them is an answer. */
@@ -180,6 +188,7 @@ export function createLateMessages(
         services.otherTabs.post(groupId, row);
       }
       const entry = entryOf(sk, arrival, row?.id);
+      if (why === 'keyless') need(groupId, entry);
       const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
       ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS + members * ASK_AFTER_MS_PER_MEMBER : 0);
       return waiting.enqueue(groupId, entry);
@@ -201,17 +210,23 @@ export function createLateMessages(
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
 
-    /** Answers how many messages waited for their key, and how many still do. */
-    async drain(groupId: GroupId, senderDid?: Did): Promise<{ waiting: number; left: number }> {
-      const isTried = (entry: GroupRetryEntry) =>
-        !entry.isGivenUp &&
-        !settling.has(entry.msgLocalId) &&
-        (!senderDid || entry.text !== undefined || sameDid(entry.senderDid, senderDid));
-      const entries = (await waiting.list(groupId)).filter(isTried).sort((a, b) => a.receivedAt - b.receivedAt);
+    /**
+     * Answers how many messages waited for their key, and how many still do. Where one key has come, only those are tried that need it.
+     */
+    async drain(groupId: GroupId, key?: Key): Promise<{ waiting: number; left: number }> {
+      if (key) needed.delete(nameOf(groupId, key));
+      const isWaiting = (entry: GroupRetryEntry) => !entry.isGivenUp && !settling.has(entry.msgLocalId);
+      const isFor = ({ senderDid, sk, text }: GroupRetryEntry) =>
+        !key || text !== undefined || (sameDid(senderDid, key.senderDid) && sk.chain_id === key.chainId);
+      const all = (await waiting.list(groupId)).filter(isWaiting).sort((a, b) => a.receivedAt - b.receivedAt);
+      const entries = all.filter(isFor);
+      // There is room for the next question.
+      for (const entry of all) if (sameDid(entry.senderDid, key?.senderDid) && !isFor(entry)) ask(groupId, entry, 0);
       const opened = await Promise.all(entries.map(openLate));
       const settled: GroupRetryEntry[] = [];
       for (const [i, entry] of entries.entries()) {
         const late = opened[i]!;
+        if (late === 'keyless') need(groupId, entry);
         if (late === 'keyless' || late === 'unreadable') ask(groupId, entry, 0);
         else if (entry.text === undefined || !isAhead(entry.text, entry.senderDid, groupId)) {
           await settle(groupId, entry, late);
@@ -225,10 +240,12 @@ export function createLateMessages(
     },
 
     groupIds: waiting.listGroupIdsWithPending,
-    answered(groupId: GroupId, senderDid: Did, chainId: string): void {
+    /** A key has come. Answers whether something here waits for it. */
+    answered(groupId: GroupId, { senderDid, chainId }: Key): boolean {
       const { keys, wasAsked } = missingOf(groupId, senderDid);
       if (!wasAsked) cameAt.set(groupId, performance.now());
       keys.delete(chainId);
+      return needed.has(nameOf(groupId, { senderDid, chainId }));
     },
     beginAnew(): void {
       asked.clear();

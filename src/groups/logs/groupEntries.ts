@@ -29,9 +29,11 @@ type Change = (entry: GroupEntry | undefined) => GroupEntry | undefined;
 type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
   /** Something else is stored now, which the other tabs do not know yet. */
   written(id: GroupId): void;
+  /** It stands in memory now, or is gone. */
+  noted(id: GroupId): void;
 };
 
-export function createGroupEntries({ store, kv, now, written }: Deps) {
+export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
   const entries = new Map<GroupId, GroupEntry>();
   const next = createQueue();
   let me: Did = '';
@@ -66,6 +68,7 @@ export function createGroupEntries({ store, kv, now, written }: Deps) {
     if (entry) entries.set(id, entry);
     else entries.delete(id);
     show(id, entry);
+    noted(id);
   }
 
   return {

@@ -6,6 +6,7 @@ import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
+import { pauseAfter } from '../../foundation/untilItWorks';
 import type { GroupCommit, GroupRefusal, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
@@ -44,6 +45,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   const read = new Set<GroupId>();
   const waiting = new Map<GroupId, (() => void)[]>();
   const asked = new Map<GroupId, number>();
+  /** In a row. */
+  const failures = new Map<GroupId, number>();
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
   const listeners = new Set<Listener>();
   /** Own changes for which the gateway had no room. */
@@ -70,10 +73,15 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     if (session.gateway.syncGroupCommits(entry.id, after)) asked.set(entry.id, after);
   }
 
-  function isRead(id: GroupId) {
-    read.add(id);
+  /** Whoever waits for its log goes on. */
+  function letGo(id: GroupId) {
     for (const resolve of waiting.get(id) ?? []) resolve();
     waiting.delete(id);
+  }
+
+  function isRead(id: GroupId) {
+    read.add(id);
+    letGo(id);
   }
 
   /** Who signed each of them, and whether they did. */
@@ -167,7 +175,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     // A gateway that was put back numbers its commits anew.
     const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
     early.set(id, left.slice(0, MOST_EARLY));
-    if (left[0]?.seq === last + 1) void take(id, []).catch(report);
+    if (left[0]?.seq === last + 1) takeOrAskAgain(id, []);
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
     taken(id);
@@ -186,6 +194,21 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   }
 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
+
+  /** What could not be stored is asked for once more: mail may wait for it. */
+  function takeOrAskAgain(groupId: GroupId, commits: readonly GroupCommit[], latest?: number) {
+    const id = normalizeDid(groupId);
+    const failed = (error: unknown) => {
+      console.warn('[Groups] log not read, asking again', error);
+      const count = (failures.get(id) ?? 0) + 1;
+      failures.set(id, count);
+      setTimeout(() => {
+        asked.delete(id);
+        ask(id);
+      }, pauseAfter(count));
+    };
+    take(id, commits, latest).then(() => failures.delete(id), failed);
+  }
 
   /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
   async function withPresentLink(id: GroupId, change: GroupChange): Promise<GroupChange> {
@@ -248,6 +271,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     commitDue,
     forgetConnection,
     isRead,
+    letGo,
     hasRead: (id: GroupId) => read.has(id),
     allRead: (): GroupId[] => [...read],
     /** A group begun anew is read anew. */
@@ -257,12 +281,12 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       const id = normalizeDid(commit.group_id);
       // A gateway that has lost the last ones numbers them anew: its log is another one from there on.
       if (commit.seq < (entries.get(id)?.log.seq ?? 0)) ask(id);
-      else take(id, [commit]).catch(report);
+      else takeOrAskAgain(id, [commit]);
     },
     takeSync({ group_id, commits, latest_seq, takes_all = false }: GroupSyncResult) {
       takesAll = takes_all;
       asked.delete(normalizeDid(group_id));
-      take(group_id, commits, latest_seq).catch(report);
+      takeOrAskAgain(group_id, commits, latest_seq);
     },
 
     afterLogin() {

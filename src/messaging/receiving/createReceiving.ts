@@ -6,6 +6,7 @@ import type { MessageId } from '../../foundation/records';
 import { createInboundControls } from './inboundControls';
 import { createInboundDispatcher } from './inboundDispatcher';
 import { createInboundMessages } from './inboundMessages';
+import { createMailLanes } from './mailLanes';
 import { createOtherDevice, type OtherDeviceRecord } from './otherDevice';
 import { createOtherTabs } from './otherTabs';
 import { createOwnKeys } from './ownKeys';
@@ -31,6 +32,7 @@ export const createReceiving = (deps: Deps) => ({
   ownKeys: createOwnKeys(deps),
   sessionRecovery: createSessionRecovery(deps),
   otherTabs: createOtherTabs(deps),
+  mailLanes: createMailLanes(deps),
   inboundDispatcher: createInboundDispatcher(deps),
   inboundControls: createInboundControls(deps),
   inboundMessages: createInboundMessages(deps),

@@ -44,9 +44,9 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     return false;
   }
 
-  /** Whether it is about a text of the user's that is not there. */
+  /** Whether it is about a text that is not there. */
   function isAhead(control: PeerControl, { senderDid, threadDid }: Arrival): boolean {
-    if (control.kind === 'react') return !findTarget(control, { senderDid, threadDid }, store.get());
+    if ('msgId' in control) return !findTarget(control, { senderDid, threadDid }, store.get());
     if (control.kind !== 'receipt' && control.kind !== 'delivered') return false;
     const did = (control.kind === 'receipt' && control.groupId) || threadDid;
     const isCovered = (row: ChatMessage) => row.isSelf && sharedIdOf(row) >= control.upTo;
@@ -64,7 +64,7 @@ export function createInboundControls({ store, services }: Deps): InboundControl
       console.warn('[InboundControl] refusing control:', control.name, senderDid);
       return true;
     }
-    // It may have been written in another tab, which was closed right then, and this one has yet to read that.
+    // It may have been written or received in another tab, which was closed right then, and this one has yet to read that.
     if (isAhead(control, arrival))
       await services.stateSaver.reread([(control.kind === 'receipt' && control.groupId) || threadDid]);
     if (!isAllowed(control, arrival)) return true;

@@ -4,6 +4,7 @@
  */
 
 import type { DecryptResult } from '../../crypto/actions';
+import { costOf } from '../../crypto/CryptoError';
 import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
@@ -21,6 +22,7 @@ import { isBlocked } from '../contacts/blocklist';
 import { hasFriendGrace, parseFriendRequestEnvelope } from '../contacts/friendRequests';
 import { createInboundFriendRequests, type InboundFriendRequestsDeps } from '../contacts/inboundFriendRequests';
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
+import { rankOf } from '../contacts/standing';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
@@ -28,6 +30,7 @@ import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger'
 import { isFormerReset, noteFormerReset } from './formerResets';
 import type { InboundControls } from './inboundControls';
 import type { InboundMessages } from './inboundMessages';
+import type { MailLanes } from './mailLanes';
 import type { OtherDevice } from './otherDevice';
 import type { OwnKeys } from './ownKeys';
 import type { Receipts } from './receipts';
@@ -47,6 +50,9 @@ function isForGroup(text: string): boolean {
   return control?.kind === 'receipt' ? control.groupId !== undefined : GROUP_MAIL.includes(payloadKind(text));
 }
 
+/** What one person sent about groups. */
+const ABOUT_GROUPS = 'groups';
+
 type Deps = InboundFriendRequestsDeps &
   DeliveryLedgerDeps &
   SecondTriesDeps & {
@@ -58,6 +64,7 @@ type Deps = InboundFriendRequestsDeps &
       session: {
         crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
+      mailLanes: Pick<MailLanes, 'add' | 'behindAuthor' | 'charge'>;
       otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInHand'>;
       ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
@@ -140,10 +147,11 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
    * Somebody with a new phone has said so to the device from which this account came: what they lack stands in its chats, which are
    * here now. Another device may yet have to read it, so it can come again.
    */
-  async function takeFormerReset({ delivery, senderDid }: Arrival) {
+  async function takeFormerReset(arrival: Arrival) {
+    const { delivery, senderDid } = arrival;
     const id = deliveryIdOf(delivery);
     if (isFormerReset(id)) return;
-    await secondTries.patiently(() => services.sessionRecovery.peerRenewedSession(senderDid, OTHER_DEVICE));
+    await secondTries.patiently(arrival, () => services.sessionRecovery.peerRenewedSession(senderDid, OTHER_DEVICE));
     noteFormerReset(id);
   }
 
@@ -168,28 +176,50 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (isLost) hasArrived();
   }
 
+  /**
+   * What has to wait for something of its own leaves the turn of its sender, and holds up nothing but what waits for the same: groups
+   * for their logs, and what speaks of somebody's message for whatever that person sent before.
+   */
+  function waitsAside(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
+    if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: ABOUT_GROUPS };
+    const behind = services.mailLanes.behindAuthor(parsePeerControl(text), arrival);
+    return behind && { name: behind.author, isReady: behind.isRead };
+  }
+
   async function takeMessage(arrival: Arrival): Promise<void> {
     const { delivery, senderDid } = arrival;
     /** Until it works, no receipt may cover this message. */
     const step = <T>(attempt: () => Promise<T>) =>
-      secondTries.patiently(async () => {
-        try {
-          return await attempt();
-        } catch (error) {
-          services.receipts.miss(senderDid, deliveryIdOf(delivery));
-          throw error;
-        }
-      }, mayPass);
+      secondTries.patiently(
+        arrival,
+        async () => {
+          try {
+            return await attempt();
+          } catch (error) {
+            services.receipts.miss(senderDid, deliveryIdOf(delivery));
+            throw error;
+          }
+        },
+        mayPass,
+      );
     const opening = step(async () => {
       if (!services.session) throw new Error('Not connected');
-      return services.session.crypto.decrypt(delivery.envelope as CipherEnvelope).catch((cause) => {
+      const { mailLanes, session } = services;
+      try {
+        const opened = await session.crypto.decrypt(
+          delivery.envelope as CipherEnvelope,
+          rankOf(store.get(), senderDid),
+        );
+        mailLanes.charge(senderDid, opened.tookMs ?? 0);
+        return opened;
+      } catch (cause) {
+        mailLanes.charge(senderDid, costOf(cause));
         const isFinal = isDuplicateCryptoError(cause) || isUnreadableError(cause);
         throw isFinal ? new Unreadable('decrypt failed', { cause }) : cause;
-      });
+      }
     });
     opening.catch(() => 'met below, in its turn');
-    // Some take longer to decrypt; what one person sent takes effect in the order in which it came.
-    return inTurnOf(senderDid, async () => {
+    const takeEffect = async () => {
       try {
         const opened = await opening;
         await step(() => takeOpened(opened, arrival));
@@ -198,7 +228,17 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
         services.receipts.letPass(senderDid);
         throw error;
       }
+    };
+    // Some take longer to decrypt; what one person sent takes effect in the order in which it came.
+    const { aside } = await inTurnOf(senderDid, async () => {
+      const opened = await opening.catch(() => undefined);
+      const wait = opened && waitsAside(opened.text, arrival);
+      if (!wait) return { aside: await takeEffect() };
+      return {
+        aside: inTurnOf(`${senderDid} ${wait.name}`, async () => wait.isReady?.then(takeEffect) ?? takeEffect()),
+      };
     });
+    await aside;
   }
 
   /** False for what stays at the gateway. */
@@ -215,14 +255,16 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
       else if (groupFanout) {
         // The key may be in what came just before from the same person.
-        const earlier = inTurnOf(arrival.senderDid, async () => {});
-        return secondTries.patiently(async () => groupFanout(envelope, arrival, earlier));
+        const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${ABOUT_GROUPS}`, async () => {});
+        const earlier = inTurnOf(arrival.senderDid, async () => ({ all: aboutGroups() })).then(({ all }) => all);
+        return secondTries.patiently(arrival, async () => groupFanout(envelope, arrival, earlier));
       }
       return warn('dropping a message to a group from:', arrival.senderDid);
     },
-    async FRIEND_REQUEST({ delivery, senderDid }) {
-      const request = parseFriendRequestEnvelope(delivery.envelope);
-      if (request && !isUnwanted(senderDid)) await secondTries.patiently(() => handleFriendRequest(request));
+    async FRIEND_REQUEST(arrival) {
+      const request = parseFriendRequestEnvelope(arrival.delivery.envelope);
+      if (request && !isUnwanted(arrival.senderDid))
+        await secondTries.patiently(arrival, () => handleFriendRequest(request));
     },
     /** An earlier protocol sent texts like this. */
     async CHAT({ senderDid }) {
@@ -230,13 +272,17 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     },
   };
 
-  return async (delivery) => {
+  const senderOf = ({ envelope }: InboundDelivery) => normalizeDid(readDid(envelope.sender_did) ?? '');
+  const inLane: InboundDispatcher = (delivery) =>
+    services.mailLanes.add(deliveryIdOf(delivery), senderOf(delivery), () => take(delivery));
+
+  async function take(delivery: InboundDelivery): Promise<void> {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
     // Ids and ages depend on it, so a gateway may not name just any time. It knows better than a clock that it has not corrected.
     const latest = clock.isKnown() ? now() + MESSAGE_ID_SKEW_MS : Number.MAX_SAFE_INTEGER;
     const relayedAt = numberInRange(delivery.relayed_at, 1, latest) ?? now();
-    const senderDid = normalizeDid(readDid(envelope.sender_did) ?? '');
+    const senderDid = senderOf(delivery);
     const arrival = {
       delivery,
       senderDid,
@@ -247,7 +293,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const comeAgain = (error: unknown) => {
       warn('a delivery has to come again', error);
       ledger.forget(delivery);
-      secondTries.bringAgain(arrival);
+      if (secondTries.giveUp(arrival)) void inLane(delivery);
     };
     try {
       const take = senderDid && Object.hasOwn(takeByType, envelope.type) ? takeByType[envelope.type] : undefined;
@@ -260,7 +306,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       if (error instanceof Unreadable) return void settleUnreadable(arrival, error.cause).catch(comeAgain);
       comeAgain(error);
     }
-  };
+  }
+
+  return inLane;
 }
 
 declare module '../../foundation/app' {

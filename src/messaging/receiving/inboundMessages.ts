@@ -21,7 +21,7 @@ type Deps = {
   services: {
     otherTabs: Pick<OtherTabs, 'post'>;
     mediaFiles: { forget(gone: readonly Pick<ChatMessage, 'text'>[]): Promise<unknown> };
-    receipts: Pick<Receipts, 'arrived' | 'follow' | 'wasRead'>;
+    receipts: Pick<Receipts, 'arrived' | 'follow' | 'refuse' | 'wasRead' | 'wasRefused'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
   };
   clock: Pick<SharedClock, 'isSure' | 'moment' | 'endOf'>;
@@ -65,7 +65,7 @@ export function createInboundMessages({ store, services, clock }: Deps) {
     refuse(sent: string, { senderDid }: Arrival): void {
       const { text, former } = splitFormer(sent);
       const { id } = decodeEnvelope(text);
-      if (id !== undefined) services.receipts.follow(senderDid, id, former);
+      if (id !== undefined) services.receipts.refuse(senderDid, id, former);
     },
 
     /**
@@ -79,6 +79,7 @@ export function createInboundMessages({ store, services, clock }: Deps) {
       const id = clampMessageId(claimedId, relayedAt);
       const expireAt = claimedEnd && clock.endOf(claimedEnd, relayedAt, claimedId);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
+      if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {
         if (claimedId !== undefined && !fromMe)
           services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));

@@ -115,6 +115,7 @@ export function createIntroduction({ store, services }: App): Life {
       });
       return [
         otherDevice.start(),
+        services.mailLanes.start(),
         otherDevice.onTaken(whenTaken),
         watch(store, (state) => state.contacts, tellOfTransfer),
         onWindowEvent('halvex:people:arrived', tellProfile),

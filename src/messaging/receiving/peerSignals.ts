@@ -219,10 +219,15 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     applyExpireSetting,
 
     /** The peer has read the user's messages up to this one, in the group if one is named. */
-    applyPeerReceipt(peerDid: Did, upTo: MessageId, groupId?: GroupId, { missing, unseen }: Uncovered = {}): void {
+    applyPeerReceipt(
+      peerDid: Did,
+      upTo: MessageId,
+      groupId?: GroupId,
+      { missing, unseen, refused }: Uncovered = {},
+    ): void {
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
-        const isUnseen = unseen?.includes(id) ?? false;
+        const isUnseen = (unseen?.includes(id) ?? false) || isInGap(refused, id);
         // Members say only what they have read.
         if (groupId && isUnseen) return message;
         const read = withReport(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');

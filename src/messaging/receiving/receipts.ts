@@ -6,11 +6,20 @@ import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import type { Uncovered } from '../../protocol/controls/messageControls';
+import { isInGap, type Uncovered } from '../../protocol/controls/messageControls';
 import { takesSignals } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
-import { forgetUnseen, missingFrom, noteArrived, noteStored, noteUnseen, unseenFrom } from '../formerTexts';
+import {
+  forgetUnseen,
+  missingFrom,
+  noteArrived,
+  noteRefused,
+  noteStored,
+  noteUnseen,
+  refusedFrom,
+  unseenFrom,
+} from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
@@ -22,6 +31,8 @@ import { createStoredReceipts, readReceiptKey, receiptKey } from './storedReceip
 const [READ_PAUSE_MS, REPORT_PAUSE_MS] = [120, 300];
 /** After a receipt that could not be sent, though there is a connection. Each pause is longer than the last. */
 const [FIRST_RETRY_MS, LAST_RETRY_MS] = [2_000, 300_000];
+/** More than that its reader does not take. */
+const MOST_UNSEEN = 100;
 /** So soon after their message a person still writes for this device. */
 const ANSWER_MS = 2_000;
 
@@ -72,7 +83,11 @@ export function createReceipts({ store, services, now }: Deps) {
   ): Receipt {
     // Their writer sends only some of many at once: also those that come later are asked for, unless they may be here already.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
-    const look = () => encode({ missing: missingFrom(from, end()), unseen: unseenFrom(from) });
+    const look = () => {
+      const { ids, stretches } = refusedFrom(from);
+      const unseen = [...ids, ...unseenFrom(from)].slice(-MOST_UNSEEN);
+      return encode({ missing: missingFrom(from, end()), unseen, refused: stretches });
+    };
     const text = look();
     return { did, from, upTo, text, sent: () => void (look() === text && sent()) };
   }
@@ -194,6 +209,15 @@ export function createReceipts({ store, services, now }: Deps) {
         if (noteStored(from, id)) tellAnew(from);
       });
     },
+
+    /** A text of somebody who is blocked: it never counts as read, and they are not asked for it later. */
+    refuse(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
+      noteRefused(normalizeDid(peerDid), id);
+      this.follow(peerDid, id, former);
+    },
+
+    /** It may come again, when its writer is blocked no longer. */
+    wasRefused: (peerDid: Did, id: MessageId): boolean => isInGap(refusedFrom(normalizeDid(peerDid)).stretches, id),
 
     /** A person's message stands in the conversation. */
     arrived(peerDid: Did, id: MessageId): void {

@@ -379,11 +379,12 @@ test('the time of a disappearing text begins when it leaves, and only once', asy
 
 test('what was handed into a dying line is filed under the time when the gateway took it', async () => {
   const hour = 3_600_000;
-  const cases: [what: string, takenAt: number, id: number, said?: Partial<ChatMessage>][] = [
+  const cases: [what: string, takenAt: number, id: number, said?: Partial<ChatMessage>, againAt?: number][] = [
     ['only an hour later', T + hour, T + hour],
     ['at once, though the answer was lost', T + 20, T],
     ['at once, though it was killed before it wrote that down', T + hour, T, { status: 'delivered' }],
     ['the same, and its reader spoke of a later one', T + hour, T, { reported: 'read' }],
+    ['an hour later, of which a tab that closed heard nothing', T + hour, T + hour, { status: 'read' }, T + hour + 9],
     [
       'by a clock that ran ahead, though the page ended before it noted that',
       T - hour,
@@ -391,20 +392,20 @@ test('what was handed into a dying line is filed under the time when the gateway
       { status: 'delivered' },
     ],
   ];
-  for (const [what, takenAt, id, said] of cases) {
+  for (const [what, takenAt, id, said, againAt = takenAt] of cases) {
     vi.setSystemTime(T);
     const { outbox, store, world, text } = outboxHarness();
     store.set('conversations', { [BEA]: [message(T, `text ${T}`, { isSelf: true, status: 'sending' })] });
     world.accepts = () => false;
     await outbox.deliver(text(T));
     store.set('conversations', (all) => ({ [BEA]: all[BEA]!.map((row) => ({ ...row, ...said })) }));
-    // Whatever the device's own clock says.
-    vi.setSystemTime(T + 48 * hour);
+    vi.setSystemTime(againAt);
     world.accepts = () => {
       // Its reader may be faster than the gateway's answer.
       store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'delivered'));
       return takenAt;
     };
+    await outbox.resetAttempts();
     await outbox.flush();
     const [row] = store.get().conversations[BEA] ?? [];
     expect([row?.id, row && sharedIdOf(row)], what).toEqual([id, T]);
@@ -765,6 +766,44 @@ test('a word about later texts covers one whose receipt was lost, and none that 
   await outbox.flush();
   await outbox.deliver(text(T + 1));
   expect(statuses()?.slice(0, 2)).toEqual(['read', 'sent']);
+});
+
+test('what came too late to be unsent stays, though another tab undoes that in the same moment', async () => {
+  for (const isMarked of [true, false]) {
+    const kv = createMemoryKv();
+    const { outbox, store, world } = outboxHarness(kv);
+    const [former] = store.get().conversations[BEA]!;
+    const text = encodeRecallControl(T);
+    const word = { id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former } as const;
+    await outbox.enqueue({ ...word, handedOver: true });
+    vi.setSystemTime(T + 3_600_000);
+    const inOtherTab = (change: (entries: object) => object) =>
+      kv.update(MESSAGE_OUTBOX_KEY, (entries) => change(entries as object));
+    const isTooLate = { ...word, createdAt: T, attempts: 0, isTooLate: true };
+    world.encrypt = async () => void (isMarked && (await inOtherTab(() => ({ [word.id]: isTooLate }))));
+    world.accepts = () => inOtherTab(() => ({})).then(Date.now);
+    await outbox.flush();
+    expect(store.get().conversations[BEA]![0], `marked before it left here: ${isMarked}`).toEqual(former);
+  }
+});
+
+test('a reaction waits for its photo, between whichever two looks that goes from the uploads to the outbox', async () => {
+  for (let looks = 1; looks <= 6; looks++) {
+    const kv = createMemoryKv();
+    let left = looks;
+    async function look<V>(stored: V): Promise<V> {
+      if (!--left) await outbox.enqueue(text(T));
+      return stored;
+    }
+    const { outbox, services, world, text } = outboxHarness({ ...kv, get: async (key) => look(await kv.get(key)) });
+    services.mediaOutbox.getAll = async () => look((left > 0 ? [{ id: T }] : []) as never[]);
+    const reaction = encodeReactionControl(T, '❤️', ME);
+    await outbox.enqueue({ ...text(T + 9), text: reaction, notify: false });
+    await outbox.flush();
+    await vi.advanceTimersByTimeAsync(10_000);
+    await outbox.flush();
+    expect(world.relayed, `${looks} looks`).toEqual([text(T).text, reaction]);
+  }
 });
 
 test('an unsend holds whose message is ahead of the gateway’s clock', async () => {

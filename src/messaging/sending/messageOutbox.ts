@@ -27,7 +27,7 @@ import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from '.
 import { createRenumbering, isSameText, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
-import { findEarly, isForGood, isOutdone, signalOf } from './waitingSignals';
+import { isForGood, isOutdone, readWaiting, signalOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
@@ -43,7 +43,7 @@ export type OutboxFlushResult = { sent: number; failed: number };
 export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown };
 
 /** A text on its way to the gateway, in this envelope if it goes to a person. */
-type HandedOver = { envelopeId?: string; isFiled?: boolean; accepted: Promise<Accepted> };
+type HandedOver = { envelopeId?: string; filedBefore?: number; accepted: Promise<Accepted> };
 
 /** The gateway recognises by this what comes once more. */
 const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) => (encryptedEnvelope ?? fanout)?.id;
@@ -92,9 +92,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const isReady = () => isConnected(store.get(), services.session);
+  const timeOf = (accepted: Exclude<Accepted, false>) => (accepted === true ? now() : accepted);
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
+  const look = () => readWaiting(queue.getAll, { store, services });
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
 
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
@@ -157,6 +159,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { envelope, fanout, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
+      // It is just being undone, here or in another tab.
+      if (stored?.isTooLate) return undefined;
       if (!stored || !isSame(stored, entry)) return stored;
       stored.text = leaving.text;
       stored.handedOver = true;
@@ -170,7 +174,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (current.text !== leaving.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
     numbering.showLeaving(entry, leaving);
     if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
-    return { envelopeId: envelope?.id, isFiled: numbering.isFiled(entry), accepted: deliver() };
+    return { envelopeId: envelope?.id, filedBefore: numbering.filedBefore(entry), accepted: deliver() };
   }
 
   /**
@@ -180,12 +184,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   async function settleSent(
     entry: MessageOutboxEntry,
     accepted: Exclude<Accepted, false>,
-    { envelopeId, isFiled }: HandedOver,
+    { envelopeId, filedBefore }: HandedOver,
   ): Promise<boolean> {
     if (resending.isForgotten(envelopeId)) return false;
     report(entry, 'sent');
-    const isLate = lateChanges.isLate(entry, accepted === true ? now() : accepted);
-    if (accepted !== true) numbering.fileAnew(entry, accepted, isFiled);
+    const isLate = lateChanges.isLate(entry, timeOf(accepted));
+    if (accepted !== true) numbering.fileAnew(entry, accepted, filedBefore);
     // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
     await services.stateSaver.saveOrFail().catch(services.stateSaver.save);
     const isOver = await queue.update((entries) => {
@@ -254,11 +258,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         numbering.showAnew([entry]);
         return { outcome: 'parked' };
       }
-      const waiting = await queue.getAll();
+      const { entries: waiting, isEarly } = await look();
       // Tabs of an older version write over what has the same id. What its writer has edited keeps its time.
       const isOther = (one: MessageOutboxEntry) => one.createdAt !== entry.createdAt && !isSameText(one, entry);
       if (waiting.some((one) => one.id === entry.id && isOther(one))) return attemptFirst(job, queue.enqueue);
-      const isEarly = await findEarly(waiting, { store, services });
       const earlier = waiting.some(
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id) && !isEarly(other),
       );
@@ -270,11 +273,14 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const handed = await handOver(entry);
       if (!handed) return { outcome: 'sent' };
       const accepted = await handed.accepted;
-      if (!accepted) {
+      try {
+        if (accepted) return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
         await queue.resetAttempts(entry.id);
-        return { outcome: 'parked' };
+      } catch (error) {
+        // It goes once more, and the gateway recognises what it has.
+        console.warn('[MessageOutbox] not noted yet', error);
       }
-      return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
+      return { outcome: 'parked' };
     } catch (error) {
       // The disk is full, also for what this changes here: both are stored once there is room.
       if (!isKept && job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
@@ -306,13 +312,20 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return entry.notify !== false && !messagesOf(state.conversations, did).some(isRow);
   }
 
-  /** The page in which it was written may have ended before it stored what that changes on this side. */
-  async function takeEffectHere(entry: MessageOutboxEntry) {
+  /** The page in which it was written may have ended before it stored the row of a text. */
+  function showRow(entry: MessageOutboxEntry) {
     const { myIdentity: me } = store.get();
-    if (!me) return;
-    store.set('conversations', (all) => withWaiting(all, [entry], me));
+    if (me) store.set('conversations', (all) => withWaiting(all, [entry], me));
+  }
+
+  /**
+   * Or what a signal changes on this side. Only what the gateway had in time: another tab may be just undoing the rest.
+   */
+  async function takeEffectHere(entry: MessageOutboxEntry, takenAt: number) {
+    const { myIdentity: me } = store.get();
     const control = signalOf(entry);
-    if (!control || control.kind === 'refused' || isOutdone(entry, await queue.getAll())) return;
+    if (!me || !control || control.kind === 'refused' || lateChanges.isLate(entry, takenAt)) return;
+    if (isOutdone(entry, await queue.getAll())) return;
     // Not by a clock that was ahead: nothing that others choose later would hold here.
     const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
     const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
@@ -324,8 +337,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     /** Conversations with a text that has to wait: later ones must not overtake it. */
     const held = new Set<Did>();
     const outcomes = [];
-    const entries = await queue.getAll();
-    const isEarly = await findEarly(entries, { store, services });
+    const { entries, isEarly } = await look();
     for (const entry of entries) {
       if (!isReady()) break;
       // First of all: whatever else holds it up, it needs a later number again.
@@ -343,22 +355,26 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         held.add(entry.conversationId);
         return { accepted: Promise.resolve(false) };
       });
-      if (handed) await takeEffectHere(entry);
+      if (handed) showRow(entry);
       const settle = async () => {
         if (!handed) return null;
         const accepted = await handed.accepted;
         if (!accepted) return (await settleRefused(entry)) ? 'failed' : null;
+        await takeEffectHere(entry, timeOf(accepted));
         return (await settleSent(entry, accepted, handed)) ? 'sent' : null;
       };
-      outcomes.push(settle().finally(() => inFlight.delete(entry.id)));
+      const noted = settle().catch((error) => {
+        console.warn('[MessageOutbox] not noted yet', error);
+        return null;
+      });
+      outcomes.push(noted.finally(() => inFlight.delete(entry.id)));
     }
     return outcomes;
   }
 
   /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
   async function wakeWhenDue() {
-    const entries = await queue.getAll();
-    const isEarly = await findEarly(entries, { store, services });
+    const { entries, isEarly } = await look();
     const waiting = entries.filter((entry) => canBeSent(entry) && !inFlight.has(entry.id) && !isEarly(entry));
     clearTimeout(timer);
     if (!waiting.length || !isReady()) return;
@@ -373,19 +389,23 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   async function flush(): Promise<OutboxFlushResult> {
     const result = { sent: 0, failed: 0 };
     if (!isReady()) return result;
-    const handed = await queue.exclusively(async () => {
-      await clock.whenKnown();
-      const waiting = await queue.getAll();
-      const stale = waiting.filter(numbering.isStale);
-      // Rows of the former move along, also those that another tab has just stored.
-      const toRead = [...stale, ...waiting.filter(isNewHere)];
-      if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
-      if (stale.length) await numberAnew();
-      return handOverWaiting();
-    });
-    await wakeWhenDue();
-    for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
-    await wakeWhenDue();
+    try {
+      const handed = await queue.exclusively(async () => {
+        await clock.whenKnown();
+        const waiting = await queue.getAll();
+        const stale = waiting.filter(numbering.isStale);
+        // Rows of the former move along, also those that another tab has just stored.
+        const toRead = [...stale, ...waiting.filter(isNewHere)];
+        if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
+        if (stale.length) await numberAnew();
+        return handOverWaiting();
+      });
+      await wakeWhenDue();
+      for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
+    } finally {
+      // Also after a write that failed.
+      await wakeWhenDue();
+    }
     return result;
   }
 

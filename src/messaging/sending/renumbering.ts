@@ -181,19 +181,20 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
     /** Once that is stored. */
     showAnew: (changed: readonly MessageOutboxEntry[]): void => move(changed.map(moveOf)),
 
-    /** Its reader has had it since an earlier attempt, of which the gateway no longer knows, and filed it by that one. */
-    isFiled({ id, conversationId: did }: MessageOutboxEntry): boolean {
+    /** The time of this attempt, if its reader has had it since an earlier one, and filed it by that. */
+    filedBefore({ id, conversationId: did }: MessageOutboxEntry): number | undefined {
       const row = messagesOf(store.get().conversations, did).find((message) => message.isSelf && message.id === id);
       const said = row?.reported ?? row?.status;
-      return said === 'delivered' || said === 'read';
+      return said === 'delivered' || said === 'read' ? now() : undefined;
     },
 
     /**
      * Files anew what the gateway has. If it was written into a dead line, it was taken long after it was numbered. Its
-     * id stays the one that both sides know. What its reader has filed already stays, unless an earlier text has just
-     * been moved behind it, or a clock that ran ahead has numbered it: nobody files anything later than it was taken.
+     * id stays the one that both sides know. What its reader has filed already stays where the gateway no longer knows
+     * of that, unless an earlier text has just been moved behind it, or a clock that ran ahead has numbered it: nobody
+     * files anything later than it was taken.
      */
-    fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number, isFiled = false): void {
+    fileAnew({ id, conversationId: did, notify }: MessageOutboxEntry, takenAt: number, filedBefore = Infinity): void {
       if (notify === false) return;
       const messages = messagesOf(store.get().conversations, did);
       const row = messages.find((message) => message.isSelf && message.id === id);
@@ -202,7 +203,7 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       const filedId = clampMessageId(claimedId, takenAt);
       if (!row || filedId === id) return;
       const isBehind = (other: ChatMessage) => other.isSelf && other.id > id && sharedIdOf(other) < claimedId;
-      if (isFiled && id < takenAt && !messages.some(isBehind)) return;
+      if (filedBefore <= takenAt && id < takenAt && !messages.some(isBehind)) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
       move([{ did, from: id, to: { id: free, claimedId } }]);
     },

@@ -38,17 +38,23 @@ function subjectOf(entry: Entry, me: Did | undefined): MessageId | undefined {
   return isOthers ? undefined : control.msgId;
 }
 
-/** Whether a signal has to wait for what it speaks of: nobody has that yet, since its file is still on the way. */
-export async function findEarly(
-  entries: readonly MessageOutboxEntry[],
+/**
+ * What waits in the outbox, and which signals have to wait for what they speak of: nobody has that yet, since its file is still on
+ * the way. A text moves from the uploads to the outbox: whoever reads these the other way round may find it in neither.
+ */
+export async function readWaiting(
+  read: () => Promise<MessageOutboxEntry[]>,
   { store, services }: { store: Store; services: { mediaOutbox: Pick<MediaOutbox, 'getAll'> } },
-): Promise<(entry: MessageOutboxEntry) => boolean> {
+): Promise<{ entries: MessageOutboxEntry[]; isEarly(entry: MessageOutboxEntry): boolean }> {
   const me = store.get().myIdentity?.did;
-  const isSignal = entries.some((entry) => subjectOf(entry, me) !== undefined);
-  const uploads = new Set(isSignal ? (await services.mediaOutbox.getAll()).map(({ id }) => id) : []);
-  return (entry) => {
-    const subject = subjectOf(entry, me);
-    if (subject === undefined) return false;
-    return uploads.has(subject) || entries.some(({ id, createdAt }) => id === subject && createdAt > entry.createdAt);
+  const uploads = new Set((await services.mediaOutbox.getAll()).map(({ id }) => id));
+  const entries = await read();
+  return {
+    entries,
+    isEarly(entry) {
+      const subject = subjectOf(entry, me);
+      if (subject === undefined) return false;
+      return uploads.has(subject) || entries.some(({ id, createdAt }) => id === subject && createdAt > entry.createdAt);
+    },
   };
 }

@@ -26,6 +26,11 @@ export type Gap = readonly [after: MessageId, last: MessageId];
 export const isInGap = (gaps: readonly Gap[] | undefined, id: MessageId): boolean =>
   gaps?.some(([after, last]) => id > after && id <= last) ?? false;
 
+export function readGap(value: unknown): Gap | null {
+  const [after, last] = readList(value, 2, readTime) ?? [];
+  return after === undefined || last === undefined ? null : [after, last];
+}
+
 /** More than anybody names. */
 const MOST_MISSING = 100;
 /** The last text of each gap, and beside it where the gap begins: some versions of the app name and know that one text alone. */
@@ -40,20 +45,24 @@ function readMissing({ m, a }: Fields): Gap[] | undefined {
   return ends?.map((last, i) => [Math.min(begins[i] ?? last, last - 1), last]);
 }
 
-/** What a receipt does not cover: texts that never came, and those that came only after later ones had been read. */
-export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[] };
+/**
+ * What a receipt does not cover: texts that never came, those that came only after later ones had been read, and those of somebody who was
+ * blocked then. Of these `unseen` names the last ones, too: older versions know nothing else.
+ */
+export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; refused?: readonly Gap[] };
 
 /** Everything else up to and including `upTo` was read. */
 export const encodeReceiptControl = (
   upTo: MessageId,
   groupId?: GroupId,
-  { missing = [], unseen = [] }: Uncovered = {},
+  { missing = [], unseen = [], refused = [] }: Uncovered = {},
 ): string =>
   encodeControl('receipt', {
     upTo,
     gid: groupId || undefined,
     ...(!groupId || missing.length ? encodeMissing(missing) : undefined),
     u: unseen.length ? unseen : undefined,
+    n: refused.length ? refused : undefined,
   });
 
 export function parseReceipt(
@@ -64,7 +73,8 @@ export function parseReceipt(
   const unseen = readList(fields.u, MOST_MISSING, readTime);
   const groupId = readGroupId(fields.gid);
   if (readTrimmed(fields.gid) && !groupId) return null;
-  return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen };
+  const refused = readList(fields.n, MOST_MISSING, readGap);
+  return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, refused };
 }
 
 export const encodeDeliveredControl = (upTo: MessageId, missing: readonly Gap[] = []): string =>

@@ -1,0 +1,100 @@
+/** What waits for the log of a group, or keeps failing, holds up nothing but what needs the same. */
+import { beforeEach, expect, test } from 'vitest';
+import { randomHex } from '../foundation/bytes';
+import { person } from '../messaging/testing/fixtures';
+import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
+import { invitePayload } from '../protocol/groups/groupPayloads';
+import {
+  didsOf,
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
+
+const { friends, start } = peopleInGroups();
+
+/** Whoever reads the logs at the next login reads none of a group that they have left. */
+async function comeBack(user: TestUser, kept: string) {
+  goOffline(user);
+  goOnline(user);
+  await eventually(() => expect(user.services.groupLogs.hasRead(kept)).toBe(true));
+}
+
+test.each(['a stranger', 'a member'])(
+  'an invitation to a group that the user has left lets %s stop none of the others',
+  async (who) => {
+    const [ann, bob, eve] = await friends('Ann', 'Bob', 'Eve');
+    if (who === 'a stranger') ann.store.set('contacts', (all) => all.filter(({ did }) => did !== eve.did));
+    const kept = await found(bob, 'Kept', who === 'a stranger' ? [ann] : [ann, eve]);
+    const left = await found(eve, 'Left', [ann]);
+    for (const group of [kept, left]) await eventually(() => expect(groupOf(ann, group)?.members).toContain(ann.did));
+    await write(bob, kept, 'before');
+    await eventually(() => expect(texts(ann, kept)).toEqual(['before']));
+    const record = groupOf(eve, left)!;
+    await ann.services.groupActions.leaveGroup(left);
+    await seesGroup(eve, left, { members: didsOf(eve) });
+    await comeBack(ann, kept);
+
+    await eve.services.groupKeys.tell(ann.did, invitePayload(record, { seq: 1 }));
+    const named = { group_id: kept, sender_did: eve.did, id: randomHex(16) };
+    const sk = { ...named, chain_id: randomHex(16), epoch: 1, n: 0, ct: '', signature: '' };
+    const fanout = { type: 'GROUP_FANOUT', ...named, sk, seq: 1, notify: false };
+    await eve.services.session!.gateway.deliverFanout([ann.did], fanout as never);
+    await eve.services.messageSender.send(ann.did, { body: 'hello' });
+    await eventually(() => expect(texts(ann, eve.did)).toEqual(['hello']));
+    await write(bob, kept, 'after');
+    await eventually(() => expect(texts(ann, kept)).toEqual(['before', 'after']));
+  },
+);
+
+/** So many writes of what is known of groups fail. */
+let toFail = 0;
+beforeEach(() => {
+  toFail = 0;
+});
+function fragileDisk() {
+  const disk = createTestDisk();
+  const { updateMany } = disk.app;
+  disk.app.updateMany = (names, change) => {
+    const isGroup = Array.isArray(names) && names.some((name) => String(name).startsWith('halvex_groups_v1:did'));
+    if (!isGroup || !toFail) return updateMany(names, change);
+    toFail--;
+    return Promise.reject(new Error('The connection to the database was lost'));
+  };
+  return disk;
+}
+
+test('a failed write holds up a friend’s texts never, and their group for a moment', async () => {
+  const [ann, bea] = [await start('Ann'), await start('Bea', { disk: fragileDisk() })];
+  ann.store.set('contacts', [person(bea.did, 'Bea')]);
+  bea.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), bea.connect()]);
+
+  // The invitation.
+  toFail = Number.POSITIVE_INFINITY;
+  const group = await found(ann, 'Lab', [bea]);
+  await write(ann, group, 'one');
+  await ann.services.messageSender.send(bea.did, { body: 'hello' });
+  await eventually(() => expect(texts(bea, ann.did)).toEqual(['hello']));
+  expect(texts(bea, group)).toEqual([]);
+  toFail = 0;
+  await eventually(() => expect(texts(bea, group)).toEqual(['one']));
+
+  // What was changed while she was away.
+  goOffline(bea);
+  await ann.services.groupActions.handleRenameGroup(group, 'Laboratory');
+  await eventually(() => expect(groupOf(ann, group)?.name).toBe('Laboratory'));
+  toFail = 1;
+  goOnline(bea);
+  await write(ann, group, 'two');
+  await write(bea, group, 'three');
+  await eventually(() => expect(texts(ann, group)).toContain('three'));
+  await eventually(() => expect(texts(bea, group)).toContain('two'));
+  expect([toFail, groupOf(bea, group)?.name]).toEqual([0, 'Laboratory']);
+});

@@ -1,0 +1,168 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
+import type { Did, GroupRecord } from '../../foundation/records';
+import { keepQuiet } from '../../gateway/testing/quiet';
+import { encodeReactionControl, parsePeerControl } from '../../protocol/controlMessage';
+import { BEA, CAL, GROUP, ME, messagingStore, person } from '../testing/fixtures';
+import { createMailLanes } from './mailLanes';
+
+keepQuiet();
+beforeEach(() => {
+  stubPage();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const [DAN, EVE, MAX] = ['d', 'e', 'f'].map((digit) => `did:quor:${digit.repeat(32)}`) as [Did, Did, Did];
+
+/** Bea is a friend, Cal somebody in a group, Max is blocked, and the others are strangers. */
+function openPage() {
+  const store = messagingStore({
+    contacts: [person(BEA, 'Bea')],
+    groups: [{ id: GROUP, members: [ME, CAL, MAX] } as GroupRecord],
+    blockedPeers: [{ did: MAX, name: 'Max' }],
+  });
+  const lanes = createMailLanes({ store, services: { session: null } });
+  const ends = new Map<string, () => void>();
+  const begun: string[] = [];
+  return {
+    ...lanes,
+    /** Each goes on until it is ended. */
+    come(from: Did, ...ids: string[]) {
+      for (const id of ids)
+        void lanes.add(id, from, () => {
+          begun.push(id);
+          return new Promise((end) => ends.set(id, end));
+        });
+    },
+    async end(...ids: string[]) {
+      for (const id of ids) ends.get(id)!();
+      await vi.advanceTimersByTimeAsync(0);
+    },
+    /** Since the last question. */
+    begun: () => begun.splice(0).join(' '),
+  };
+}
+
+test('friends come first, then who shares a group, strangers and who is blocked, all in their order and in turns', async () => {
+  const { come, end, begun } = openPage();
+  const many = Array.from({ length: 51 }, (_, i) => `bea${i}`);
+  come(BEA, ...many);
+  expect(begun()).toBe(many.slice(0, 50).join(' '));
+  // One of each kind goes on beside a friend who has written much.
+  come(MAX, 'max1', 'max2');
+  come(DAN, 'dan1');
+  come(EVE, 'eve1', 'eve2');
+  come(DAN, 'dan2', 'dan3');
+  come(CAL, 'cal1', 'cal2');
+  expect(begun()).toBe('max1 dan1 cal1');
+  await end('bea0');
+  expect(begun()).toBe('bea50');
+  await end('dan1');
+  expect(begun()).toBe('eve1');
+  await end('cal1', 'eve1');
+  expect(begun()).toBe('cal2 dan2 dan3 eve2');
+  await end('max1');
+  expect(begun()).toBe('max2');
+});
+
+test('whose letters take long to open waits as long as all of them have taken, and nobody else does', async () => {
+  const { come, end, begun, charge } = openPage();
+  come(DAN, 'dan1', 'dan2', 'dan3');
+  charge(DAN, 200);
+  await end('dan1');
+  come(EVE, 'eve1');
+  expect(begun()).toBe('dan1 eve1');
+  await vi.advanceTimersByTimeAsync(200);
+  expect(begun()).toBe('dan2');
+  charge(DAN, 300);
+  await end('dan2');
+  await vi.advanceTimersByTimeAsync(499);
+  expect(begun()).toBe('');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(begun()).toBe('dan3');
+});
+
+test('a letter that waits for something else holds up no other, and one that comes again while it waits is taken once', async () => {
+  const { come, begun } = openPage();
+  come(DAN, 'dan1', 'dan2');
+  come(DAN, 'dan2');
+  expect(begun()).toBe('dan1');
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(begun()).toBe('dan2');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(begun()).toBe('');
+});
+
+test('what keeps failing is tried last, alone and ever later, also by the next page', async () => {
+  const page = openPage();
+  page.come(BEA, 'bad');
+  page.setAside('bad');
+  page.come(BEA, 'bad', 'good');
+  await page.end('bad');
+  expect(page.begun()).toBe('bad good');
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(page.begun()).toBe('');
+  await page.end('good');
+  expect(page.begun()).toBe('bad');
+  page.come(BEA, 'next');
+  expect(page.begun()).toBe('');
+  page.setAside('bad');
+  page.come(BEA, 'bad');
+  await page.end('bad');
+  expect(page.begun()).toBe('next');
+  await page.end('next');
+  await vi.advanceTimersByTimeAsync(5_999);
+  expect(page.begun()).toBe('');
+
+  const next = openPage();
+  next.come(BEA, 'bad', 'good');
+  expect(next.begun()).toBe('good');
+  await next.end('good');
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(next.begun()).toBe('bad');
+  next.worked('bad');
+  await next.end('bad');
+  expect(openPage().isHard('bad')).toBe(false);
+});
+
+test('a letter that was alone in hand when the page stood still twice comes last, unless the user had closed the page', async () => {
+  const closed = openPage();
+  const leave = closed.start();
+  closed.come(DAN, 'bad');
+  leave();
+  for (let i = 0; i < 2; i++) {
+    const page = openPage();
+    page.come(DAN, 'bad');
+    expect(page.begun()).toBe('bad');
+  }
+  const page = openPage();
+  page.come(DAN, 'bad', 'good');
+  page.come(BEA, 'hi');
+  // It is not known that the others did no harm.
+  expect(page.begun()).toBe('good');
+  await page.end('good');
+  expect(page.begun()).toBe('hi');
+  await page.end('hi');
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(page.begun()).toBe('bad');
+});
+
+test('what speaks of somebody’s message waits for all that they had sent before, and for nothing else', async () => {
+  const { come, end, behindAuthor } = openPage();
+  const reactionTo = (author: Did) => parsePeerControl(encodeReactionControl(1, '👍', author));
+  const arrival = { delivery: { delivery_id: 'like' }, senderDid: BEA } as never;
+  come(DAN, 'dan1', 'dan2');
+  come(BEA, 'like');
+  come(DAN, 'dan3');
+  const isRead = vi.fn();
+  void behindAuthor(reactionTo(DAN), arrival)!.isRead.then(isRead);
+  await end('dan1');
+  expect(isRead).not.toHaveBeenCalled();
+  await end('dan2');
+  expect(isRead).toHaveBeenCalled();
+  expect([ME, BEA].map((author) => behindAuthor(reactionTo(author), arrival))).toEqual([undefined, undefined]);
+});

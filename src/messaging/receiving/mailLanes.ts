@@ -1,0 +1,225 @@
+/**
+ * Whose letters are served first when many have come: those of friends, then of others in the user's groups, of strangers, and of
+ * whoever is blocked. People who stand alike take turns, and what each of them sent begins in its order. A letter can be made so that it
+ * takes long to open, even before anything in it is proven: as long as somebody's have taken altogether, their next one waits. What keeps
+ * failing comes last, and alone.
+ */
+import type { Store } from '../../foundation/app';
+import { normalizeDid, sameDid } from '../../foundation/did';
+import type { Did } from '../../foundation/records';
+import type { parsePeerControl } from '../../protocol/controlMessage';
+import type { Arrival } from '../arrival';
+import { rankOf, STANDINGS } from '../contacts/standing';
+import type { Session } from '../session';
+import { deliveryIdOf } from './deliveryDedup';
+import { createHardLetters } from './hardLetters';
+
+/** Enough that the crypto worker stores many in one step, and few enough that none waits for it until the page gives up. */
+const MOST_IN_HAND = 100;
+/** Of one person. Whoever is no friend begins with one, and has twice as many after each. */
+const MOST_OF_ONE = 50;
+/** A letter that takes longer waits for something else, and holds up nobody meanwhile. */
+const SHORT_MS = 5_000;
+/** So much any letter may cost, also on an old phone. */
+const CHEAP_MS = 20;
+/** An attempt at what keeps failing counts for so much. Before the first one, whatever else the gateway has is there. */
+const HARD_MS = 3_000;
+
+type Control = ReturnType<typeof parsePeerControl>;
+/** Whose message it speaks of, where that need not be the sender's own or the reader's. */
+function authorOf(control: Control): Did | undefined {
+  if (control?.kind === 'react') return control.author;
+  return control?.kind === 'moments' && 'postAuthorDid' in control ? control.postAuthorDid : undefined;
+}
+
+type Letter = {
+  /** By which the gateway knows it. */
+  id: string;
+  from: Did;
+  /** In the order of arrival. */
+  n: number;
+  isWaiting: boolean;
+  take(): Promise<void>;
+  isTaken: Promise<void>;
+  settle(): void;
+};
+type Writer = { did: Did; letters: Letter[]; inHand: number; most: number; dearMs: number; restsUntil: number };
+type Lane = { writers: Set<Writer>; inHand: number };
+
+type Deps = { store: Store; services: { session: Pick<Session, 'identity'> | null } };
+
+export function createMailLanes({ store, services }: Deps) {
+  const hardLetters = createHardLetters();
+  const writers = new Map<Did, Writer>();
+  /** Whoever sent them: what keeps failing. */
+  const hard = newWriter('', 1);
+  const lanes = [...STANDINGS, 'hard'].map((): Lane => ({ writers: new Set(), inHand: 0 }));
+  const lastLane = lanes.at(-1)!;
+  /** Waiting or in hand. */
+  const open = new Map<string, Letter>();
+  let count = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const isResting = ({ restsUntil }: Writer) => restsUntil > performance.now();
+
+  function newWriter(did: Did, most: number): Writer {
+    return { did, letters: [], inHand: 0, most, dearMs: 0, restsUntil: 0 };
+  }
+
+  function writerOf(did: Did): Writer {
+    const writer = writers.get(did) ?? newWriter(did, rankOf(store.get(), did) ? 1 : MOST_OF_ONE);
+    writers.set(did, writer);
+    return writer;
+  }
+
+  /** At the end of the lane in which they belong by now. */
+  function queue(writer: Writer) {
+    for (const lane of lanes) lane.writers.delete(writer);
+    const lane = writer === hard ? lastLane : lanes[rankOf(store.get(), writer.did)]!;
+    if (writer.letters.length) lane.writers.add(writer);
+  }
+
+  function mayBegin(lane: Lane, { inHand, most }: Writer, mostInLane: number): boolean {
+    if (lane === lastLane || hardLetters.areNear()) return lanes.every((one) => !one.inHand);
+    return lane.inHand < mostInLane && inHand < most && !lastLane.inHand;
+  }
+
+  function begin(lane: Lane, writer: Writer) {
+    const letter = writer.letters.shift()!;
+    letter.isWaiting = false;
+    lane.inHand++;
+    writer.inHand++;
+    hardLetters.begin(letter.id);
+    let isInHand = true;
+    function letGo() {
+      if (!isInHand) return;
+      isInHand = false;
+      lane.inHand--;
+      writer.inHand--;
+      hardLetters.end(letter.id);
+      if (!writer.letters.length && !writer.inHand && !writer.dearMs) writers.delete(writer.did);
+      next();
+    }
+    const tooLong = setTimeout(letGo, SHORT_MS);
+    const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
+    void letter
+      .take()
+      .catch(report)
+      .then(() => {
+        clearTimeout(tooLong);
+        if (open.get(letter.id) === letter) open.delete(letter.id);
+        letter.settle();
+        if (writer !== hard && !isResting(writer)) writer.most = Math.min(2 * writer.most, MOST_OF_ONE);
+        letGo();
+      });
+  }
+
+  function next() {
+    clearTimeout(timer);
+    let restMs = Number.POSITIVE_INFINITY;
+    let most = MOST_IN_HAND;
+    for (const lane of lanes) {
+      let isWaiting = false;
+      for (const writer of [...lane.writers]) {
+        if (isResting(writer)) {
+          restMs = Math.min(restMs, writer.restsUntil - performance.now());
+          continue;
+        }
+        if (mayBegin(lane, writer, most)) {
+          // As many as they may have, since the crypto worker stores those of one person in one record.
+          while (writer.letters.length && mayBegin(lane, writer, most)) begin(lane, writer);
+          queue(writer);
+        }
+        if (writer.letters.length) isWaiting = true;
+        if (lane.inHand >= most) break;
+      }
+      // Those who come later have one at a time meanwhile.
+      if (isWaiting) most = 1;
+    }
+    if (restMs < Number.POSITIVE_INFINITY) timer = setTimeout(next, restMs);
+  }
+
+  function enqueue(writer: Writer, letter: Letter) {
+    open.set(letter.id, letter);
+    writer.letters.push(letter);
+    if (writer.letters.length === 1) queue(writer);
+    next();
+  }
+
+  /** Until their next one, as long as all have taken so far. */
+  function rest(writer: Writer, ms: number) {
+    writer.dearMs += ms;
+    writer.restsUntil = performance.now() + writer.dearMs;
+    writer.most = 1;
+  }
+
+  return {
+    /** Calls `take` in its turn, and resolves when it is through. What comes again while it waits is taken once. */
+    add(id: string, from: Did, take: () => Promise<void>): Promise<void> {
+      const known = open.get(id);
+      if (id && known?.isWaiting) return known.isTaken;
+      const { session } = services;
+      let settle = () => {};
+      const isTaken = new Promise<void>((resolve) => {
+        settle = resolve;
+      });
+      const did = normalizeDid(from);
+      // The account may have left meanwhile.
+      const takeHere = async () => (services.session === session ? take() : undefined);
+      const letter = { id, from: did, n: count++, isWaiting: true, take: takeHere, isTaken, settle };
+      const isHard = hardLetters.has(id);
+      if (isHard) hard.restsUntil = Math.max(hard.restsUntil, performance.now() + HARD_MS);
+      enqueue(isHard ? hard : writerOf(did), letter);
+      return isTaken;
+    },
+
+    /**
+     * For what speaks of somebody else's message, which may still wait in a later lane: resolves once all that its author had sent before
+     * has been taken. Undefined for everything else.
+     */
+    behindAuthor(
+      control: Control,
+      { delivery, senderDid }: Arrival,
+    ): { author: Did; isRead: Promise<unknown> } | undefined {
+      const author = normalizeDid(authorOf(control) ?? '');
+      if (!author || sameDid(author, senderDid) || sameDid(author, store.get().myIdentity?.did)) return undefined;
+      const n = open.get(deliveryIdOf(delivery))?.n ?? 0;
+      const earlier = [...open.values()].flatMap((one) => (one.from === author && one.n < n ? one.isTaken : []));
+      return { author, isRead: Promise.all(earlier) };
+    },
+
+    /** So long the crypto worker was busy with one of their letters. What is too much comes off what their next ones may cost. */
+    charge(from: Did, tookMs: number): void {
+      if (tookMs > CHEAP_MS) rest(writerOf(normalizeDid(from)), tookMs);
+    },
+    isHard: hardLetters.has,
+    /** It failed, though others could be stored. It is tried again, later and alone. */
+    setAside(id: string): void {
+      hardLetters.add(id);
+      rest(hard, HARD_MS);
+    },
+    /** It could be taken after all. */
+    worked(id: string): void {
+      if (!hardLetters.delete(id)) return;
+      hard.dearMs = 0;
+      hard.restsUntil = 0;
+    },
+
+    /** Returns the undo. */
+    start(): () => void {
+      globalThis.addEventListener?.('pagehide', hardLetters.leave);
+      return () => {
+        globalThis.removeEventListener?.('pagehide', hardLetters.leave);
+        hardLetters.leave();
+      };
+    },
+  };
+}
+
+export type MailLanes = ReturnType<typeof createMailLanes>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    mailLanes: MailLanes;
+  }
+}
