@@ -6,6 +6,7 @@ import {
   type TestClient,
   type TestIdentity,
 } from '../../server/testing/testClient';
+import type { Did } from '../../src/foundation/records';
 
 const BEAT_MS = 5_000;
 const FRIENDS = 10;
