@@ -24,6 +24,7 @@ import type { StateSaver } from '../stored/stateSaver';
 import { createLateChanges } from './lateChanges';
 import { mayPost } from './mayPost';
 import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
+import { createPortions, PORTION } from './portions';
 import { createRenumbering, isSameText, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
@@ -84,6 +85,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   });
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const resending = createResending({ store, services, now, update: queue.update });
+  const portions = createPortions({ store, now });
   const lateChanges = createLateChanges({ store, services, now, update: queue.update });
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
@@ -345,6 +347,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
         continue;
       }
+      if (entry.isAgain && !portions.mayLeave(entry, entries)) {
+        held.add(entry.conversationId);
+        continue;
+      }
       if ((entry.isTooLate || !entry.handedOver) && (await lateChanges.drop(entry))) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error): HandedOver => {
@@ -395,7 +401,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     await wakeWhenDue();
     for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
     await wakeWhenDue();
-    return result;
+    if (result.sent < PORTION) return result;
+    // There may be another one.
+    const rest = await flush();
+    return { sent: result.sent + rest.sent, failed: result.failed + rest.failed };
   }
 
   return {
@@ -506,6 +515,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       await clock.whenKnown();
       // Another tab may just have written to them.
       await services.stateSaver.reread([did]);
+      portions.begin(did);
       await resending.waitAgain(did);
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     },
