@@ -331,31 +331,30 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     applyControl(control, source, { store, services });
   }
 
-  /** Hands over what is due, and answers what becomes of each text: the run ends before the gateway has confirmed them. */
-  async function handOverWaiting(): Promise<Promise<keyof OutboxFlushResult | null>[]> {
-    /** Conversations with a text that has to wait: later ones must not overtake it. */
-    const held = new Set<Did>();
+  /** Of one conversation, in its order: none may overtake one that has to wait. Answers what becomes of each text. */
+  async function handOverThread(
+    thread: readonly MessageOutboxEntry[],
+    { entries, isEarly }: Awaited<ReturnType<typeof look>>,
+  ): Promise<Promise<keyof OutboxFlushResult | null>[]> {
     const outcomes = [];
-    const { entries, isEarly } = await look();
-    for (const entry of entries) {
+    let isHeld = false;
+    for (const entry of thread) {
       if (!isReady()) break;
       // First of all: whatever else holds it up, it needs a later number again.
-      if (numbering.mustWait(entry, entries)) held.add(entry.conversationId);
-      if (!canBeSent(entry) || held.has(entry.conversationId) || isEarly(entry)) continue;
+      if (numbering.mustWait(entry, entries)) isHeld = true;
+      if (isHeld || !canBeSent(entry) || isEarly(entry)) continue;
       if (inFlight.has(entry.id) || dueAt(entry) > now()) {
         // Texts that would have been given up by then no longer wait for it.
-        if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
+        isHeld = entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS;
         continue;
       }
-      if (entry.isAgain && !portions.mayLeave(entry, entries)) {
-        held.add(entry.conversationId);
-        continue;
-      }
+      isHeld = entry.isAgain === true && !portions.mayLeave(entry, entries);
+      if (isHeld) continue;
       if ((entry.isTooLate || !entry.handedOver) && (await lateChanges.drop(entry))) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error): HandedOver => {
         console.warn('[MessageOutbox] attempt failed', error);
-        held.add(entry.conversationId);
+        isHeld = true;
         return { accepted: Promise.resolve(false) };
       });
       if (handed) showRow(entry);
@@ -369,6 +368,21 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       outcomes.push(settle().finally(() => inFlight.delete(entry.id)));
     }
     return outcomes;
+  }
+
+  /**
+   * Hands over what is due: the run ends before the gateway has confirmed it. The conversations go side by side, since the keys of some
+   * people take long to find, or are not there.
+   */
+  async function handOverWaiting() {
+    const waiting = await look();
+    const threads = new Map<Did, MessageOutboxEntry[]>();
+    for (const entry of waiting.entries) {
+      const thread = threads.get(entry.conversationId);
+      if (thread) thread.push(entry);
+      else threads.set(entry.conversationId, [entry]);
+    }
+    return (await Promise.all([...threads.values()].map((thread) => handOverThread(thread, waiting)))).flat();
   }
 
   /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
