@@ -25,8 +25,9 @@ export async function passWelcome(page: Page): Promise<void> {
 /** Right after something closed. It takes a step back in the page's history, which would break off a reload of the same moment. */
 export async function reload(page: Page): Promise<void> {
   const hasSettled = ({ store, services }: AppInPage) => {
-    const { inThread, showArchived } = store.get();
-    const open = services.overlays.layers.depth() + Number(inThread) + Number(showArchived);
+    const { inThread, showArchived, callUi, meetingUi } = store.get();
+    const isCalled = Boolean(callUi || meetingUi);
+    const open = services.overlays.layers.depth() + Number(inThread) + Number(showArchived) + Number(isCalled);
     return (history.state?.hvDepthV1 ?? 0) === open;
   };
   await page.waitForFunction(hasSettled, await appIn(page));

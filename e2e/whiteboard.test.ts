@@ -133,6 +133,7 @@ test('nobody draws in the name of another', async () => {
 test('the drawing outlives the meeting, and its picture goes to the group that drew it', async () => {
   const before = await drawn(ben);
   await board(ada).getByRole('button', { name: 'Close' }).click();
+  await ada.page.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
   await button(ada, 'End').click();
   await button(ada, 'End Meeting for All').click();
   await expect.poll(async () => (await appIn(ben.page)).evaluate(({ store }) => store.get().meetingUi)).toBeNull();

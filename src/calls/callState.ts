@@ -30,10 +30,12 @@ export type CallsState = {
   callUi: CallUiState | null;
   /** The call goes on in a small window. */
   callMinimized: boolean;
+  /** Another tab has a call or a meeting. */
+  isCallElsewhere: boolean;
 };
 
 declare module '../foundation/app' {
   interface AppState extends CallsState {}
 }
 
-export const emptyCallsState: CallsState = { callUi: null, callMinimized: false };
+export const emptyCallsState: CallsState = { callUi: null, callMinimized: false, isCallElsewhere: false };

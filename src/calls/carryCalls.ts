@@ -2,9 +2,17 @@
 import { KeepAliveBridge, type NotificationAction } from '../device/keepAliveBridge';
 import { withSound } from '../device/sound';
 import type { FromWorker } from '../device/workerMessages';
-import type { App } from '../foundation/app';
+import type { App, AppState } from '../foundation/app';
+import type { Did } from '../foundation/records';
+import { watch } from '../foundation/watch';
+import { findContact } from '../messaging/contactList';
+import { isBlocked } from '../messaging/contacts/blocklist';
 import type { NetworkState } from '../messaging/sending/networkWatchdog';
 import { LAST_ROW_KEY } from './callRows';
+
+/** With whom there is a call, if they are nobody whom the user would talk to any more. */
+const selectLostPeer = ({ callUi, blockedPeers, contacts }: Readonly<AppState>): Did | null =>
+  callUi && (isBlocked(blockedPeers, callUi.peerDid) || !findContact(contacts, callUi.peerDid)) ? callUi.peerDid : null;
 
 const FIRST_TOUCHES = ['pointerdown', 'keydown', 'touchstart'];
 
@@ -55,7 +63,12 @@ export function carryCalls({ store, services }: App, phone = KeepAliveBridge): (
   };
   addEventListener('online', calls.triggerNetworkHandover, { signal });
 
-  const undo = [phone.onNotificationAction((action) => take(action)), networkWatchdog.onNetworkChange(onNetworkChange)];
+  const undo = [
+    phone.onNotificationAction((action) => take(action)),
+    networkWatchdog.onNetworkChange(onNetworkChange),
+    // Blocked or deleted in another tab: from then on nothing of theirs arrives, not even that they hang up.
+    watch(store, selectLostPeer, (did) => did && void calls.leave(did)),
+  ];
   return () => {
     ending.abort();
     for (const stop of undo) stop();

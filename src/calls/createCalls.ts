@@ -4,7 +4,7 @@ import type { Services } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import { normalizeDid, sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
-import { closeSheet, openSheet } from '../foundation/sheets';
+import { closeSheet, keepOpen } from '../foundation/sheets';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import { canConnectDirectly } from '../gateway/peerConnection';
@@ -25,7 +25,8 @@ import { createCallSwitches } from './callSwitches';
 import { connectCall } from './connectCall';
 import { prepareFarewell } from './farewell';
 import { canCapture } from './link/capture';
-import { cleanCallElements } from './mediaElements';
+import { cleanCallElements, pauseOtherSound } from './mediaElements';
+import { leadToOtherTab } from './shareCall';
 
 export { carryCalls } from './carryCalls';
 
@@ -79,8 +80,9 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       });
       // A field goes on taking what is typed.
       store.set('callMinimized', more.phase === 'incoming' && isTyping() && !store.get().appLocked);
-      if (!store.get().openSheets.some((sheet) => sheet.name === 'call')) openSheet(store, 'call', {});
+      keepOpen(store, 'call', {});
     });
+    pauseOtherSound();
   }
 
   function clear() {
@@ -164,9 +166,10 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   }
 
   async function startOutgoing(did: Did, mode: CallMode): Promise<void> {
-    const { myIdentity, isCryptoLeader } = store.get();
+    const { myIdentity, isCryptoLeader, isCallElsewhere } = store.get();
     const peerDid = normalizeDid(did);
     if (!myIdentity || attempt || ui()) return;
+    if (isCallElsewhere) return leadToOtherTab(services);
     if (!isCryptoLeader) return showNotReady(peerDid, mode);
     if (!canCapture()) return log(peerDid, { reason: 'unsupported', mode });
     const call = createCall({ id: newCallId(), peerDid, mode, role: 'caller' }, services.sendControl);

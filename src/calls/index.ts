@@ -6,6 +6,7 @@ import { addTexts } from '../foundation/texts/catalogs';
 import { canConnectDirectly } from '../gateway/peerConnection';
 import { nextMessageId } from '../messaging/messageClock';
 import { emptyCallsState } from './callState';
+import { showAgain } from './showAgain';
 import type { callTexts } from './texts';
 
 declare module '../foundation/sheets' {
@@ -48,8 +49,8 @@ export const calls = {
     });
   },
   life: async () => {
-    const { carryCalls } = await fetchServices();
-    return (app) => ({ start: () => [carryCalls(app)], leave: () => app.services.calls.leave() });
+    const [{ carryCalls }, { shareCall }] = await Promise.all([fetchServices(), import('./shareCall')]);
+    return (app) => ({ start: () => [carryCalls(app), shareCall(app)], leave: () => app.services.calls.leave() });
   },
   sheets: { call: () => import('./CallScreen').then((module) => module.CallScreen) },
   controls: ({ services }) => ({ call: (signal, arrival) => services.calls.takeSignal(signal, arrival) }),
@@ -58,8 +59,7 @@ export const calls = {
       ? {
           // Whoever is on the phone sees that call again.
           startCall(did, mode) {
-            if (store.get().callUi) store.set('callMinimized', false);
-            else void services.calls.startOutgoing(did, mode);
+            if (!showAgain(store, 'call')) void services.calls.startOutgoing(did, mode);
           },
         }
       : {},

@@ -21,6 +21,12 @@ export function cleanCallElements(): void {
   for (const element of [...sounds, ...pictures]) hardCleanMediaElement(element);
 }
 
+/** Whatever the user was listening to stops for a call. It goes on where it was when they start it again. */
+export function pauseOtherSound(): void {
+  for (const element of document.querySelectorAll<HTMLMediaElement>('audio, video'))
+    if (!element.srcObject) element.pause();
+}
+
 /** A refusal means that the user has to touch the page first. */
 export const play = (element: HTMLMediaElement): Promise<boolean> =>
   element.play().then(

@@ -20,6 +20,7 @@ export const callTexts = {
   camOn: ['打开摄像头', 'Camera on'],
   camOff: ['关闭摄像头', 'Camera off'],
   noteNotReady: ['当前窗口还不能通话，请稍后再试', 'This window is not ready for calls yet — try again shortly'],
+  inOtherTab: ['你正在另一个标签页中通话', 'You are in a call in another tab'],
   noteNeedOpen: ['对方需要打开应用才能接听', 'They need the app open to answer'],
   noteForeground: ['请保持应用打开，否则无法接听', 'App must be in the foreground to answer (PWA limit)'],
   minimize: ['最小化', 'Minimize'],

@@ -2,7 +2,7 @@ import { CircleAlert, CircleCheck, Download, RefreshCw, Settings, X } from 'luci
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { type HapticKind, Haptics } from '../device/haptics';
 import { isNativeShell } from '../device/nativeBridge';
-import { useServices, useStore } from '../foundation/app';
+import { useServices } from '../foundation/app';
 import { useLocale } from '../foundation/LocaleProvider';
 import { Button, IconButton, ProgressBar, Tag } from '../ui';
 import styles from './Card.module.css';
@@ -54,14 +54,21 @@ export function UpdatePrompt({ record }: { record: VersionRecord }) {
 
 type Props = { record: VersionRecord; step: UpdateStep };
 
+const ENDED = {
+  call: 'update.duringCall',
+  drawing: 'update.duringDrawing',
+  file: 'update.duringFile',
+  sheet: 'update.duringSheet',
+} as const;
+
 function InBrowser({ record, step }: Props) {
   const { t } = useLocale();
-  const store = useStore();
-  const { stateSaver, overlays } = useServices();
+  const { stateSaver, overlays, unfinished } = useServices();
   async function mayLeave() {
-    const { callUi, meetingUi } = store.get();
-    const question = { title: t('update.duringCall'), confirmLabel: t('update.action') };
-    return !(callUi || meetingUi) || overlays.confirm(question);
+    const what = unfinished.what();
+    if (what && !(await overlays.confirm({ title: t(ENDED[what]), confirmLabel: t('update.action') }))) return false;
+    unfinished.giveUp();
+    return true;
   }
   function update() {
     Haptics.trigger('success');

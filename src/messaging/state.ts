@@ -74,6 +74,8 @@ export interface MessagingState {
   wantedThread: Did | null;
   /** The privacy shield covers the app: another window is in front. */
   isShielded: boolean;
+  /** Something takes the whole window, such as a call, a picture or the feed. */
+  isCovered: boolean;
   /** What is being written, and for which thread: it never shows in another. */
   composer: Composer;
   /** The message the thread scrolls to. */
@@ -115,6 +117,7 @@ export const emptyMessagingState: MessagingState = {
   inThread: false,
   wantedThread: null,
   isShielded: false,
+  isCovered: false,
   composer: emptyComposer,
   focusMsgId: null,
   storedStateLoaded: false,

@@ -1,6 +1,6 @@
-import type { ComponentType } from 'react';
+import { Activity, type ComponentType } from 'react';
 import { useApp, useStore } from '../foundation/app';
-import { closeSheet, type OpenSheet, type SheetName } from '../foundation/sheets';
+import { closeSheet, isHere, markBegun, type OpenSheet, type SheetName } from '../foundation/sheets';
 import { lazyScreen } from '../ui';
 import { type EverySheet, features } from './features';
 import { selectIsLocked } from './state/selectIsLocked';
@@ -36,6 +36,21 @@ export function SheetHost() {
 
 function Slot({ sheet }: { sheet: OpenSheet }) {
   const store = useStore();
+  const isShown = useApp((state) => isHere(state, sheet));
   const Sheet = sheets.get(sheet.name);
-  return Sheet && <Sheet {...sheet.about} onClose={() => closeSheet(store, sheet)} />;
+  const note = () => markBegun(store, sheet);
+  return (
+    Sheet && (
+      <Activity mode={isShown ? 'visible' : 'hidden'}>
+        {/* Wherever the sheet is drawn, what is typed and ticked in it is heard here. */}
+        <div
+          style={{ display: 'contents' }}
+          onInput={note}
+          onClickCapture={({ target }) => (target as Element).closest('[role=checkbox], [role=radio]') && note()}
+        >
+          <Sheet {...sheet.about} onClose={() => closeSheet(store, sheet)} />
+        </div>
+      </Activity>
+    )
+  );
 }

@@ -185,6 +185,16 @@ function report(faults: readonly string[], where: string, said: readonly string[
 async function writeAll(user: TestUser, dids: readonly Did[], body: string) {
   for (const did of dids) await user.services.messageSender.send(did, { body });
 }
+/** What would go for its age alone goes now: threads have an end. */
+const shorten = ({ store }: TestUser) =>
+  store.set('conversations', (all) =>
+    Object.fromEntries(
+      Object.entries(all).map(([did, rows]) => [
+        did,
+        rows.length > 400 ? [...rows.slice(0, 9), ...rows.slice(-200)] : rows,
+      ]),
+    ),
+  );
 const hasText = (user: TestUser, did: Did, body: string) => user.thread(did).some((row) => plainTextOf(row) === body);
 
 test(
@@ -264,6 +274,7 @@ test(
 
     for (const writer of [friend, member, stranger, blocked]) {
       for (let sent = 0; sent < cases; sent += AT_ONCE) {
+        shorten(bob);
         const before = belongings(bob, writer.did);
         let letters: string[] = [];
         const halt = await longestHalt(async () => {
@@ -292,9 +303,11 @@ test(
     const names = ['constructor', '__proto__'];
     const lies: string[] = [];
     let isLying = false;
-    const gateway = await startLyingGateway(people.gateway().origin, (text) => {
-      if (!isLying || chance.below(3)) return text;
-      return lies[lies.push(changeAtRandom(text, chance, names)) - 1]!;
+    const gateway = await startLyingGateway(people.gateway().origin, (truth) => {
+      if (!isLying || chance.below(2)) return [truth];
+      const news = Array.from({ length: 5 }, () => changeAtRandom(truth, chance, names));
+      lies.push(...news);
+      return chance.below(2) ? news : [...news, truth];
     });
     onTestFinished(gateway.stop);
     const [ann, cal] = await people.friends('Ann', 'Cal');
@@ -313,6 +326,7 @@ test(
     const draw = createScreen(bob);
     let told = 0;
     for (let round = 0; lies.length < cases; round++) {
+      for (const user of [ann, bob, cal]) shorten(user);
       isLying = true;
       const halt = await longestHalt(async () => {
         // Nobody waits for an answer: it may be a lie, too.

@@ -18,6 +18,7 @@ import { createIncoming } from './actions/incoming';
 import { createMayInterrupt } from './actions/mayInterrupt';
 import { createThreads } from './actions/threads';
 import { createToast } from './actions/toast';
+import { createUnfinished } from './actions/unfinished';
 import { addRooms, addServices, type SessionServices } from './features';
 import { createAccountHost } from './session/accountHost';
 import { createOfflineCatchUp } from './session/offlineCatchUp';
@@ -48,6 +49,7 @@ export function createServices(store: Store): Services {
     threads: createThreads(app),
     incoming: createIncoming(app),
     mayInterrupt: createMayInterrupt(app),
+    unfinished: createUnfinished(app),
 
     // The account, and the session that runs on it: filled by each start-up.
     ...createAccountServices(createAccountHost(app)),

@@ -5,30 +5,55 @@
 export const LAYERS = { sheet: 110, dialog: 130, fullScreen: 300 } as const;
 export type LayerLevel = keyof typeof LAYERS;
 
-export type OpenLayer = { readonly zIndex: number; leave(): void };
+export type OpenLayer = {
+  readonly zIndex: number;
+  /** What was opened later has a higher one. */
+  readonly turn: number;
+  /** Whether another layer lies above it. */
+  isUnder(): boolean;
+  leave(): void;
+};
 
 export type LayerStack = ReturnType<typeof createLayerStack>;
 
 export function createLayerStack() {
-  const entries: { close(): void; zIndex: number; isLayer: boolean; covers: boolean; isLock: boolean }[] = [];
+  const entries: {
+    close(): void;
+    zIndex: number;
+    isLayer: boolean;
+    isWhole: boolean;
+    covers: boolean;
+    isLock: boolean;
+    turn: number;
+  }[] = [];
+  let lastTurn = 0;
   const listeners = new Set<() => void>();
   const changed = () => {
     for (const listener of [...listeners]) listener();
   };
 
-  function enter(close: () => void, level: number, { isLock = false, isScreen = false } = {}): OpenLayer {
+  type Options = { isLock?: boolean; isScreen?: boolean; former?: Pick<OpenLayer, 'zIndex' | 'turn'> };
+
+  function enter(
+    close: () => void,
+    level: number,
+    { isLock = false, isScreen = false, former }: Options = {},
+  ): OpenLayer {
+    const turn = former?.turn ?? ++lastTurn;
     // The lock covers what opens while it is there, too.
-    const lockAt = entries.findIndex((entry) => entry.isLock);
-    const at = lockAt < 0 ? entries.length : lockAt;
+    const next = entries.findIndex((entry) => entry.isLock || entry.turn > turn);
+    const at = next < 0 ? entries.length : next;
     const below = entries[at - 1]?.zIndex ?? 0;
     // Never under a layer that was open before. Level 0 draws nothing and only waits for Escape.
-    const zIndex = level && level <= below ? below + 1 : Math.max(level, below);
+    const zIndex = former?.zIndex ?? (level && level <= below ? below + 1 : Math.max(level, below));
     const isLayer = level > 0;
-    const entry = { close, zIndex, isLayer, covers: isLayer || isLock || isScreen, isLock };
+    const isWhole = level === LAYERS.fullScreen;
+    const entry = { close, zIndex, isLayer, isWhole, covers: isLayer || isLock || isScreen, isLock, turn };
     entries.splice(at, 0, entry);
     changed();
     return {
-      zIndex,
+      ...{ zIndex, turn },
+      isUnder: () => entries.slice(entries.indexOf(entry) + 1).some(({ isLayer }) => isLayer),
       leave() {
         const index = entries.indexOf(entry);
         if (index < 0) return;
@@ -39,7 +64,8 @@ export function createLayerStack() {
   }
 
   return {
-    open: (level: LayerLevel, close: () => void) => enter(close, LAYERS[level]),
+    /** `former` is the place that it had before it was hidden for a while. */
+    open: (level: LayerLevel, close: () => void, former?: OpenLayer) => enter(close, LAYERS[level], { former }),
     /**
      * Something without a layer of its own that Escape leaves, such as a selection. `isScreen` when it has taken the place of
      * the screen, as a search does.
@@ -55,6 +81,10 @@ export function createLayerStack() {
     },
     /** Whether the topmost thing lies over the screen, by itself or as a part of a layer. */
     isCovering: () => entries.at(-1)?.covers || entries.some(({ isLayer }) => isLayer),
+    /** Whether nothing is to be seen of the screens. */
+    hidesScreens: () => entries.some(({ isWhole }) => isWhole),
+    /** The topmost layer, to compare with itself later. */
+    top: (): unknown => entries.findLast(({ isLayer }) => isLayer),
     /** How many things lie over the screen. */
     depth: () => entries.filter((entry) => entry.covers && !entry.isLock).length,
     /** Whether there is anything for Back to close. */

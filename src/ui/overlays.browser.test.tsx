@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { Activity, type ReactNode, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
@@ -12,6 +12,7 @@ import {
   OverlayRoot,
   type Overlays,
   PinField,
+  TextField,
   Toast,
   useCloseLayer,
 } from '.';
@@ -256,6 +257,45 @@ test('what lies above the layers is read aloud and pressed while a sheet is open
   expect(presses).toBe(2);
   render(false);
   await expect.poll(focused).toBe('First');
+});
+
+test('layers that were left for another place are there again as they were, one above the other', async () => {
+  function Inner({ onClose }: { onClose(): void }) {
+    const [name, setName] = useState('');
+    return (
+      <FullScreenLayer label="Post" onClose={onClose}>
+        <TextField label="Name" value={name} onChange={setName} />
+      </FullScreenLayer>
+    );
+  }
+  function Outer() {
+    const [isOpen, setOpen] = useState(false);
+    return (
+      <FullScreenLayer label="Feed" onClose={() => {}}>
+        <Button onClick={() => setOpen(true)}>Write</Button>
+        {isOpen && <Inner onClose={() => setOpen(false)} />}
+      </FullScreenLayer>
+    );
+  }
+  const draw = (isHere: boolean) =>
+    root.render(
+      <OverlayRoot overlays={overlays}>
+        <Activity mode={isHere ? 'visible' : 'hidden'}>
+          <Outer />
+        </Activity>
+      </OverlayRoot>,
+    );
+  const field = page.getByRole('textbox', { name: 'Name' });
+  draw(true);
+  await button('Write').click();
+  await field.fill('Trip');
+  draw(false);
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  draw(true);
+  await expect.element(field).toHaveValue('Trip');
+  await userEvent.keyboard('{Escape}');
+  await button('Write').click();
+  await expect.element(field).toBeVisible();
 });
 
 test('the lock puts all below it out of reach, and what it covered is there again afterwards', async () => {

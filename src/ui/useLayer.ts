@@ -1,5 +1,14 @@
-import { createContext, type MouseEvent, useContext, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import type { LayerLevel } from './layers';
+import {
+  createContext,
+  type MouseEvent,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import type { LayerLevel, OpenLayer } from './layers';
 import { useOverlayContext } from './useOverlayContext';
 
 /** The part of Base UI's change details that layers need. */
@@ -20,20 +29,47 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   // It is mounted closed and opens at once, since only a change has a motion.
   const [phase, setPhase] = useState<'coming' | 'open' | 'leaving'>('coming');
   const [zIndex, setZIndex] = useState(0);
+  const place = useRef<OpenLayer>(undefined);
+  /** Both have come back into sight. The upper one was first, and would be hidden from screen readers by this one. */
+  const [isUnder, setUnder] = useState(false);
   const popup = useRef<HTMLDivElement>(null);
   const wasPressed = useRef(false);
   const leaving = phase === 'leaving';
-  const close = useEffectEvent(() => {
-    if (onClose) setPhase('leaving');
+  const isInSight = useRef(false);
+  const hasEnded = useRef(false);
+
+  function end() {
+    if (hasEnded.current) return;
+    hasEnded.current = true;
+    onClose?.();
+  }
+  function leave() {
+    if (!onClose) return;
+    if (isInSight.current) setPhase('leaving');
+    else end();
+  }
+  const close = useEffectEvent(leave);
+  const hide = useEffectEvent(() => {
+    isInSight.current = false;
+    if (leaving) end();
   });
+  // The user may be led elsewhere while it is closed, before or after. What is out of sight has no motion that could end.
+  useEffect(() => {
+    isInSight.current = true;
+    return () => hide();
+  }, []);
 
   useLayoutEffect(() => {
     if (leaving) return;
     const before = document.activeElement;
-    const layer = layers.open(level, close);
+    const layer = layers.open(level, close, place.current);
+    setUnder(place.current !== undefined && layer.isUnder());
+    place.current = layer;
     setZIndex(layer.zIndex);
     setPhase('open');
+    const stop = layers.subscribe(() => setUnder((old) => old && layer.isUnder()));
     return () => {
+      stop();
       layer.leave();
       if (popup.current) leftFrom.set(popup.current, before);
       queueMicrotask(() => returnFocus(before, popup.current));
@@ -47,7 +83,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   }
 
   return {
-    close: () => onClose && setPhase('leaving'),
+    close: leave,
     popup: {
       ref: popup,
       finalFocus: false,
@@ -60,7 +96,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     root: {
       open: phase === 'open',
       // Under the lock a modal layer would hide the lock from screen readers.
-      modal: !locked,
+      modal: !locked && !isUnder,
       onOpenChange(open: boolean, details: ChangeDetails) {
         if (open) return;
         // Escape belongs to the stack, which knows the topmost layer; focus may leave for a layer above.
@@ -73,7 +109,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
         else details.cancel();
       },
       onOpenChangeComplete(open: boolean) {
-        if (!open && leaving) onClose?.();
+        if (!open && leaving) end();
       },
     },
     portal: { container, style: { position: 'relative', zIndex } as const },

@@ -28,8 +28,8 @@ export const noteMoved = (path: string): void =>
 
 export function refuseMoved(path: string) {
   if (existsSync(movedFor(path)))
-    throw new Error(`PostgreSQL has taken this folder over, and HALVEX_DATABASE is missing. Delete ${movedFor(path)} to go on with the
-folder as it was then.`);
+    throw new Error(`PostgreSQL has taken this folder over, and HALVEX_DATABASE is missing.
+To go on with the folder as it was then, delete ${movedFor(path)}.`);
 }
 
 /** Says how the file was left, and when it was last looked through. It lies there only while nobody has the file open. */

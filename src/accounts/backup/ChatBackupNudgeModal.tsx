@@ -1,5 +1,5 @@
 import { writeLocal } from '../../device/localStore';
-import { useServices, useStore } from '../../foundation/app';
+import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, Dialog, useCloseLayer } from '../../ui';
 
@@ -15,16 +15,13 @@ export const ChatBackupNudgeModal = ({ durableMsgCount, onClose }: { durableMsgC
 
 function Answers() {
   const t = useT();
-  const store = useStore();
   const { threads } = useServices();
   const close = useCloseLayer();
 
   function go() {
     writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now() - DAY_MS + TIME_TO_MAKE_ONE_MS));
     close();
-    if (store.get().inThread) threads.exitThreadView();
-    store.set('settingsSection', 'account');
-    store.set('activeTab', 'profile');
+    threads.openTab('profile', 'account');
   }
   return (
     <>

@@ -9,6 +9,8 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { isStunOnly } from '../../gateway/iceServers';
 import { findGroup, groupMemberCount, withAnswered } from '../../messaging/contactList';
+import { pauseOtherSound } from '../mediaElements';
+import { leadToOtherTab } from '../shareCall';
 import { createGroupMeetingSession, MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import { createMeeting, type Meeting, newMeetingId } from './meeting';
 import { createMeetingBanners } from './meetingBanners';
@@ -66,7 +68,8 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     current = null;
     store.together(() => {
       store.set('meetingUi', null);
-      store.set('meetingMinimized', false);
+      // Its board may go on beside the chats.
+      store.set('meetingMinimized', (isSmall) => isSmall && store.get().hasDrawing);
       const sheet = store.get().openSheets.find(({ name }) => name === 'meeting');
       if (sheet) closeSheet(store, sheet);
     });
@@ -158,8 +161,10 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
         ...{ ...wishes, speakerOn: about.mode === 'video', localStream },
         ...{ isScreenSharing: false, screenSharingDid: null },
       });
+      store.set('meetingMinimized', false);
       openSheet(store, 'meeting', {});
     });
+    pauseOtherSound();
     // Nobody is heard in two places without wanting it.
     const { callUi } = store.get();
     if (!wishes.muted && callUi?.localStream && !callUi.muted) services.calls.toggleMute();
@@ -180,8 +185,10 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
   /** False, with a word to the user, where no meeting can begin. */
   function canBegin(): boolean {
     if (!me() || current) return false;
-    if (!store.get().isCryptoLeader) services.toast(translate('call.noteNotReady'));
-    return store.get().isCryptoLeader;
+    const { isCryptoLeader, isCallElsewhere } = store.get();
+    if (isCallElsewhere) leadToOtherTab(services);
+    else if (!isCryptoLeader) services.toast(translate('call.noteNotReady'));
+    return isCryptoLeader;
   }
 
   async function joinMeeting(banner: MeetingBanner, wishes = ALL_ON): Promise<void> {

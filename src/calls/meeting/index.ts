@@ -4,6 +4,7 @@ import type { Feature } from '../../foundation/features';
 import type { GroupId } from '../../foundation/records';
 import { addTexts } from '../../foundation/texts/catalogs';
 import { canConnectDirectly } from '../../gateway/peerConnection';
+import { showAgain } from '../showAgain';
 import { MeetingBanner } from './MeetingBanner';
 import { emptyMeetingState } from './meetingState';
 import type { meetingTexts, whiteboardTexts } from './texts';
@@ -64,8 +65,7 @@ export const meetings = {
       ? {
           // Whoever is in one sees it again.
           startMeeting(groupId, mode) {
-            if (store.get().meetingUi) store.set('meetingMinimized', false);
-            else void services.meetings.startMeeting(groupId, mode);
+            if (!showAgain(store, 'meeting')) void services.meetings.startMeeting(groupId, mode);
           },
           Banners: MeetingBanner,
         }

@@ -50,8 +50,10 @@ export type MeetingBanner = {
 
 export type MeetingState = {
   meetingUi: MeetingUi | null;
-  /** It goes on in a small window beside the chats. */
+  /** It goes on in a small window beside the chats, and so does its board. */
   meetingMinimized: boolean;
+  /** The open whiteboard shows something that would be gone with it. */
+  hasDrawing: boolean;
   /** The meetings that run, by normalised group id. */
   activeBanners: Readonly<Record<GroupId, MeetingBanner>>;
 };
@@ -60,7 +62,12 @@ declare module '../../foundation/app' {
   interface AppState extends MeetingState {}
 }
 
-export const emptyMeetingState: MeetingState = { meetingUi: null, meetingMinimized: false, activeBanners: {} };
+export const emptyMeetingState: MeetingState = {
+  meetingUi: null,
+  meetingMinimized: false,
+  hasDrawing: false,
+  activeBanners: {},
+};
 
 /** There is nothing more to see of that screen. */
 export const withoutScreenOf = ({ screenSharingDid }: MeetingUi, did: Did): Pick<MeetingUi, 'screenSharingDid'> => ({

@@ -76,5 +76,10 @@ export const whiteboardTexts = {
     '确定要清空画布吗？此操作将实时同步给所有会话成员。',
     'Clear the whole board? It is cleared for everyone in the call.',
   ],
+  closeTitle: ['关闭白板？', 'Close the whiteboard?'],
+  closeText: [
+    '白板关闭后，上面的内容就没有了。需要保留的话，可以先发送快照。',
+    'What is drawn on it is gone then. A snapshot in the chat would stay.',
+  ],
   exportFail: ['导出快照失败', 'Could not save the snapshot'],
 } satisfies Rows;

@@ -97,15 +97,28 @@ test('what is being typed survives what others change, and a refusal; the Enter 
   expect(calls).toEqual([['handleRenameGroup', GROUP, 'Mine']]);
 });
 
-test('a sheet keeps its group when another conversation opens beneath it', async () => {
-  const { store, services, calls } = start();
-  services.threads.openThread(GROUP);
+test('a sheet stays behind with its conversation, and what was begun in it waits there', async () => {
+  const { store, services, answers } = start();
+  const { openThread } = services.threads;
+  const nothing = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  openThread(GROUP);
   openSheet(store, 'groupInfo', { groupId: GROUP });
   await expect.element(info).toBeVisible();
-  services.threads.openThread(OTHER);
-  await info.getByRole('button', { name: 'Dissolve group' }).click();
-  await expect.element(info).not.toBeInTheDocument();
-  expect(calls).toEqual([['dissolveGroup', GROUP]]);
+  openThread(OTHER);
+  await nothing();
+  openThread(GROUP);
+  openSheet(store, 'newGroup', {});
+  const sheet = page.getByRole('dialog', { name: 'New group' });
+  await sheet.getByRole('textbox', { name: 'Group name' }).fill('Trip');
+  openThread(OTHER);
+  await nothing();
+  openThread(GROUP);
+  await expect.element(sheet.getByRole('textbox', { name: 'Group name' })).toHaveValue('Trip');
+  await sheet.getByRole('checkbox', { name: /^Cal/ }).click();
+  // What is done leads elsewhere, and does not come back.
+  answers.push(async () => openThread(OTHER));
+  await sheet.getByRole('button', { name: 'Create group' }).click();
+  await expect.poll(() => store.get().openSheets).toEqual([]);
 });
 
 test('a notice that is taken back closes its sheet, which the next notice does not open again', async () => {

@@ -1,4 +1,5 @@
 import { ImagePlus, X } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { chooseFiles, PICTURE_FILES } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, FullScreenLayer, TextArea, useCloseLayer } from '../../ui';
@@ -74,8 +75,7 @@ function Photos({ form: { draft, addPhotos, removePhoto } }: Pick<Props, 'form'>
     <div className={styles.photos}>
       {draft.photos.map((photo) => (
         <div key={photo.id} className={styles.photo}>
-          {/* Not every browser can show what every phone takes. */}
-          <img src={photo.preview} alt={photo.file.name} onError={(event) => event.currentTarget.remove()} />
+          <Preview file={photo.file} />
           <button
             type="button"
             aria-label={`${t('moments.removePhoto')}: ${photo.file.name}`}
@@ -98,4 +98,16 @@ function Photos({ form: { draft, addPhotos, removePhoto } }: Pick<Props, 'form'>
       )}
     </div>
   );
+}
+
+function Preview({ file }: { file: File }) {
+  const [url, setUrl] = useState<string>();
+  const [isShown, setShown] = useState(true);
+  useEffect(() => {
+    const url = URL.createObjectURL(file);
+    setUrl(url);
+    return () => URL.revokeObjectURL(url);
+  }, [file]);
+  // Not every browser can show what every phone takes.
+  return url && isShown && <img src={url} alt={file.name} onError={() => setShown(false)} />;
 }

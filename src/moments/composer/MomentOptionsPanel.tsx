@@ -9,8 +9,8 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 import type { MomentVisibility } from '../../protocol/moments';
 import { Chip, ContactAvatar, ListRow, LongList, Section, SettingsRow, TextField } from '../../ui';
+import type { Draft } from './keptDraft';
 import styles from './MomentOptionsPanel.module.css';
-import type { Draft } from './useMomentDraft';
 
 const MOMENTS_PRESET_LOCATIONS = ['上海 · 静安区', '北京 · 朝阳区', '深圳 · 南山区', '杭州 · 西湖区', '在家办公'];
 const MOST_CHARACTERS = 60;

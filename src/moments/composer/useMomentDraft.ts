@@ -1,40 +1,41 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
-import type { Did, MediaDescriptor } from '../../foundation/records';
+import type { MediaDescriptor } from '../../foundation/records';
 import { isPicture } from '../../messaging/media/fileTypes';
-import type { MomentVisibility } from '../../protocol/moments';
+import { type ChosenPhoto, type Draft, forgetDraft, keepPhotos, keepWords, loadPhotos, loadWords } from './keptDraft';
 
 export const MOST_PHOTOS = 9;
 
-export type ChosenPhoto = { id: string; file: File; preview: string };
-
-export type Draft = {
-  text: string;
-  photos: readonly ChosenPhoto[];
-  location: string;
-  visibility: MomentVisibility;
-  /** One list: who may see it, or who may not. */
-  selectedDids: readonly Did[];
-  reminderDids: readonly Did[];
-};
-
-const EMPTY: Draft = { text: '', photos: [], location: '', visibility: 'all', selectedDids: [], reminderDids: [] };
-
 let lastPhoto = 0;
+const asPhoto = (file: File): ChosenPhoto => ({ id: `photo ${++lastPhoto}`, file });
 
-/** What the user is about to post. It outlives the composer for as long as the feed is open. */
+/** What the user is about to post. It is there until it was posted, whatever is closed meanwhile. */
 export function useMomentDraft() {
   const { momentsActions } = useServices();
-  const [draft, setDraft] = useState(EMPTY);
+  const [draft, setDraft] = useState<Draft>(() => ({ ...loadWords(), photos: [] }));
+  /** Before that, those that were kept would be written over. */
+  const [arePhotosThere, setPhotosThere] = useState(false);
   const [isPublishing, setPublishing] = useState(false);
   const [error, setError] = useState('');
   const change = (fields: Partial<Draft>) => setDraft((old) => ({ ...old, ...fields }));
 
-  const photos = useRef(draft.photos);
-  photos.current = draft.photos;
-  useEffect(() => () => release(photos.current), []);
+  useEffect(() => {
+    if (arePhotosThere) return;
+    void loadPhotos().then((files) => {
+      setDraft((old) => ({ ...old, photos: [...files.map(asPhoto), ...old.photos].slice(0, MOST_PHOTOS) }));
+      setPhotosThere(true);
+    });
+  }, [arePhotosThere]);
+  // Before the next key: the page may end at any moment.
+  useLayoutEffect(() => {
+    if (arePhotosThere || draft.text) keepWords(draft);
+  }, [draft, arePhotosThere]);
+  const { photos } = draft;
+  useEffect(() => {
+    if (arePhotosThere) keepPhotos(photos.map(({ file }) => file));
+  }, [photos, arePhotosThere]);
 
   /** True when it is out. */
   async function publish(): Promise<boolean> {
@@ -45,7 +46,8 @@ export function useMomentDraft() {
     try {
       for (const { file } of draft.photos) images.push(await momentsActions.addPhoto(file));
       await momentsActions.publish({ ...draft, images });
-      release(draft.photos);
+      // The feed may have gone by now.
+      forgetDraft();
       change({ text: '', photos: [] });
       return true;
     } catch (problem) {
@@ -68,21 +70,16 @@ export function useMomentDraft() {
       const chosen = files
         .slice(0, MOST_PHOTOS - draft.photos.length)
         .filter(isPicture)
-        .map((file) => ({ id: `photo ${++lastPhoto}`, file, preview: URL.createObjectURL(file) }));
+        .map(asPhoto);
       if (!chosen.length) return;
       Haptics.trigger('light');
       change({ photos: [...draft.photos, ...chosen] });
     },
 
     removePhoto(photo: ChosenPhoto): void {
-      release([photo]);
       change({ photos: draft.photos.filter(({ id }) => id !== photo.id) });
     },
   };
 }
 
 export type MomentDraftForm = ReturnType<typeof useMomentDraft>;
-
-function release(photos: readonly ChosenPhoto[]) {
-  for (const { preview } of photos) URL.revokeObjectURL(preview);
-}

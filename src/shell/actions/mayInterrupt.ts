@@ -1,5 +1,6 @@
 /** Whether a sheet may open by itself: over a list that nobody types into, and over nothing else. */
 import type { Services, Store } from '../../foundation/app';
+import { isHere } from '../../foundation/sheets';
 import { isTyping } from '../../ui/isTyping';
 
 declare module '../../foundation/app' {
@@ -13,7 +14,8 @@ type Deps = { store: Store; services: Pick<Services, 'overlays'> };
 export const createMayInterrupt =
   ({ store, services }: Deps) =>
   (): boolean => {
-    const { inThread, callUi, meetingUi, openSheets } = store.get();
+    const { inThread, callUi, meetingUi, openSheets: all } = store.get();
+    const openSheets = all.filter((sheet) => isHere(store.get(), sheet));
     // Somebody new is shown around first, and what opens meanwhile waits for that.
     if (openSheets.some(({ name }) => name === 'onboarding')) return true;
     return (

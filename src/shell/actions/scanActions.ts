@@ -7,7 +7,7 @@ import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
 import type { Did } from '../../foundation/records';
-import { openSheet } from '../../foundation/sheets';
+import { leaveSheets, openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import type { PromptOptions } from '../../ui';
@@ -98,7 +98,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
       const person = await findPerson(text);
       if (person) {
         // They would hide the conversation, or the answer.
-        store.set('openSheets', []);
+        leaveSheets(store);
         return services.friendActions.sendFriendRequest(person.did, person.name);
       }
       await copy(text).then(

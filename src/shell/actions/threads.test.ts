@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
 import type { Contact, MessageId } from '../../foundation/records';
+import { isHere, markBegun, openSheet } from '../../foundation/sheets';
 import { createUnread } from '../../messaging/receiving/unread';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
@@ -57,6 +58,29 @@ test('a thread that was opened before all were read, and left again, does not co
   threads.exitThreadView();
   threads.openWanted();
   expect(store.get().inThread).toBe(false);
+});
+
+test('whoever is led elsewhere sees what they are led to, and finds again what they had begun', () => {
+  const { store, threads } = start({ activeTab: 'chats', callUi: { phase: 'connected' } as never, meetingUi: null });
+  const names = () => store.get().openSheets.flatMap((sheet) => (isHere(store.get(), sheet) ? sheet.name : []));
+  openSheet(store, 'call', {});
+  openSheet(store, 'newGroup', {});
+  markBegun(store, store.get().openSheets.at(-1)!);
+  threads.openThread(BEA);
+  openSheet(store, 'attach', { did: BEA });
+  openSheet(store, 'offerFiles', { did: BEA, files: [] });
+  // By a notification.
+  threads.openThread(CAL);
+  expect([names(), store.get().callMinimized]).toEqual([['call'], true]);
+  threads.openThread(BEA);
+  expect(names()).toEqual(['call', 'offerFiles']);
+  threads.exitThreadView();
+  expect(names()).toEqual(['call', 'newGroup']);
+  store.set('callUi', { phase: 'incoming' } as never);
+  store.set('callMinimized', false);
+  threads.openTab('profile', 'storage');
+  // It rings on in full size.
+  expect(store.get()).toMatchObject({ callMinimized: false, activeTab: 'profile', settingsSection: 'storage' });
 });
 
 test('an edit goes on after another chat was open, and the draft waits behind it', () => {
@@ -141,6 +165,7 @@ test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: S
   ['behind the list', { inThread: false }, true, unseen],
   ['behind the lock', { appLocked: true }, true, unseen],
   ['behind the shield', { isShielded: true }, true, unseen],
+  ['behind a call in full size', { isCovered: true }, true, unseen],
   ['in a hidden page', {}, false, unseen],
   // Whether a muted chat makes a sound is decided where the alert is made.
   ['in a muted chat', { inThread: false, ...bea({ muted: true }) }, true, { ...unseen, onIcon: 0 }],

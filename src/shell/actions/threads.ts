@@ -1,14 +1,16 @@
-/** Opening and leaving a conversation. */
+/** Where the user goes: into a conversation, out of it, or to a tab. Whatever leads them elsewhere does so by these functions. */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, MessageId } from '../../foundation/records';
+import { leaveSheets } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { isBeingRead } from '../../messaging/isBeingRead';
 import { emptyComposer } from '../../messaging/state';
 import { isKept, keepComposer, resumeComposer } from '../../messaging/stored/drafts';
 import { findMentionOfMe, firstUnreadId } from '../../thread/list/unreadMessages';
+import type { SettingsSectionId, Tab } from '../state/viewState';
 
 export type OpenThreadOptions = { focusMsgId?: MessageId; fromDeepLink?: boolean };
 export type Threads = ReturnType<typeof createThreads>;
@@ -32,7 +34,16 @@ export function createThreads({ store, services }: Deps) {
     if (!isHere || isKept(store.get())) resumeComposer(store, did);
   }
 
+  /** Nothing lies above the place where the user is led. Only a call that rings waits for its answer. */
+  function clearTheWay(): void {
+    const { callUi, meetingUi } = store.get();
+    leaveSheets(store);
+    if (callUi && callUi.phase !== 'incoming') store.set('callMinimized', true);
+    if (meetingUi) store.set('meetingMinimized', true);
+  }
+
   function showThread(did: Did, { focusMsgId }: OpenThreadOptions = {}): void {
+    clearTheWay();
     const { contacts, conversations, myIdentity } = store.get();
     const target = findContact(contacts, did)?.did ?? (normalizeDid(did) || did);
 
@@ -59,6 +70,16 @@ export function createThreads({ store, services }: Deps) {
     services.unread.maybeSendReceiptForThread(target);
   }
 
+  function exitThreadView(): void {
+    leaveSheets(store);
+    keepComposer(store);
+    store.set('composer', emptyComposer);
+    store.set('focusMsgId', null);
+    store.set('unreadDividerId', null);
+    store.set('wantedThread', null);
+    store.set('inThread', false);
+  }
+
   return {
     openThread(did: Did, options?: OpenThreadOptions): void {
       showThread(did, options);
@@ -79,13 +100,14 @@ export function createThreads({ store, services }: Deps) {
     },
 
     /** Leaves the open conversation for the list. */
-    exitThreadView(): void {
-      keepComposer(store);
-      store.set('composer', emptyComposer);
-      store.set('focusMsgId', null);
-      store.set('unreadDividerId', null);
-      store.set('wantedThread', null);
-      store.set('inThread', false);
+    exitThreadView,
+
+    /** Leads to a tab from somewhere else, and to a section of the Me tab. */
+    openTab(tab: Tab, section: SettingsSectionId | null = null): void {
+      clearTheWay();
+      if (store.get().inThread) exitThreadView();
+      store.set('settingsSection', section);
+      store.set('activeTab', tab);
     },
   };
 }

@@ -1,9 +1,12 @@
 /**
  * The browser's and the phone's Back close what was opened last: a sheet, the conversation, the archive. Each of them is an entry
- * of the page's history, so that Back leaves the app only when nothing is open. Forward opens the conversation again.
+ * of the page's history, so that Back leaves the app only when nothing is open. A call is one, too: Back brings it up again before it
+ * would end with the page. Forward opens the conversation again.
  */
+
+import { showAgain } from '../../calls/showAgain';
 import { nativeBridge } from '../../device/nativeBridge';
-import type { App } from '../../foundation/app';
+import type { App, AppState } from '../../foundation/app';
 import { readFields, readWhole } from '../../foundation/readers';
 import { watch } from '../../foundation/watch';
 import { findContact } from '../../messaging/contactList';
@@ -18,6 +21,8 @@ function here(): Entry {
   return { depth: readWhole(fields[DEPTH_KEY]) ?? 0, isThread: fields[THREAD_KEY] === true };
 }
 
+const isCalled = ({ callUi, meetingUi }: Readonly<AppState>): boolean => Boolean(callUi || meetingUi);
+
 export function followBackNavigation({ store, services }: App): () => void {
   const { layers } = services.overlays;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -27,7 +32,10 @@ export function followBackNavigation({ store, services }: App): () => void {
   const openNow = (): Entry => {
     const { inThread, showArchived } = store.get();
     const depth = layers.depth();
-    return { depth: depth + Number(inThread) + Number(showArchived), isThread: inThread && !depth };
+    return {
+      depth: depth + Number(inThread) + Number(showArchived) + Number(isCalled(store.get())),
+      isThread: inThread && !depth,
+    };
   };
 
   function settle() {
@@ -57,7 +65,8 @@ export function followBackNavigation({ store, services }: App): () => void {
   function closeLast() {
     if (layers.isCovering()) services.overlays.closeTop();
     else if (store.get().inThread) services.threads.exitThreadView();
-    else store.set('showArchived', false);
+    else if (store.get().showArchived) store.set('showArchived', false);
+    else if (!showAgain(store, 'call')) showAgain(store, 'meeting');
   }
 
   function follow() {
@@ -74,6 +83,7 @@ export function followBackNavigation({ store, services }: App): () => void {
   const stops = [
     watch(store, (state) => state.inThread, settleSoon),
     watch(store, (state) => state.showArchived, settleSoon),
+    watch(store, isCalled, settleSoon),
     layers.subscribe(settleSoon),
     nativeBridge.listen('App', 'backButton', () => {
       if (!services.overlays.closeTop() && store.get().inThread) services.threads.exitThreadView();

@@ -1,6 +1,7 @@
 /** What another tab does to the conversation that is open here: it sends the draft, deletes the chat, or has stored a new message. */
 import type { App, AppState } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
+import { closeSheetsAbout } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
 import { countUnread, messagesOf } from '../../messaging/conversations';
 import { isBeingRead } from '../../messaging/isBeingRead';
@@ -29,6 +30,11 @@ export function followOpenThread({ store, services }: App): () => void {
       services.conversationActions.clearUnread(activeContactDid);
       services.unread.maybeSendReceiptForThread(activeContactDid);
     }
+    if (contacts !== before.contacts)
+      closeSheetsAbout(
+        store,
+        (did) => findContact(contacts, did) === undefined && findContact(before.contacts, did) !== undefined,
+      );
     const isThere = (all: typeof contacts) => findContact(all, activeContactDid) !== undefined;
     if (!inThread || contacts === before.contacts || !isThere(before.contacts) || isThere(contacts)) return;
     // Or what stood there would come back as a draft.

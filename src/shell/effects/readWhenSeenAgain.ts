@@ -11,9 +11,15 @@ export function readWhenSeenAgain({ store, services }: App): () => void {
     services.unread.maybeSendReceiptForThread(activeContactDid);
   };
   document.addEventListener('visibilitychange', whenSeen);
-  const stop = watch(store, (state) => state.appLocked || state.isShielded, whenSeen);
+  const { layers } = services.overlays;
+  const follow = () => store.set('isCovered', layers.hidesScreens());
+  follow();
+  const undo = [
+    layers.subscribe(follow),
+    watch(store, ({ appLocked, isShielded, isCovered }) => appLocked || isShielded || isCovered, whenSeen),
+  ];
   return () => {
     document.removeEventListener('visibilitychange', whenSeen);
-    stop();
+    for (const stop of undo) stop();
   };
 }

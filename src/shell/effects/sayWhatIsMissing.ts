@@ -2,8 +2,8 @@
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 
-export function sayWhatIsMissing({ store, services }: App): () => void {
-  const { accountVault, overlays } = services;
+export function sayWhatIsMissing({ services }: App): () => void {
+  const { accountVault, overlays, threads } = services;
   if (accountVault.lacksHistory())
     void overlays
       .confirm({
@@ -14,9 +14,7 @@ export function sayWhatIsMissing({ store, services }: App): () => void {
       })
       .then((isWanted) => {
         accountVault.settleHistory();
-        if (!isWanted) return;
-        store.set('activeTab', 'profile');
-        store.set('settingsSection', 'account');
+        if (isWanted) threads.openTab('profile', 'account');
       });
   return () => {};
 }

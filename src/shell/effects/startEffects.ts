@@ -4,6 +4,7 @@
  */
 import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
+import { askBeforeLeaving } from './askBeforeLeaving';
 import { askForNewPassword } from './askForNewPassword';
 import { followBackNavigation } from './followBackNavigation';
 import { followDisk } from './followDisk';
@@ -20,6 +21,7 @@ import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
 
 const whileRunning = [
+  askBeforeLeaving,
   askForNewPassword,
   listenForDeepLinks,
   followBackNavigation,

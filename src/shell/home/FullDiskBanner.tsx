@@ -1,4 +1,4 @@
-import { useApp, useServices, useStore } from '../../foundation/app';
+import { useApp, useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Banner } from '../../ui';
 import { Notice } from './Notice';
@@ -6,16 +6,11 @@ import { Notice } from './Notice';
 /** Stands above every tab while nothing more can be stored, and leads to where there is room to be made. */
 export function FullDiskBanner() {
   const t = useT();
-  const store = useStore();
   const { threads } = useServices();
   const isFull = useApp((state) => state.isDiskFull);
   const isThere = useApp((state) => state.activeTab === 'profile' && state.settingsSection === 'storage');
   if (!isFull) return null;
-  function makeRoom() {
-    threads.exitThreadView();
-    store.set('activeTab', 'profile');
-    store.set('settingsSection', 'storage');
-  }
+  const makeRoom = () => threads.openTab('profile', 'storage');
   return (
     <Notice>
       <Banner

@@ -71,7 +71,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
           confirmLabel: translate('gate.oldPeopleLook'),
           cancelLabel: translate('common.close'),
         })
-        .then((isWanted) => isWanted && store.set('activeTab', 'contacts'));
+        .then((isWanted) => isWanted && services.threads.openTab('contacts'));
     },
 
     async mayGiveUpPeople() {

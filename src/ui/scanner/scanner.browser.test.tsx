@@ -88,6 +88,20 @@ test('what says nothing here is passed over; under the lock the camera is off', 
   await expect.poll(() => scanned.mock.calls).toEqual([[INVITE]]);
 });
 
+test('nobody scans while something lies above the scanner, and what was seen there does nothing', async () => {
+  const camera = holdUp('hello');
+  const accepts = vi.fn((text: string) => text !== 'hello');
+  show({ accepts });
+  await expect.poll(() => accepts.mock.calls.length).toBeGreaterThan(1);
+  const answered = overlays.confirm({ title: 'Answer?' });
+  await expect.element(page.getByRole('alertdialog')).toBeVisible();
+  await expect.poll(camera.isWatching).toBe(false);
+  holdUp(INVITE);
+  await userEvent.click(page.getByRole('button', { name: 'OK' }));
+  expect([await answered, scanned.mock.calls]).toEqual([true, []]);
+  await expect.poll(() => scanned.mock.calls).toEqual([[INVITE]]);
+});
+
 test('a small code in a large photo is found, and a photo without one says so', async () => {
   navigator.mediaDevices.getUserMedia = async () => {
     throw new DOMException('', 'NotAllowedError');

@@ -3,6 +3,7 @@ import { decodePicture } from '../../device/decodePicture';
 import { Haptics } from '../../device/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import { useBriefly } from '../useBriefly';
+import { useIsCovered } from '../useIsCovered';
 import { useOverlayContext } from '../useOverlayContext';
 import { cameraErrorMessage, isCameraAvailable, openScanCamera } from './camera';
 import { decodeQrFromImage, decodeQrFromVideo } from './decodeQr';
@@ -19,6 +20,7 @@ type Options = {
 export function useQrScanner({ onScan, accepts = () => true }: Options) {
   const t = useT();
   const { locked } = useOverlayContext();
+  const isCovered = useIsCovered();
   const video = useRef<HTMLVideoElement>(null);
   /** Ends once a code was taken or the scanner has gone, whatever is still being read. */
   const isScanning = useRef(true);
@@ -37,8 +39,9 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
     return true;
   }
 
-  const readFrame = useEffectEvent(async (seen: HTMLVideoElement) => {
-    handleDetectedCode(await decodeQrFromVideo(seen));
+  const readFrame = useEffectEvent(async (seen: HTMLVideoElement, signal: AbortSignal) => {
+    const text = await decodeQrFromVideo(seen);
+    if (!signal.aborted) handleDetectedCode(text);
   });
   const fail = useEffectEvent((error: unknown) => setCameraProblem(cameraErrorMessage(error, t)));
 
@@ -49,10 +52,10 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
     };
   }, []);
 
-  // Under the lock it is off: nobody who finds the phone scans on.
+  // Under the lock it is off: nobody who finds the phone scans on. Nor does anybody aim it who answers a call or a question.
   const { offer } = torch;
   useEffect(() => {
-    if (locked || !isScanning.current || !isCameraAvailable()) return;
+    if (locked || isCovered || !isScanning.current || !isCameraAvailable()) return;
     const stopping = new AbortController();
     const { signal } = stopping;
     camera.current = stopping;
@@ -68,12 +71,12 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
       for (let last = -1; !signal.aborted; await new Promise(requestAnimationFrame)) {
         if (element.currentTime === last) continue;
         last = element.currentTime;
-        await readFrame(element);
+        await readFrame(element, signal);
       }
     };
     run().catch((error) => signal.aborted || fail(error));
     return () => stopping.abort();
-  }, [locked, offer]);
+  }, [locked, isCovered, offer]);
 
   return {
     video,

@@ -1,11 +1,12 @@
-import { X } from 'lucide-react';
-import { useState } from 'react';
-import { useApp, useServices } from '../../../foundation/app';
+import { Maximize2, X } from 'lucide-react';
+import { Activity, useEffect, useState } from 'react';
+import { useApp, useServices, useStore } from '../../../foundation/app';
 import { sharedNow } from '../../../foundation/clock';
 import { useT } from '../../../foundation/LocaleProvider';
 import type { Sheets } from '../../../foundation/sheets';
-import { FullScreenLayer, IconButton, useCloseLayer } from '../../../ui';
+import { FullScreenLayer, IconButton, useCloseLayer, useEscape } from '../../../ui';
 import { MeetingMuteButton } from '../../MuteButton';
+import { SmallWindow } from '../../SmallWindow';
 import { useWhiteboard } from './useWhiteboard';
 import { WhiteboardCanvas } from './WhiteboardCanvas';
 import styles from './WhiteboardModal.module.css';
@@ -14,24 +15,60 @@ import { type Tools, WhiteboardToolbar } from './WhiteboardToolbar';
 
 type Props = Sheets['whiteboard'] & { onClose(): void };
 
-/** Belongs to its group for as long as it is open, whatever becomes of the meeting. */
+/**
+ * Belongs to its group for as long as it is open, whatever becomes of the meeting. It makes room together with that: what is drawn
+ * meanwhile stands on it, too.
+ */
 export function WhiteboardModal({ onClose, ...about }: Props) {
   const t = useT();
+  const store = useStore();
+  const board = useWhiteboard(about.chatId);
+  const isSmall = useApp((state) => state.meetingMinimized);
+  const isMeeting = useApp((state) => state.meetingUi !== null);
+  const { hasDrawing } = board;
+  useEffect(() => {
+    store.set('hasDrawing', hasDrawing);
+    return () => store.set('hasDrawing', false);
+  }, [store, hasDrawing]);
+  const title = t('whiteboard.title', { name: about.chatName });
   return (
-    <FullScreenLayer wide unasked label={t('whiteboard.title', { name: about.chatName })} onClose={onClose}>
-      <Whiteboard {...about} />
-    </FullScreenLayer>
+    <>
+      {/* The window of the meeting leads back to both. */}
+      {isSmall && !isMeeting && (
+        <SmallWindow
+          label={title}
+          expandLabel={t('meeting.expand')}
+          onExpand={() => store.set('meetingMinimized', false)}
+          className={styles.small}
+        >
+          🎨 {t('whiteboard.collabBtn')}
+          <Maximize2 size={14} aria-hidden="true" />
+        </SmallWindow>
+      )}
+      <Activity mode={isSmall ? 'hidden' : 'visible'}>
+        <FullScreenLayer wide unasked label={title} onClose={onClose}>
+          <Whiteboard {...about} board={board} />
+        </FullScreenLayer>
+      </Activity>
+    </>
   );
 }
 
-function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
+type BoardProps = Sheets['whiteboard'] & { board: ReturnType<typeof useWhiteboard> };
+
+function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } }: BoardProps) {
   const t = useT();
   const close = useCloseLayer();
   const { overlays, attachments, meetings, toast } = useServices();
   const meeting = useApp((state) => state.meetingUi);
-  const { engine, whoDraws } = useWhiteboard(chatId);
   const [tools, setTools] = useState<Tools>({ tool: 'pen', color: '#3b82f6', width: '4' });
   const [isSending, setSending] = useState(false);
+
+  async function leave() {
+    const [title, text, confirmLabel] = [t('whiteboard.closeTitle'), t('whiteboard.closeText'), t('common.close')];
+    if (!hasDrawing || (await overlays.confirm({ title, text, confirmLabel, danger: true }))) close();
+  }
+  useEscape(leave, hasDrawing);
 
   async function clear(title = t('whiteboard.clear')) {
     const [text, confirmLabel] = [t('whiteboard.confirmClear'), t('whiteboard.clear')];
@@ -64,7 +101,7 @@ function Whiteboard({ chatId, chatName }: Sheets['whiteboard']) {
         </div>
         {/* Whoever closed the board to be silent would lose the drawing. */}
         {meeting && <MeetingMuteButton muted={meeting.muted} onToggle={meetings.toggleMute} />}
-        <IconButton label={t('common.close')} onClick={close}>
+        <IconButton label={t('common.close')} onClick={leave}>
           <X size={24} />
         </IconButton>
       </header>

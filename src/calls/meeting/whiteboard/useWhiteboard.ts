@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useServices, useStore } from '../../../foundation/app';
 import { sharedNow } from '../../../foundation/clock';
 import { sameDid } from '../../../foundation/did';
@@ -32,5 +32,6 @@ export function useWhiteboard(chatId: GroupId) {
       }),
     [hub, chatId, store, showDrawing],
   );
-  return { engine, whoDraws: drawing?.name };
+  const hasDrawing = useSyncExternalStore(engine.onChange, () => engine.getElements().length > 0);
+  return { engine, whoDraws: drawing?.name, hasDrawing };
 }

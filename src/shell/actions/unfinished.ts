@@ -1,0 +1,47 @@
+/** What would end with the page. Whatever closes or reloads it asks here first. */
+import type { Store } from '../../foundation/app';
+
+export type Unfinished = 'call' | 'drawing' | 'sheet' | 'file';
+
+declare module '../../foundation/app' {
+  interface Services {
+    unfinished: {
+      /** Null where the page may go without a word. */
+      what(): Unfinished | null;
+      /** The user was asked, and wants to leave it. */
+      giveUp(): void;
+    };
+  }
+}
+
+export function createUnfinished({ store }: { store: Store }) {
+  let isGivenUp = false;
+
+  /** Where there is another tab, it goes on with files. Whoever has a file to fetch finds it only while the app is open. */
+  function isFileUnderway(): boolean {
+    const { fileTransfers, offeredFiles, isCryptoLeader } = store.get();
+    const comes = Object.values(fileTransfers).some(
+      ({ status }) => status === 'transferring' || status === 'assembling',
+    );
+    const goes = Object.values(offeredFiles).some(({ fetched }) => {
+      const shares = Object.values(fetched);
+      return !shares.length || shares.some((share) => share < 1);
+    });
+    return isCryptoLeader && (comes || goes);
+  }
+
+  return {
+    what(): Unfinished | null {
+      const { callUi, meetingUi, hasDrawing, openSheets } = store.get();
+      if (isGivenUp) return null;
+      if (callUi || meetingUi) return 'call';
+      if (hasDrawing) return 'drawing';
+      // What was typed there, perhaps before the user was led elsewhere. A post is kept by itself.
+      if (openSheets.some(({ isBegun, name }) => isBegun && name !== 'moments')) return 'sheet';
+      return isFileUnderway() ? 'file' : null;
+    },
+    giveUp(): void {
+      isGivenUp = true;
+    },
+  };
+}
