@@ -275,11 +275,14 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const handed = await handOver(entry);
       if (!handed) return { outcome: 'sent' };
       const accepted = await handed.accepted;
-      if (!accepted) {
+      try {
+        if (accepted) return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
         await queue.resetAttempts(entry.id);
-        return { outcome: 'parked' };
+      } catch (error) {
+        // It goes once more, and the gateway recognises what it has.
+        console.warn('[MessageOutbox] not noted yet', error);
       }
-      return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
+      return { outcome: 'parked' };
     } catch (error) {
       // The disk is full, also for what this changes here: both are stored once there is room.
       if (!isKept && job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
@@ -365,7 +368,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         await takeEffectHere(entry, timeOf(accepted));
         return (await settleSent(entry, accepted, handed)) ? 'sent' : null;
       };
-      outcomes.push(settle().finally(() => inFlight.delete(entry.id)));
+      const noted = settle().catch((error) => {
+        console.warn('[MessageOutbox] not noted yet', error);
+        return null;
+      });
+      outcomes.push(noted.finally(() => inFlight.delete(entry.id)));
     }
     return outcomes;
   }
@@ -382,7 +389,13 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       if (thread) thread.push(entry);
       else threads.set(entry.conversationId, [entry]);
     }
-    return (await Promise.all([...threads.values()].map((thread) => handOverThread(thread, waiting)))).flat();
+    const runs = [...threads.values()].map((thread) =>
+      handOverThread(thread, waiting).catch((error) => {
+        console.warn('[MessageOutbox] a conversation has to wait', error);
+        return [];
+      }),
+    );
+    return (await Promise.all(runs)).flat();
   }
 
   /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
@@ -402,19 +415,23 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   async function flush(): Promise<OutboxFlushResult> {
     const result = { sent: 0, failed: 0 };
     if (!isReady()) return result;
-    const handed = await queue.exclusively(async () => {
-      await clock.whenKnown();
-      const waiting = await queue.getAll();
-      const stale = waiting.filter(numbering.isStale);
-      // Rows of the former move along, also those that another tab has just stored.
-      const toRead = [...stale, ...waiting.filter(isNewHere)];
-      if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
-      if (stale.length) await numberAnew();
-      return handOverWaiting();
-    });
-    await wakeWhenDue();
-    for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
-    await wakeWhenDue();
+    try {
+      const handed = await queue.exclusively(async () => {
+        await clock.whenKnown();
+        const waiting = await queue.getAll();
+        const stale = waiting.filter(numbering.isStale);
+        // Rows of the former move along, also those that another tab has just stored.
+        const toRead = [...stale, ...waiting.filter(isNewHere)];
+        if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
+        if (stale.length) await numberAnew();
+        return handOverWaiting();
+      });
+      await wakeWhenDue();
+      for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
+    } finally {
+      // Also after a write that failed.
+      await wakeWhenDue();
+    }
     if (result.sent < PORTION) return result;
     // There may be another one.
     const rest = await flush();
