@@ -14,12 +14,6 @@ async function freePorts(count: number): Promise<number[]> {
   return ports;
 }
 
-const NEXT_TO_NONE = {
-  HALVEX_STRANGERS_PER_ADDRESS: '10000',
-  HALVEX_LOOKUPS_PER_MINUTE: '1000000',
-  HALVEX_FRAMES_PER_SECOND: '10000',
-};
-
 type Options = {
   count: number;
   /** The built program. */
@@ -29,14 +23,12 @@ type Options = {
   databaseUrl?: string;
   /** A single gateway leaves there what it keeps. */
   dataDir?: string;
-  /** Settings for a test of the limits themselves. Otherwise there are next to none, since all people come from one address. */
-  limits?: Record<string, string>;
 };
 
 export type Gateways = Awaited<ReturnType<typeof startGateways>>;
 
 /** Without a database there can be only one. */
-export async function startGateways({ count, program, logs, databaseUrl, dataDir, limits = NEXT_TO_NONE }: Options) {
+export async function startGateways({ count, program, logs, databaseUrl, dataDir }: Options) {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-crowd-'));
   const origins = (await freePorts(count)).map((port) => `http://127.0.0.1:${port}`);
   const running = new Map<number, ChildProcess>();
@@ -50,7 +42,10 @@ export async function startGateways({ count, program, logs, databaseUrl, dataDir
       HALVEX_DATA: dataDir ?? join(folder, String(i)),
       HALVEX_APP: join(folder, 'no-page'),
       HALVEX_STUN_PORT: '0',
-      ...limits,
+      // All people come from one address.
+      HALVEX_STRANGERS_PER_ADDRESS: '10000',
+      HALVEX_LOOKUPS_PER_MINUTE: '1000000',
+      HALVEX_FRAMES_PER_SECOND: '10000',
       ...(databaseUrl && { HALVEX_DATABASE: databaseUrl }),
       ...(count > 1 && { HALVEX_PEERS: origins.filter((_, other) => other !== i).join(' ') }),
     };
