@@ -56,7 +56,6 @@ type Props = { record: VersionRecord; step: UpdateStep };
 
 const ENDED = {
   call: 'update.duringCall',
-  voice: 'update.duringVoice',
   drawing: 'update.duringDrawing',
   file: 'update.duringFile',
   sheet: 'update.duringSheet',
