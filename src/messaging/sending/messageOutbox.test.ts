@@ -533,7 +533,11 @@ test('what others are told holds here as well, though the page ended before it s
   ];
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
-  await outbox.flush();
+  // A later one may be answered first.
+  world.accepts = async (sent) => sent !== controls[3] || new Promise((accept) => setTimeout(accept, 500, true));
+  const flushed = outbox.flush();
+  await vi.advanceTimersByTimeAsync(1_000);
+  await flushed;
   expect(world.relayed).toEqual(controls);
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
   const [unsent, reactedTo, edited] = store.get().conversations[BEA]!;

@@ -314,20 +314,13 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return entry.notify !== false && !messagesOf(state.conversations, did).some(isRow);
   }
 
-  /** The page in which it was written may have ended before it stored the row of a text. */
-  function showRow(entry: MessageOutboxEntry) {
+  /** The page in which it was written may have ended before it stored what that changes on this side. */
+  async function takeEffectHere(entry: MessageOutboxEntry) {
     const { myIdentity: me } = store.get();
-    if (me) store.set('conversations', (all) => withWaiting(all, [entry], me));
-  }
-
-  /**
-   * Or what a signal changes on this side. Only what the gateway had in time: another tab may be just undoing the rest.
-   */
-  async function takeEffectHere(entry: MessageOutboxEntry, takenAt: number) {
-    const { myIdentity: me } = store.get();
+    if (!me) return;
+    store.set('conversations', (all) => withWaiting(all, [entry], me));
     const control = signalOf(entry);
-    if (!me || !control || control.kind === 'refused' || lateChanges.isLate(entry, takenAt)) return;
-    if (isOutdone(entry, await queue.getAll())) return;
+    if (!control || control.kind === 'refused' || isOutdone(entry, await queue.getAll())) return;
     // Not by a clock that was ahead: nothing that others choose later would hold here.
     const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
     const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
@@ -360,12 +353,13 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         isHeld = true;
         return { accepted: Promise.resolve(false) };
       });
-      if (handed) showRow(entry);
+      if (handed && !entry.former) await takeEffectHere(entry);
       const settle = async () => {
         if (!handed) return null;
         const accepted = await handed.accepted;
         if (!accepted) return (await settleRefused(entry)) ? 'failed' : null;
-        await takeEffectHere(entry, timeOf(accepted));
+        // What came too late may be undone already, by another tab.
+        if (entry.former && !lateChanges.isLate(entry, timeOf(accepted))) await takeEffectHere(entry);
         return (await settleSent(entry, accepted, handed)) ? 'sent' : null;
       };
       const noted = settle().catch((error) => {
