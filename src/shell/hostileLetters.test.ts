@@ -11,7 +11,7 @@ import { emptyMeetingState } from '../calls/meeting/meetingState';
 import { createWhiteboardSyncHub } from '../calls/meeting/whiteboard/WhiteboardSyncHub';
 import { createChance } from '../crypto/core/testing/chance';
 import { createMemoryKv } from '../device/testing/memoryKv';
-import { sameDid } from '../foundation/did';
+import { includesDid } from '../foundation/did';
 import { getCountdownInfo } from '../foundation/expiry';
 import type { Contact, Did } from '../foundation/records';
 import { eventually, found, peopleInGroups } from '../groups/testing/people';
@@ -130,14 +130,14 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
   return Math.round(longest);
 }
 
-/** What nobody but its owner may change. */
-function belongings({ store }: TestUser, writer: Did) {
+/** What these writers may not change. */
+function belongings({ store }: TestUser, writers: readonly Did[]) {
   const { conversations, contacts, groups, myIdentity, blockedPeers, moments } = store.get();
-  const isOthers = ({ did, isGroup }: Contact) => !isGroup && !sameDid(did, writer);
+  const isOthers = ({ did, isGroup }: Contact) => !isGroup && !includesDid(writers, did);
   return [
     ...Object.entries(conversations).flatMap(([did, rows]) =>
       rows.flatMap(({ id, text, senderDid, isSystem, recalled, editedAt, pinned, expireAt }) =>
-        isSystem || sameDid(senderDid, writer)
+        isSystem || includesDid(writers, senderDid)
           ? []
           : [[did, id, text, senderDid, recalled, editedAt, pinned, expireAt]],
       ),
@@ -146,7 +146,9 @@ function belongings({ store }: TestUser, writer: Did) {
     ...groups
       .filter(({ isProvisional }) => !isProvisional)
       .map(({ id, members, admins, createdBy, name, muteAll }) => [id, members, admins, createdBy, name, muteAll]),
-    ...moments.posts.flatMap(({ authorDid, text, images }) => (sameDid(authorDid, writer) ? [] : [[text, images]])),
+    ...moments.posts.flatMap(({ authorDid, text, images }) =>
+      includesDid(writers, authorDid) ? [] : [[text, images]],
+    ),
     [myIdentity, blockedPeers],
   ].map((one) => JSON.stringify(one));
 }
@@ -269,10 +271,13 @@ test(
       return way === 1 ? envelope : said;
     }
 
+    const heard: Did[] = [];
     for (const writer of [friend, member, stranger, blocked]) {
+      // What the former ones have sent may still be on its way.
+      heard.push(writer.did);
       for (let sent = 0; sent < cases; sent += AT_ONCE) {
         shorten(bob);
-        const before = belongings(bob, writer.did);
+        const before = belongings(bob, heard);
         let letters: string[] = [];
         const halt = await longestHalt(async () => {
           letters = await Promise.all(Array.from({ length: AT_ONCE }, () => sendOne(writer)));
@@ -283,7 +288,7 @@ test(
         });
         if (CASES && halt > MOST_MS) faults.push(`nothing else could happen for ${halt} ms`);
         draw();
-        const left = new Set(belongings(bob, writer.did));
+        const left = new Set(belongings(bob, heard));
         for (const one of before) if (!left.has(one)) faults.push(`changed: ${one}`);
         report(faults.splice(0), `${sent} of ${writer.name}`, letters);
       }
