@@ -5,46 +5,53 @@ import { everyScreen, meetEverything } from './everyScreen';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
-const page = await meetEverything(app, 390, 800);
-// What has not opened by then is tried again.
-page.setDefaultTimeout(20_000);
+// A worker would load the page anew past the route below.
+const page = await meetEverything(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
 page.on('filechooser', () => {});
 page.context().on('page', (other) => void other.close());
-// Whatever would load the page anew leaves it as it is.
-await page.route(`${app.origin}/**`, (route) =>
-  route.request().isNavigationRequest() ? route.fulfill({ status: 204 }) : route.continue(),
-);
-const running = await appIn(page);
-const screens = await everyScreen(page, 'en');
-const before = await running.evaluateHandle(({ store }) => store.get());
-const clicks = await page.evaluateHandle(() => {
-  const clicks = { count: 0 };
-  const count = () => {
-    clicks.count++;
-  };
-  document.addEventListener('click', count, true);
-  return clicks;
-});
 
-/** All screens are drawn anew. What the last press has set off may still arrive, such as the end of the message that this one is about. */
+/** The page as it starts, with a message that is new, since it may be gone in the end. Nothing loads it anew meanwhile. */
+async function begin() {
+  await page.unrouteAll();
+  await page.goto(app.origin);
+  const running = await appIn(page);
+  await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', running);
+  await running.evaluate(async ({ store, services }) => {
+    const friend = store.get().contacts.find(({ isGroup }) => !isGroup)!;
+    await services.messageSender.send(friend.did, { body: 'tea?' });
+  });
+  await page.route(`${app.origin}/**`, (route) =>
+    route.request().isNavigationRequest() ? route.fulfill({ status: 204 }) : route.continue(),
+  );
+  const clicks = await page.evaluateHandle(() => {
+    const clicks = { count: 0 };
+    const count = () => {
+      clicks.count++;
+    };
+    document.addEventListener('click', count, true);
+    return clicks;
+  });
+  return { running, clicks, before: await running.evaluateHandle(({ store }) => store.get()) };
+}
+let stage: Awaited<ReturnType<typeof begin>>;
+
+/** After these there is nothing left that their sheet could be about. */
+const ENDS = /Unsend|Delete \(this device\)/;
+
+/** All screens are drawn anew. */
 async function show(open: () => Promise<void>): Promise<void> {
-  for (let tries = 4; ; tries--) {
-    await running.evaluate(async ({ store, services }, before) => {
-      for (const { id } of services.overlays.questions.get()) services.overlays.questions.remove(id);
-      store.together(() => {
-        for (const [name, value] of Object.entries(before)) store.set(name as 'appToast', value as never);
-        store.set('leaving', 'clearing');
-      });
-      await new Promise(requestAnimationFrame);
-      store.set('leaving', null);
-      await new Promise(requestAnimationFrame);
-    }, before);
-    try {
-      return await open();
-    } catch (error) {
-      if (!tries) throw error;
-    }
-  }
+  const { running, before } = stage;
+  await running.evaluate(async ({ store, services }, before) => {
+    for (const { id } of services.overlays.questions.get()) services.overlays.questions.remove(id);
+    store.together(() => {
+      for (const [name, value] of Object.entries(before)) store.set(name as 'appToast', value as never);
+      store.set('leaving', 'clearing');
+    });
+    await new Promise(requestAnimationFrame);
+    store.set('leaving', null);
+    await new Promise(requestAnimationFrame);
+  }, before);
+  await open();
 }
 
 /** These count each press, or are left alone by the second one. */
@@ -79,6 +86,7 @@ async function press(open: () => Promise<void>, key: string, clickCount: number)
   await show(open);
   const [control] = await controls(key);
   if (!control) return 0;
+  const { clicks } = stage;
   const before = await clicks.evaluate(({ count }) => count);
   await page.mouse.click(control.x, control.y, { clickCount });
   return (await clicks.evaluate(({ count }) => count)) - before;
@@ -86,7 +94,7 @@ async function press(open: () => Promise<void>, key: string, clickCount: number)
 
 /** Where the app is once nothing has changed for some frames. Times and ids are new each time. */
 const outcome = (frames: number) =>
-  running.evaluate(async ({ store, services }, frames) => {
+  stage.running.evaluate(async ({ store, services }, frames) => {
     const look = () =>
       JSON.stringify(
         { ...store.get(), asked: services.overlays.questions.get().map(({ options }) => options) },
@@ -122,20 +130,28 @@ test.each([
   [390, 800],
   [1_440, 900],
 ])('a double click on anything leaves the app as a single one does, %i px wide', async (width, height) => {
+  stage = await begin();
   await page.setViewportSize({ width, height });
   const known = new Set<string>();
   const faults: string[] = [];
-  for (const { name: screen, open } of screens) {
+  const last: (() => Promise<void>)[] = [];
+  for (const { name: screen, open } of await everyScreen(page, 'en')) {
     await show(open);
     for (const { key, name, counts } of await controls()) {
       if (known.has(key)) continue;
       known.add(key);
-      // Where the second click has reached nothing, there was only one.
-      if ((await press(open, key, 2)) < 2 || counts) continue;
-      const found = await difference(open, key);
-      if (found) faults.push(`${screen}, ${name}: ${found}`);
+      const look = async () => {
+        // Where the second click has reached nothing, there was only one.
+        if ((await press(open, key, 2)) < 2 || counts) return;
+        const found = await difference(open, key);
+        if (found) faults.push(`${screen}, ${name}: ${found}`);
+      };
+      if (ENDS.test(name)) last.push(look);
+      else await look();
     }
   }
+  // The next one would find nothing: each width has one of its own.
+  await last.at(width < 1_000 ? 0 : -1)?.();
   expect(faults).toEqual([]);
   expect(known.size).toBeGreaterThan(150);
 });

@@ -43,7 +43,7 @@ async function collectFaults(page: Page) {
 }
 
 test('no screen and no sheet shuts anybody out', async () => {
-  const page = await meetEverything(app, 320, 600);
+  const page = await meetEverything(app, phone);
   await lookForFaults(page);
   const all: string[] = [];
   for (const one of looks) {

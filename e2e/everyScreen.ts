@@ -1,5 +1,5 @@
 /** All that the app can show, for tests that look at everything. Whoever adds a sheet or a section finds it missing here. */
-import type { Page } from 'playwright';
+import type { BrowserContextOptions, Page } from 'playwright';
 import type { AppState } from '../src/foundation/app';
 import type { ChatMessage, Did, GroupId } from '../src/foundation/records';
 import type { SheetName, Sheets } from '../src/foundation/sheets';
@@ -95,9 +95,8 @@ const sections: Record<SettingsSectionId, true> = {
 };
 
 /** Somebody with a friend, a group, and one of each kind of message that sheets are about. */
-export async function meetEverything(app: TestApp, width: number, height: number): Promise<Page> {
-  const phone = { viewport: { width, height } };
-  const [{ page }, ben] = await Promise.all([app.newUser('ada_l', phone), app.newUser('ben_k')]);
+export async function meetEverything(app: TestApp, device: BrowserContextOptions): Promise<Page> {
+  const [{ page }, ben] = await Promise.all([app.newUser('ada_l', device), app.newUser('ben_k')]);
   await makeGroup(page, 'Weekend hikes', [ben.name]);
   await write(page, 'who brings water?');
   await (await appIn(page)).evaluate(async ({ store, services }) => {
@@ -127,14 +126,16 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     app.evaluate(({ store }, state) => {
       for (const [name, value] of Object.entries(state)) store.set(name as keyof AppState, value as never);
     }, state);
-  const about = await app.evaluate(({ store }) => {
+  const { said, ...people } = await app.evaluate(({ store }) => {
     const { contacts, conversations, myIdentity } = store.get();
     const group = contacts.find(({ isGroup }) => isGroup)!.did as GroupId;
     const friend = contacts.find(({ name }) => name === 'ben_k')!.did;
-    const own = (did: Did) => (conversations[did] ?? []).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
-    const [message, photo] = own(friend);
-    return { friend, group, groupMessage: own(group)[0]!, message: message!, photo: photo!, me: myIdentity!.did };
+    const own = (did: Did) =>
+      (conversations[did] ?? []).filter(({ isSelf, isSystem, recalled }) => isSelf && !isSystem && !recalled);
+    return { friend, group, groupMessage: own(group)[0]!, said: own(friend), me: myIdentity!.did };
   });
+  const isPhoto = (message: ChatMessage) => messageContent(message).media !== undefined;
+  const about = { ...people, message: said.findLast((one) => !isPhoto(one))!, photo: said.find(isPhoto)! };
   const goHome = () =>
     set({ activeTab: 'chats', settingsSection: null, showArchived: false, inThread: false, openSheets: [] });
 
