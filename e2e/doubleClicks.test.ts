@@ -18,7 +18,7 @@ async function begin() {
   await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', running);
   await running.evaluate(async ({ store, services }) => {
     const friend = store.get().contacts.find(({ isGroup }) => !isGroup)!;
-    await services.messageSender.send(friend.did, { body: 'tea?' });
+    await services.messageSender.send(friend.did, { body: 'Or coffee?' });
   });
   await page.route(`${app.origin}/**`, (route) =>
     route.request().isNavigationRequest() ? route.fulfill({ status: 204 }) : route.continue(),
