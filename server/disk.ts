@@ -18,6 +18,7 @@ const left = {
 };
 const LOOK_EVERY_MS = 100;
 const MEASURE_MS = 60_000;
+const DAY_MS = 86_400_000;
 /** From bad to worse. */
 const troubles = [
   ['files', 'new files are refused'],
@@ -52,6 +53,7 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
   let freeBytes: number | undefined;
   /** How many of the troubles the log has named. */
   let named = 0;
+  let saidAt = 0;
 
   const has = (what: keyof typeof left, bytes: number) => bytes >= settings.reservedBytes * left[what];
   const hasRoomFor = (what: keyof typeof left, free = freeBytes) =>
@@ -71,7 +73,9 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
       const before = named;
       // It takes a tenth more to be better, or letters that come and go would fill the log.
       named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
-      if (named === before) return;
+      // It is said once more each day that it lasts.
+      if (named === before && !(named && performance.now() - saidAt >= DAY_MS)) return;
+      saidAt = performance.now();
       const trouble = troubles[named - 1];
       say(trouble ? `${name} is nearly full (HALVEX_RESERVED_MB): ${trouble[1]}` : 'the disk has room again');
       if (named > before) nameHeaviest().catch(() => {});

@@ -384,3 +384,16 @@ together('one address has its share of the database’s disk on all gateways tog
   expect(await uploadBackup(other.origin, await connect(villa), MB, villa)).toBe(200);
   expect(said.join()).not.toContain(villa);
 });
+
+together('a disk of the database whose size is known is never filled to its end', async () => {
+  const said: string[] = [];
+  const MB = 1024 * 1024;
+  const [gateway] = (await runSiblings(1, { databaseDiskBytes: 150 * MB, log: (line) => void said.push(line) })) as [
+    Gateway,
+  ];
+  const ann = await connectTestClient(gateway.origin);
+  await expect.poll(() => uploadBackup(gateway.origin, ann, 1_000, '127.0.0.1')).toBe(507);
+  expect(said.join()).toMatch(/disk of the database.*HALVEX_RESERVED_MB.*new files are refused/);
+  ann.relay(testEnvelope(ann.did, createTestIdentity().did));
+  expect(await ann.receipt()).toBeUndefined();
+});

@@ -188,7 +188,7 @@ describe('several tabs', () => {
     await expect(world.value(second.ask('SAFETY_NUMBER', { peerDid: nobody.peerDid }))).rejects.toThrow('session not');
 
     const release = holdGateway();
-    const slow = second.ask('ENCRYPT', nobody);
+    const slow = second.ask('ENCRYPT', { ...nobody, peerDid: `did:quor:${'1'.repeat(32)}` });
     await world.pass(14_000);
     release();
     await expect(world.value(slow)).rejects.toThrow('PEER_NO_KEYS');
@@ -341,6 +341,19 @@ describe('messages', () => {
     expect(world.now() - began).toBeLessThan(500);
     release();
     await expect(world.value(waiting)).rejects.toThrow('PEER_NO_KEYS');
+  });
+
+  test('whoever has no keys is asked for again and again, each time later', async () => {
+    const { world, ann, requests } = await twoPeople();
+    const nobody = { peerDid: `did:quor:${'0'.repeat(32)}`, plaintext: 'hi' };
+    const asked = [];
+    for (let minute = 0; minute < 60; minute++) {
+      await expect(world.value(ann.ask('ENCRYPT', nobody))).rejects.toThrow('PEER_NO_KEYS');
+      asked.push(requests.splice(0).length);
+      await world.pass(60_000);
+    }
+    expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
+    expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
   });
 
   test('a bundle that the core refuses is fetched afresh; one of somebody else is not used at all', async () => {

@@ -17,6 +17,8 @@ import { LeadershipLost, type StateStore } from './stateStore';
 
 const LOOKUP_TRIES = 5;
 const RETRY_MS = 700;
+/** Nobody is asked for sooner who had no keys, each time later. */
+const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [1_000, 600_000];
 /** No new try begins later: the page gives up after 30 s, and one try can take 16 s. */
 const LAST_TRY_MS = 12_000;
 /** Under this many one-time prekeys the page publishes a fresh bundle. */
@@ -33,17 +35,29 @@ type Deps = {
 };
 
 export function createPeerMessages({ scheduler, store, lookup, cache, clock, leads, randomIntBelow }: Deps) {
+  /** Who had no keys when they were asked for last. Some never will, and stand in the contact list for years. */
+  const keyless = new Map<Did, { at: number; pauseMs: number }>();
+
   async function findBundle(did: Did): Promise<string> {
     const began = clock.now();
+    const known = keyless.get(did);
+    if (known && Math.abs(began - known.at) < known.pauseMs) throw new CryptoError('PEER_NO_KEYS');
     let failure: unknown;
-    for (let tries = 0; tries < LOOKUP_TRIES && clock.now() - began <= LAST_TRY_MS; tries++) {
+    for (let tries = known ? 1 : LOOKUP_TRIES; tries && clock.now() - began <= LAST_TRY_MS; tries--) {
       try {
-        return await lookup.lookupPeerBundle(did);
+        const bundle = await lookup.lookupPeerBundle(did);
+        keyless.delete(did);
+        return bundle;
       } catch (error) {
         failure = error;
         await wait(clock, RETRY_MS);
       }
     }
+    if (failure instanceof CryptoError && failure.message === 'PEER_NO_KEYS')
+      keyless.set(did, {
+        at: clock.now(),
+        pauseMs: Math.min(2 * (known?.pauseMs ?? FIRST_PAUSE_MS), LONGEST_PAUSE_MS),
+      });
     throw failure;
   }
 

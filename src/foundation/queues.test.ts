@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createQueues } from './queues';
+import { createQueues, createRankedQueue } from './queues';
 
 test('work under one name keeps its order, also past a failure; other names wait for nothing', async () => {
   const inTurnOf = createQueues();
@@ -20,4 +20,17 @@ test('work under one name keeps its order, also past a failure; other names wait
   expect((await Promise.allSettled(runs)).map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
   await inTurnOf('a', job('a3'));
   expect(done).toEqual(['b1', 'a1', 'a2', 'a3']);
+});
+
+test('whoever has the lowest rank is next, and those of one rank keep their order', async () => {
+  const inRank = createRankedQueue();
+  const done: string[] = [];
+  const jobs = ['2a', '3a', '2b', '1a', '3b', '1b'].map((name) =>
+    inRank(Number(name[0]), async () => {
+      done.push(name);
+      if (name === '1a') throw new Error(name);
+    }),
+  );
+  expect((await Promise.allSettled(jobs)).filter(({ status }) => status === 'rejected')).toHaveLength(1);
+  expect(done).toEqual(['2a', '1a', '1b', '2b', '3a', '3b']);
 });

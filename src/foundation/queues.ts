@@ -19,3 +19,20 @@ export function createQueues() {
     return run;
   };
 }
+
+/** One job after the other, too, but of those that wait the one with the lowest rank is next. */
+export function createRankedQueue() {
+  const waiting: { rank: number; run(): Promise<unknown> }[] = [];
+  let isBusy = false;
+  async function runAll() {
+    isBusy = true;
+    for (let next = waiting.shift(); next; next = waiting.shift()) await next.run();
+    isBusy = false;
+  }
+  return <T>(rank: number, job: () => Promise<T>): Promise<T> =>
+    new Promise((resolve, reject) => {
+      const behind = waiting.findIndex((other) => other.rank > rank);
+      waiting.splice(behind < 0 ? waiting.length : behind, 0, { rank, run: () => job().then(resolve, reject) });
+      if (!isBusy) void runAll();
+    });
+}

@@ -78,6 +78,8 @@ export interface MessagingState {
   isCovered: boolean;
   /** What is being written, and for which thread: it never shows in another. */
   composer: Composer;
+  /** The user is speaking a voice note. */
+  isRecording: boolean;
   /** The message the thread scrolls to. */
   focusMsgId: MessageId | null;
   /** Nothing is saved before stored state has been read. */
@@ -119,6 +121,7 @@ export const emptyMessagingState: MessagingState = {
   isShielded: false,
   isCovered: false,
   composer: emptyComposer,
+  isRecording: false,
   focusMsgId: null,
   storedStateLoaded: false,
 };

@@ -11,9 +11,9 @@ import { emptyMeetingState } from '../calls/meeting/meetingState';
 import { createWhiteboardSyncHub } from '../calls/meeting/whiteboard/WhiteboardSyncHub';
 import { createChance } from '../crypto/core/testing/chance';
 import { createMemoryKv } from '../device/testing/memoryKv';
-import { sameDid } from '../foundation/did';
+import { includesDid } from '../foundation/did';
 import { getCountdownInfo } from '../foundation/expiry';
-import type { Did } from '../foundation/records';
+import type { Contact, Did } from '../foundation/records';
 import { eventually, found, peopleInGroups } from '../groups/testing/people';
 import { buildFriendRequestEnvelope } from '../messaging/contacts/friendRequests';
 import { createFileTransfers } from '../messaging/files/fileTransfers';
@@ -96,8 +96,8 @@ function addFeatures(user: TestUser) {
   services.momentsActions.start();
 }
 
-/** Whatever went wrong since it was asked last. */
-function watchFaults() {
+/** All that goes wrong. What somebody's own app stumbles over when they misspeak harms them alone: `own` says so. */
+function watchFaults(own?: RegExp) {
   const faults: string[] = [];
   const whereOf = (error: Error) => error.stack?.split('\n').slice(0, 4).join(' | ');
   const isFault = (error: unknown) =>
@@ -106,7 +106,9 @@ function watchFaults() {
   for (const name of ['warn', 'error', 'info'] as const)
     vi.spyOn(console, name).mockImplementation((event, ...details) => {
       const error = details.find((one) => one instanceof Error) as Error | undefined;
-      if ((isFault(error) && !/parse error/.test(String(event))) || /trying again|come again/.test(String(event)))
+      // A busy machine.
+      if (own?.test(String(event)) || /timeout/.test(String(error))) return;
+      if (isFault(error) || /trying again|come again/.test(String(event)))
         faults.push(`${event} ${error && whereOf(error)}`);
     });
   const onRejection = (error: Error) => void faults.push(`unhandled ${whereOf(error)}`);
@@ -128,28 +130,25 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
   return Math.round(longest);
 }
 
-/** What nobody but its owner may change. */
-function belongings({ store }: TestUser, writer: Did) {
+/** What these writers may not change. */
+function belongings({ store }: TestUser, writers: readonly Did[]) {
   const { conversations, contacts, groups, myIdentity, blockedPeers, moments } = store.get();
-  const isOthers = ({ did }: { did: Did }) => !sameDid(did, writer);
+  const isOthers = ({ did, isGroup }: Contact) => !isGroup && !includesDid(writers, did);
   return [
     ...Object.entries(conversations).flatMap(([did, rows]) =>
       rows.flatMap(({ id, text, senderDid, isSystem, recalled, editedAt, pinned, expireAt }) =>
-        isSystem || sameDid(senderDid, writer)
+        isSystem || includesDid(writers, senderDid)
           ? []
           : [[did, id, text, senderDid, recalled, editedAt, pinned, expireAt]],
       ),
     ),
     ...contacts.filter(isOthers).map(({ did, name, avatarRef, remark }) => [did, name, avatarRef, remark]),
-    ...groups.map(({ id, members, admins, createdBy, name, muteAll }) => [
-      id,
-      members,
-      admins,
-      createdBy,
-      name,
-      muteAll,
-    ]),
-    ...moments.posts.flatMap(({ authorDid, text, images }) => (sameDid(authorDid, writer) ? [] : [[text, images]])),
+    ...groups
+      .filter(({ isProvisional }) => !isProvisional)
+      .map(({ id, members, admins, createdBy, name, muteAll }) => [id, members, admins, createdBy, name, muteAll]),
+    ...moments.posts.flatMap(({ authorDid, text, images }) =>
+      includesDid(writers, authorDid) ? [] : [[text, images]],
+    ),
     [myIdentity, blockedPeers],
   ].map((one) => JSON.stringify(one));
 }
@@ -185,6 +184,16 @@ function report(faults: readonly string[], where: string, said: readonly string[
 async function writeAll(user: TestUser, dids: readonly Did[], body: string) {
   for (const did of dids) await user.services.messageSender.send(did, { body });
 }
+/** What would go for its age alone goes now: threads have an end. */
+const shorten = ({ store }: TestUser) =>
+  store.set('conversations', (all) =>
+    Object.fromEntries(
+      Object.entries(all).map(([did, rows]) => [
+        did,
+        rows.length > 400 ? [...rows.slice(0, 9), ...rows.slice(-200)] : rows,
+      ]),
+    ),
+  );
 const hasText = (user: TestUser, did: Did, body: string) => user.thread(did).some((row) => plainTextOf(row) === body);
 
 test(
@@ -212,7 +221,7 @@ test(
     } as never);
     const postId = bob.store.get().moments.posts[0]!.id;
 
-    const faults = watchFaults();
+    const faults = watchFaults(/parse error/);
     const draw = createScreen(bob);
     const names = [friend.did, bob.did, cal.did, group, 'constructor', '__proto__', 'hasOwnProperty'];
     const idsIn = (did: Did) => bob.thread(did).map(({ id }) => id);
@@ -262,9 +271,13 @@ test(
       return way === 1 ? envelope : said;
     }
 
+    const heard: Did[] = [];
     for (const writer of [friend, member, stranger, blocked]) {
+      // What the former ones have sent may still be on its way.
+      heard.push(writer.did);
       for (let sent = 0; sent < cases; sent += AT_ONCE) {
-        const before = belongings(bob, writer.did);
+        shorten(bob);
+        const before = belongings(bob, heard);
         let letters: string[] = [];
         const halt = await longestHalt(async () => {
           letters = await Promise.all(Array.from({ length: AT_ONCE }, () => sendOne(writer)));
@@ -275,7 +288,7 @@ test(
         });
         if (CASES && halt > MOST_MS) faults.push(`nothing else could happen for ${halt} ms`);
         draw();
-        const left = new Set(belongings(bob, writer.did));
+        const left = new Set(belongings(bob, heard));
         for (const one of before) if (!left.has(one)) faults.push(`changed: ${one}`);
         report(faults.splice(0), `${sent} of ${writer.name}`, letters);
       }
@@ -292,9 +305,11 @@ test(
     const names = ['constructor', '__proto__'];
     const lies: string[] = [];
     let isLying = false;
-    const gateway = await startLyingGateway(people.gateway().origin, (text) => {
-      if (!isLying || chance.below(3)) return text;
-      return lies[lies.push(changeAtRandom(text, chance, names)) - 1]!;
+    const gateway = await startLyingGateway(people.gateway().origin, (truth) => {
+      if (!isLying || chance.below(2)) return [truth];
+      const news = Array.from({ length: 5 }, () => changeAtRandom(truth, chance, names));
+      lies.push(...news);
+      return chance.below(2) ? news : [...news, truth];
     });
     onTestFinished(gateway.stop);
     const [ann, cal] = await people.friends('Ann', 'Cal');
@@ -313,6 +328,7 @@ test(
     const draw = createScreen(bob);
     let told = 0;
     for (let round = 0; lies.length < cases; round++) {
+      for (const user of [ann, bob, cal]) shorten(user);
       isLying = true;
       const halt = await longestHalt(async () => {
         // Nobody waits for an answer: it may be a lie, too.

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState, useSyncE
 import './base.css';
 import { goAboveLayers } from './AboveLayers';
 import { waitForBack } from './backButton';
+import { followPresses } from './followPresses';
 import { followViewport } from './followViewport';
 import { lazyScreen } from './lazyScreen';
 import { markLostStyles } from './lostStyles';
@@ -56,6 +57,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   useEffect(() => waitForBack(layers), [layers]);
   // Before anything is painted.
   useLayoutEffect(() => followViewport(), []);
+  useLayoutEffect(() => followPresses(), []);
   useEffect(() => markLostStyles(), []);
 
   // Read before the lock is drawn, which takes the focus at once.

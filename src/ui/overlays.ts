@@ -46,10 +46,16 @@ export function createOverlays() {
   const layers = createLayerStack();
   const store = createStore<{ questions: readonly Question[] }>({ questions: [] });
   let lastId = 0;
-  const ask = (options: PromptOptions, hasField: boolean) =>
-    new Promise<string | null>((answer) =>
+  function ask(options: PromptOptions, hasField: boolean): Promise<string | null> {
+    // By the second half of a double click, before anybody has seen what the first one asked.
+    const isAsked = store
+      .get()
+      .questions.some(({ options: { title, text } }) => title === options.title && text === options.text);
+    if (isAsked) return Promise.resolve(null);
+    return new Promise((answer) =>
       store.set('questions', (old) => [...old, { id: ++lastId, options, hasField, answer }]),
     );
+  }
 
   return {
     /** True when the user agreed; false for everything else. */

@@ -1,18 +1,9 @@
-import {
-  createContext,
-  type MouseEvent,
-  useContext,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { createContext, useContext, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { LayerLevel, OpenLayer } from './layers';
 import { useOverlayContext } from './useOverlayContext';
 
 /** The part of Base UI's change details that layers need. */
-type ChangeDetails = { reason: string; event: Event; cancel(): void; allowPropagation(): void };
+type ChangeDetails = { reason: string; cancel(): void; allowPropagation(): void };
 
 export const CloseLayerContext = createContext<() => void>(() => {});
 
@@ -32,7 +23,6 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   const place = useRef<OpenLayer>(undefined);
   const [isUnder, setUnder] = useState(false);
   const popup = useRef<HTMLDivElement>(null);
-  const wasPressed = useRef(false);
   const leaving = phase === 'leaving';
   const isInSight = useRef(false);
   const hasEnded = useRef(false);
@@ -76,23 +66,9 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     };
   }, [layers, level, leaving]);
 
-  /** The second press of a double tap, which was meant for what opened the layer: it must not answer a question unread. */
-  function isStray({ detail }: Pick<UIEvent, 'detail'>): boolean {
-    wasPressed.current ||= detail < 2;
-    return !wasPressed.current;
-  }
-
   return {
     close: leave,
-    popup: {
-      ref: popup,
-      finalFocus: false,
-      onClickCapture(event: MouseEvent) {
-        if (!isStray(event)) return;
-        event.preventDefault();
-        event.stopPropagation();
-      },
-    } as const,
+    popup: { ref: popup, finalFocus: false } as const,
     root: {
       open: phase === 'open',
       // Under the lock a modal layer would hide the lock from screen readers, and below one that was there before, that one.
@@ -103,8 +79,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
         if (details.reason === 'escape-key' || details.reason === 'focus-out' || details.reason === 'close-watcher') {
           details.cancel();
           details.allowPropagation();
-        } else if (onClose && !locked && !(details.reason === 'outside-press' && isStray(details.event as UIEvent)))
-          setPhase('leaving');
+        } else if (onClose && !locked) setPhase('leaving');
         // A press in the lock lies beside everything that it covers.
         else details.cancel();
       },

@@ -55,7 +55,6 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
           <ProfileSetupForm submitLabel={t('onboarding.profileContinue')} onSaved={() => setAt(at + 1)} />
         ) : (
           <Button
-            key={at}
             variant="primary"
             wide
             autoFocus

@@ -118,12 +118,15 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     return inPasses(groupId, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${groupId}`, work) : work()));
   }
 
+  const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
+
   const pending = async (groupId: GroupId): Promise<Did[]> => (await chains.read(groupId)).flatMap(waitingFor);
 
   /** Hands over what is due, and goes on in the background until everybody has it. */
   async function finish(groupIds?: readonly GroupId[]): Promise<void> {
     const ids = groupIds ?? (await chains.unfinished());
-    await Promise.all(ids.map(handOverAlone));
+    // What fails here is still due, in this group alone.
+    await Promise.all(ids.map((id) => handOverAlone(id).catch(report)));
     for (const id of ids) {
       const left = await pending(id);
       if (left.length) unfinished.set(id, left);
@@ -131,12 +134,11 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     }
     clearTimeout(timer);
     if (!unfinished.size || !postman.isReady()) return;
-    const next = () => finish([...unfinished.keys()]).catch(() => undefined);
+    const next = () => finish([...unfinished.keys()]).catch(report);
     timer = setTimeout(next, postman.pauseFor([...unfinished.values()].flat()));
   }
 
-  const finishSoon = (groupId: GroupId) =>
-    void finish([groupId]).catch((error) => console.warn('[Groups] keys not shared yet', error));
+  const finishSoon = (groupId: GroupId) => void finish([groupId]).catch(report);
 
   /** The chain in use, noted as due for all of these. */
   async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {

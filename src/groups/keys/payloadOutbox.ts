@@ -61,6 +61,9 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
         if (!stored.to.length || clock.isOver(stored.createdAt + LIFETIME_MS)) delete jobs[id];
       });
+    } catch (error) {
+      // They get it once more, and recognise it.
+      console.warn('[Groups] a letter not noted as sent yet', error);
     } finally {
       underWay.delete(id);
     }

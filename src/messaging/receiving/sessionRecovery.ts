@@ -7,10 +7,11 @@ import type { Store } from '../../foundation/app';
 import { appEventBus } from '../../foundation/appEventBus';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { endDeviceTransfer, isDeviceTransferPending, noteTold, readTold } from '../../foundation/pendingDeviceTransfer';
-import { createQueue } from '../../foundation/queues';
+import { createRankedQueue } from '../../foundation/queues';
 import type { Contact, Did, MessageId } from '../../foundation/records';
 import { encodeSessionNoticeControl, type SessionNotice } from '../../protocol/controlMessage';
 import { findContact, updateContact } from '../contactList';
+import { rankOf } from '../contacts/standing';
 import { messagesOf } from '../conversations';
 import { placeMessages } from '../placeMessages';
 import type { MessageOutbox } from '../sending/messageOutbox';
@@ -74,7 +75,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   const failuresInARow = new Map<Did, number>();
   /** The last attempt to renew a session by itself. One without a time waits for the user to take this device in hand. */
   const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
-  const next = createQueue();
+  const inRank = createRankedQueue();
 
   /** Whether the number that the user compared is no longer the one that both have. A new session alone changes nothing. */
   async function hasOtherNumber(peerDid: Did): Promise<boolean> {
@@ -163,9 +164,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
           return false;
         }
         attempt.at = now();
-        const isRenewed = next(() => renewIfAllowed(peerDid));
-        void next(rest);
-        return isRenewed;
+        return new Promise<boolean>((resolve) => {
+          // Friends do not wait for a crowd of strangers whose letters nobody can read.
+          void inRank(rankOf(store.get(), peerDid), () => renewIfAllowed(peerDid).then(resolve).then(rest));
+        });
       }),
     };
     attempts.set(peerDid, attempt);

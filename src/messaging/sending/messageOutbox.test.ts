@@ -533,7 +533,11 @@ test('what others are told holds here as well, though the page ended before it s
   ];
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
-  await outbox.flush();
+  // A later one may be answered first.
+  world.accepts = async (sent) => sent !== controls[3] || new Promise((accept) => setTimeout(accept, 500, true));
+  const flushed = outbox.flush();
+  await vi.advanceTimersByTimeAsync(1_000);
+  await flushed;
   expect(world.relayed).toEqual(controls);
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
   const [unsent, reactedTo, edited] = store.get().conversations[BEA]!;
@@ -632,6 +636,34 @@ test('what a peer had not received waits again after their new session, first an
   expect(statuses()).toEqual(['delivered', 'sent', 'sent', 'delivered']);
   reported(T + 3);
   expect(statuses()).toEqual(Array(4).fill('delivered'));
+});
+
+test('what leaves once more goes in portions, and whoever keeps beginning new sessions has to say that the last one came', async () => {
+  const { outbox, services, store, world } = outboxHarness();
+  const ids = Array.from({ length: 100 }, (_, i) => T + i);
+  const rows = ids.map((id) => message(id, `text ${id}`, { isSelf: true, status: 'sent' }));
+  store.set('conversations', { [BEA]: rows });
+  let take = () => {};
+  const isTaken = new Promise<true>((resolve) => {
+    take = () => resolve(true);
+  });
+  const left = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    return world.relayed.splice(0).length;
+  };
+  world.accepts = () => isTaken;
+  await outbox.sendAgain(BEA);
+  expect(await left(10_000)).toBe(30);
+  take();
+  expect(await left(0)).toBe(70);
+
+  await outbox.sendAgain(BEA);
+  expect(await left(10_000)).toBe(30);
+  services.peerSignals.applyPeerDelivered(BEA, ids[29]!);
+  expect(await left(2_000)).toBe(30);
+  // Their app may not say it.
+  expect(await left(50_000)).toBe(0);
+  expect(await left(10_000)).toBe(30);
 });
 
 test('what was written since then leaves behind it, and stands below it on both sides', async () => {

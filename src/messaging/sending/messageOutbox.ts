@@ -24,6 +24,7 @@ import type { StateSaver } from '../stored/stateSaver';
 import { createLateChanges } from './lateChanges';
 import { mayPost } from './mayPost';
 import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
+import { createPortions, PORTION } from './portions';
 import { createRenumbering, isSameText, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
@@ -84,6 +85,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   });
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const resending = createResending({ store, services, now, update: queue.update });
+  const portions = createPortions({ store, now });
   const lateChanges = createLateChanges({ store, services, now, update: queue.update });
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
@@ -273,11 +275,14 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const handed = await handOver(entry);
       if (!handed) return { outcome: 'sent' };
       const accepted = await handed.accepted;
-      if (!accepted) {
+      try {
+        if (accepted) return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
         await queue.resetAttempts(entry.id);
-        return { outcome: 'parked' };
+      } catch (error) {
+        // It goes once more, and the gateway recognises what it has.
+        console.warn('[MessageOutbox] not noted yet', error);
       }
-      return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
+      return { outcome: 'parked' };
     } catch (error) {
       // The disk is full, also for what this changes here: both are stored once there is room.
       if (!isKept && job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
@@ -309,60 +314,82 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return entry.notify !== false && !messagesOf(state.conversations, did).some(isRow);
   }
 
-  /** The page in which it was written may have ended before it stored the row of a text. */
-  function showRow(entry: MessageOutboxEntry) {
+  /** The page in which it was written may have ended before it stored what that changes on this side. */
+  async function takeEffectHere(entry: MessageOutboxEntry) {
     const { myIdentity: me } = store.get();
-    if (me) store.set('conversations', (all) => withWaiting(all, [entry], me));
-  }
-
-  /**
-   * Or what a signal changes on this side. Only what the gateway had in time: another tab may be just undoing the rest.
-   */
-  async function takeEffectHere(entry: MessageOutboxEntry, takenAt: number) {
-    const { myIdentity: me } = store.get();
+    if (!me) return;
+    store.set('conversations', (all) => withWaiting(all, [entry], me));
     const control = signalOf(entry);
-    if (!me || !control || control.kind === 'refused' || lateChanges.isLate(entry, takenAt)) return;
-    if (isOutdone(entry, await queue.getAll())) return;
+    if (!control || control.kind === 'refused' || isOutdone(entry, await queue.getAll())) return;
     // Not by a clock that was ahead: nothing that others choose later would hold here.
     const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
     const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
     applyControl(control, source, { store, services });
   }
 
-  /** Hands over what is due, and answers what becomes of each text: the run ends before the gateway has confirmed them. */
-  async function handOverWaiting(): Promise<Promise<keyof OutboxFlushResult | null>[]> {
-    /** Conversations with a text that has to wait: later ones must not overtake it. */
-    const held = new Set<Did>();
+  /** Of one conversation, in its order: none may overtake one that has to wait. Answers what becomes of each text. */
+  async function handOverThread(
+    thread: readonly MessageOutboxEntry[],
+    { entries, isEarly }: Awaited<ReturnType<typeof look>>,
+  ): Promise<Promise<keyof OutboxFlushResult | null>[]> {
     const outcomes = [];
-    const { entries, isEarly } = await look();
-    for (const entry of entries) {
+    let isHeld = false;
+    for (const entry of thread) {
       if (!isReady()) break;
       // First of all: whatever else holds it up, it needs a later number again.
-      if (numbering.mustWait(entry, entries)) held.add(entry.conversationId);
-      if (!canBeSent(entry) || held.has(entry.conversationId) || isEarly(entry)) continue;
+      if (numbering.mustWait(entry, entries)) isHeld = true;
+      if (isHeld || !canBeSent(entry) || isEarly(entry)) continue;
       if (inFlight.has(entry.id) || dueAt(entry) > now()) {
         // Texts that would have been given up by then no longer wait for it.
-        if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) held.add(entry.conversationId);
+        isHeld = entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS;
         continue;
       }
+      isHeld = entry.isAgain === true && !portions.mayLeave(entry, entries);
+      if (isHeld) continue;
       if ((entry.isTooLate || !entry.handedOver) && (await lateChanges.drop(entry))) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error): HandedOver => {
         console.warn('[MessageOutbox] attempt failed', error);
-        held.add(entry.conversationId);
+        isHeld = true;
         return { accepted: Promise.resolve(false) };
       });
-      if (handed) showRow(entry);
+      if (handed && !entry.former) await takeEffectHere(entry);
       const settle = async () => {
         if (!handed) return null;
         const accepted = await handed.accepted;
         if (!accepted) return (await settleRefused(entry)) ? 'failed' : null;
-        await takeEffectHere(entry, timeOf(accepted));
+        // What came too late may be undone already, by another tab.
+        if (entry.former && !lateChanges.isLate(entry, timeOf(accepted))) await takeEffectHere(entry);
         return (await settleSent(entry, accepted, handed)) ? 'sent' : null;
       };
-      outcomes.push(settle().finally(() => inFlight.delete(entry.id)));
+      const noted = settle().catch((error) => {
+        console.warn('[MessageOutbox] not noted yet', error);
+        return null;
+      });
+      outcomes.push(noted.finally(() => inFlight.delete(entry.id)));
     }
     return outcomes;
+  }
+
+  /**
+   * Hands over what is due: the run ends before the gateway has confirmed it. The conversations go side by side, since the keys of some
+   * people take long to find, or are not there.
+   */
+  async function handOverWaiting() {
+    const waiting = await look();
+    const threads = new Map<Did, MessageOutboxEntry[]>();
+    for (const entry of waiting.entries) {
+      const thread = threads.get(entry.conversationId);
+      if (thread) thread.push(entry);
+      else threads.set(entry.conversationId, [entry]);
+    }
+    const runs = [...threads.values()].map((thread) =>
+      handOverThread(thread, waiting).catch((error) => {
+        console.warn('[MessageOutbox] a conversation has to wait', error);
+        return [];
+      }),
+    );
+    return (await Promise.all(runs)).flat();
   }
 
   /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
@@ -382,20 +409,27 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   async function flush(): Promise<OutboxFlushResult> {
     const result = { sent: 0, failed: 0 };
     if (!isReady()) return result;
-    const handed = await queue.exclusively(async () => {
-      await clock.whenKnown();
-      const waiting = await queue.getAll();
-      const stale = waiting.filter(numbering.isStale);
-      // Rows of the former move along, also those that another tab has just stored.
-      const toRead = [...stale, ...waiting.filter(isNewHere)];
-      if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
-      if (stale.length) await numberAnew();
-      return handOverWaiting();
-    });
-    await wakeWhenDue();
-    for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
-    await wakeWhenDue();
-    return result;
+    try {
+      const handed = await queue.exclusively(async () => {
+        await clock.whenKnown();
+        const waiting = await queue.getAll();
+        const stale = waiting.filter(numbering.isStale);
+        // Rows of the former move along, also those that another tab has just stored.
+        const toRead = [...stale, ...waiting.filter(isNewHere)];
+        if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
+        if (stale.length) await numberAnew();
+        return handOverWaiting();
+      });
+      await wakeWhenDue();
+      for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
+    } finally {
+      // Also after a write that failed.
+      await wakeWhenDue();
+    }
+    if (result.sent < PORTION) return result;
+    // There may be another one.
+    const rest = await flush();
+    return { sent: result.sent + rest.sent, failed: result.failed + rest.failed };
   }
 
   return {
@@ -506,6 +540,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       await clock.whenKnown();
       // Another tab may just have written to them.
       await services.stateSaver.reread([did]);
+      portions.begin(did);
       await resending.waitAgain(did);
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     },

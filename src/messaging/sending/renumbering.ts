@@ -27,6 +27,8 @@ export type MessageOutboxEntry = QueueJob & {
   fanout?: RelayEnvelope;
   /** How many sessions with its reader have begun since it waits: nobody can read what was encrypted before that. */
   sessions?: number;
+  /** It had left before, and does so once more for a new session of its reader. */
+  isAgain?: true;
   /** Written to the gateway at least once: somebody may have it. */
   handedOver?: true;
   /** How long a text stands that disappears. The time begins when it leaves. */

@@ -166,6 +166,7 @@ export function createResending({ store, services, now, update }: Deps) {
         const rows = rowsOf(did).filter((row) => isUnreported(row) || isJustSent(did, row, entries));
         forget(entries, did);
         putInFront(entries, did, rows);
+        for (const { id } of rows) entries[id]!.isAgain = true;
         tellChanges(entries, did, rows);
         tellTimer(entries, did);
         return rows;

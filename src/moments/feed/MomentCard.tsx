@@ -135,12 +135,7 @@ function Footer({ post, areActionsOpen, actions }: Props) {
       )}
       {isOwn && isAsking && (
         <>
-          {/* The second press of a double click was meant for the button that stood here. */}
-          <button
-            type="button"
-            className={styles.danger}
-            onClick={({ detail }) => detail < 2 && actions.deletePost(post)}
-          >
+          <button type="button" className={styles.danger} onClick={() => actions.deletePost(post)}>
             {t('moments.confirmDelete')}
           </button>
           {/* biome-ignore lint/a11y/noAutofocus: the button that was pressed is gone, and an Enter held too long must delete nothing */}

@@ -65,10 +65,13 @@ export function changeAtRandom(text: string, chance: Chance, names: readonly str
     if (!places.length) return text;
     const { holder, name } = chance.pick(places);
     const old = holder[name];
+    const inner =
+      typeof old === 'string' && old.includes('{') && chance.below(3) ? changeAtRandom(old, chance, names) : null;
     const near =
       typeof old === 'number' ? [-old, old * 1_000, old + 0.5, old - 86_400_000, old + 240_000, 2 ** 53 + old] : [];
     const [odd, long, good] = [chance.pick(ODD), chance.pick(LONG), JSON.stringify(chance.pick(names))];
-    const next = chance.pick([odd, odd, odd, odd, good, good, long, ...near.map(String)]);
+    const next =
+      inner === null ? chance.pick([odd, odd, odd, odd, good, good, long, ...near.map(String)]) : JSON.stringify(inner);
     if (chance.below(10)) holder[name] = 'HERE';
     else delete holder[name];
     json = JSON.stringify(fields).replace('"HERE"', () => next);

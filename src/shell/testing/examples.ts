@@ -23,6 +23,7 @@ export type Scene = {
 type Example = (scene: Scene) => string | readonly string[];
 
 const NOW = Date.now();
+const chainId = 'x'.repeat(22);
 const photo = { type: 'media_v1', cid: 'a'.repeat(64), mime: 'image/png', size: 5, name: 'a.png', w: 4, h: 3 } as const;
 const media = { ...photo, key: 'b'.repeat(64), iv: 'c'.repeat(24) } as const;
 const candidate = { candidate: 'candidate:1 1 udp 1 1.2.3.4 5 typ host', sdpMid: '0', sdpMLineIndex: 0 };
@@ -98,8 +99,8 @@ const groupLetters: { [T in payloads.LetterTag]: Example } = {
       ),
     ),
   group_sk_dist: ({ writer, group }) =>
-    payloads.senderKeyPayload({ group_id: group, sender_did: writer.did, chain_id: 'x', epoch: 1 }, { seq: 1 }),
-  group_sk_request: ({ group }) => payloads.skRequestPayload(group, { chainId: 'x', seq: 1 }),
+    payloads.senderKeyPayload({ group_id: group, sender_did: writer.did, chain_id: chainId, epoch: 1 }, { seq: 1 }),
+  group_sk_request: ({ group }) => payloads.skRequestPayload(group, { chainId, seq: 1 }),
   group_join: ({ writer, group }) => payloads.joinPayload(group, writer.did, 'x', 'token'),
   group_kick: ({ writer, group, reader }) => payloads.kickPayload(group, reader, 'x', writer.did, 'x'),
   group_missed: ({ group }) =>

@@ -9,8 +9,8 @@ async function bodyOf(request: IncomingMessage): Promise<Buffer | undefined> {
   return chunks.length ? Buffer.concat(chunks) : undefined;
 }
 
-/** `lie` answers with what is said instead, or with the truth. */
-export async function startLyingGateway(upstream: string, lie: (text: string) => string) {
+/** `speak` answers with all that is said in place of the truth. Of an answer over https the first counts. */
+export async function startLyingGateway(upstream: string, speak: (truth: string) => readonly string[]) {
   const server = createServer(async (request, response) => {
     const { host: _, connection, 'content-length': length, ...headers } = request.headers;
     const asked = { method: request.method, headers: headers as Record<string, string>, body: await bodyOf(request) };
@@ -18,7 +18,7 @@ export async function startLyingGateway(upstream: string, lie: (text: string) =>
     const type = answer?.headers.get('content-type') ?? '';
     const bytes = Buffer.from((await answer?.arrayBuffer()) ?? new ArrayBuffer(0));
     response.writeHead(answer?.status ?? 502, { 'content-type': type });
-    response.end(type.includes('json') ? lie(bytes.toString()) : bytes);
+    response.end(type.includes('json') ? speak(bytes.toString())[0] : bytes);
   });
   const sockets = new WebSocketServer({ server });
   sockets.on('connection', (socket, request) => {
@@ -28,7 +28,7 @@ export async function startLyingGateway(upstream: string, lie: (text: string) =>
     real.on('message', (data) => {
       const text = String(data);
       // Whoever cannot log in hears nothing more.
-      socket.send(text.includes('"AUTH_') ? text : lie(text));
+      for (const said of text.includes('"AUTH_') ? [text] : speak(text)) socket.send(said);
     });
     for (const [one, other] of [
       [socket, real],

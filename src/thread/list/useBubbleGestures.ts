@@ -41,8 +41,6 @@ function createGestures({ find, openMenu, react, reply }: Options) {
   let state = idleGesture;
   let touched: Target | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** The first half of a double click may make its button move away from under the second. */
-  let hasPressedControl = false;
 
   /** Nothing for what a bubble has opened elsewhere: such a layer is no part of the list's element. */
   function targetOf({ target, currentTarget }: TouchEvent | MouseEvent): Target | null {
@@ -122,14 +120,12 @@ function createGestures({ find, openMenu, react, reply }: Options) {
         step({ type: 'contextMenu' }, target);
       },
       onMouseDown(event: MouseEvent) {
-        const target = targetOf(event);
-        if (event.detail === 1) hasPressedControl = target?.isControl === true;
         // A double click reacts, and selects no word.
-        else if (event.detail === 2 && target) event.preventDefault();
+        if (event.detail === 2 && targetOf(event)) event.preventDefault();
       },
       onDoubleClick(event: MouseEvent) {
         const target = targetOf(event);
-        if (target && !target.isControl && !hasPressedControl) step({ type: 'doubleClick', at: Date.now() }, target);
+        if (target && !target.isControl) step({ type: 'doubleClick', at: Date.now() }, target);
       },
     },
   };

@@ -55,6 +55,12 @@ test('a mention is an exact name after "@", and the longest one that fits', () =
   expect(show(splitRichText('@all @Bea', noMentions))).toBe('@all @Bea');
 });
 
+test('thousands of parts become one, so that nobody’s text holds up the page', () => {
+  const tokens = splitRichText('`a` http://b.c/ '.repeat(1_000), noMentions);
+  expect(tokens).toHaveLength(1_001);
+  expect(tokens.at(-1)).toMatchObject({ type: 'text' });
+});
+
 test('a card shows the site apart from the path, and only for the first address', () => {
   expect(firstHttpLink('a http://b.org c https://d.org')).toBe('http://b.org/');
   expect(firstHttpLink('http://[ https://d.org')).toBeNull();

@@ -62,6 +62,9 @@ const splitWords = (text: string, rules: MentionRules): RichToken[] =>
  */
 const CODE = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])`([^`\n]+)`(?![\w`])/g;
 
+/** More than anybody writes. Each is an element of the page, which thousands would hold up. */
+const MOST_TOKENS = 1_000;
+
 export function splitRichText(text: string, mentions: MentionRules): RichToken[] {
   const tokens: RichToken[] = [];
   let end = 0;
@@ -74,6 +77,8 @@ export function splitRichText(text: string, mentions: MentionRules): RichToken[]
     end = index + match.length;
   }
   if (end < text.length || !tokens.length) tokens.push(...splitWords(text.slice(end), mentions));
+  const surplus = tokens.splice(MOST_TOKENS);
+  if (surplus.length) tokens.push({ type: 'text', value: surplus.map(({ value }) => value).join('') });
   return tokens;
 }
 

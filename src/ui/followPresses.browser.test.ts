@@ -1,0 +1,159 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { cdp, userEvent } from 'vitest/browser';
+import { followPresses } from './followPresses';
+
+let done: string[];
+let stop: () => void;
+/** In it buttons of 40 px lie side by side, the first one around the finger. */
+let place: HTMLElement;
+const FINGER = { x: 120, y: 120 };
+
+beforeEach(() => {
+  stop = followPresses();
+  done = [];
+  place = document.body.appendChild(document.createElement('div'));
+  place.style = 'position: fixed; left: 100px; top: 100px; display: flex';
+});
+afterEach(() => {
+  stop();
+  document.body.replaceChildren();
+});
+
+/** Some act as soon as they are touched, so a press that does nothing must not even begin. */
+function button(name: string, act?: (button: HTMLElement) => void): HTMLButtonElement {
+  const button = document.createElement('button');
+  button.textContent = name;
+  button.style = 'width: 40px; height: 40px; padding: 0; flex: none; touch-action: manipulation';
+  button.addEventListener('pointerdown', () => done.push(`touch ${button.textContent}`));
+  button.addEventListener('dblclick', () => done.push(`twice ${button.textContent}`));
+  button.addEventListener('click', () => {
+    done.push(button.textContent);
+    act?.(button);
+  });
+  return button;
+}
+const clicked = () => done.filter((one) => !one.includes(' ')).join('');
+
+function onScreen({ x, y }: typeof FINGER) {
+  const frame = window.frameElement!.getBoundingClientRect();
+  const scale = frame.width / innerWidth;
+  return { x: frame.left + x * scale, y: frame.top + y * scale };
+}
+
+type Second = { afterMs?: number; right?: number; trembles?: boolean; isByItself?: boolean; typed?: string };
+
+/** The browser takes our word for when it was: no machine is too slow for a double click. */
+async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, typed }: Second = {}) {
+  const now = Date.now() / 1_000;
+  const click = async (x: number, timestamp: number, clickCount: number) => {
+    const at = { ...onScreen({ ...FINGER, x }), button: 'left', clickCount } as const;
+    await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp });
+    await cdp().send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at, timestamp: timestamp + 0.02 });
+  };
+  await click(FINGER.x, now, 1);
+  if (typed) await userEvent.keyboard(typed);
+  for (const x of trembles ? [FINGER.x + 4, FINGER.x - 4, FINGER.x + right] : [FINGER.x + right]) {
+    await cdp().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...onScreen({ ...FINGER, x }) });
+    await new Promise(requestAnimationFrame);
+  }
+  await click(FINGER.x + right, now + 0.02 + afterMs / 1_000, trembles || isByItself ? 1 : 2);
+}
+
+const turnInto = (name: string) => (button: HTMLElement) => button.replaceChildren(name);
+const giveWayTo = (name: string) => (old: HTMLElement) => old.replaceWith(button(name));
+const cover = (name: string) => () => {
+  const above = document.body.appendChild(button(name));
+  above.style.cssText += 'position: fixed; left: 0; top: 0; width: 300px; height: 300px';
+};
+const leave = (button: HTMLElement) => button.remove();
+
+const cases: [what: string, buttons: () => HTMLElement[], second: Second, expected: string][] = [
+  ['a button that does something else by now', () => [button('a', turnInto('b'))], {}, 'a'],
+  [
+    'a button that would close what it has opened',
+    () => [button('a', (a) => a.setAttribute('aria-expanded', 'true'))],
+    {},
+    'a',
+  ],
+  ['what stands in its place', () => [button('a', giveWayTo('b'))], {}, 'a'],
+  ['another one of that name', () => [button('a', giveWayTo('a'))], {}, 'a'],
+  ['a neighbour that moved up', () => [button('a', leave), button('b')], {}, 'a'],
+  ['what has opened above it', () => [button('a', cover('b'))], {}, 'a'],
+  ['the same, with a hand that trembles', () => [button('a', giveWayTo('b'))], { right: 8, trembles: true }, 'a'],
+
+  ['a button that lies there as before', () => [button('a')], {}, 'aa'],
+  ['a neighbour that lay there', () => [button('a', turnInto('c')), button('b')], { right: 22 }, 'ab'],
+  ['what has opened elsewhere', () => [button('a', () => place.append(button('b')))], { right: 40 }, 'ab'],
+  ['what is there half a second later', () => [button('a', giveWayTo('b'))], { afterMs: 520 }, 'ab'],
+  ['a button that a letter has changed', () => [button('a', giveWayTo('b'))], { typed: 'x' }, 'ab'],
+  ['what a screen reader clicks', () => [button('a', giveWayTo('b'))], { right: 3, isByItself: true }, 'ab'],
+];
+test.each(cases)('the second half of a double click meets %s', async (_what, buttons, second, expected) => {
+  place.append(...buttons());
+  await clickTwice(second);
+  expect(clicked()).toBe(expected);
+  expect(done.filter((one) => one.startsWith('touch')).length).toBe(expected.length);
+  // Nobody clicks twice on two things.
+  if (expected !== 'aa') expect(done.join()).not.toContain('twice');
+});
+
+test.each([
+  ['one tap after the other', false],
+  ['while the page is busy, so that both come before the first click', true],
+])('a finger that taps twice, %s', async (_when, isBusy) => {
+  const touch = (type: 'touchStart' | 'touchEnd') =>
+    cdp().send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [onScreen(FINGER)] });
+  const tapTwice = async () => {
+    const events = (['touchStart', 'touchEnd', 'touchStart', 'touchEnd'] as const).map((type) => () => touch(type));
+    if (isBusy) await Promise.all(events.map((send) => send()));
+    else for (const send of events) await send();
+  };
+  place.append(button('a', giveWayTo('b')));
+  await tapTwice();
+  await expect.poll(clicked).toBe('a');
+  // The next taps are no third and fourth in a row.
+  await userEvent.keyboard('x');
+  expect(clicked()).toBe('a');
+  done = [];
+  place.replaceChildren(button('c'));
+  await tapTwice();
+  await expect.poll(clicked).toBe('cc');
+});
+
+/** As long as it is held, a key comes again and again. */
+async function hold(key: string, code: string, text: string) {
+  const event = { key, code, text, windowsVirtualKeyCode: text.charCodeAt(0) };
+  for (const autoRepeat of [false, true, true])
+    await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', autoRepeat, ...event });
+  await cdp().send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+}
+const holdEnter = () => hold('Enter', 'Enter', '\r');
+const holdSpace = () => hold(' ', 'Space', ' ');
+
+test('a key that is held presses once, and goes on writing', async () => {
+  const first = button('a', () => second.focus());
+  const second = button('b');
+  place.append(first, second);
+  for (const holdKey of [holdEnter, holdSpace]) {
+    first.focus();
+    await holdKey();
+  }
+  expect(clicked()).toBe('aa');
+
+  const field = document.createElement('textarea');
+  let sent = '';
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || !field.value.endsWith('!')) return;
+    event.preventDefault();
+    sent += field.value;
+    field.value = 'draft!';
+  });
+  place.replaceChildren(field);
+  field.focus();
+  await holdEnter();
+  await holdSpace();
+  expect(field.value).toBe('\n\n\n   ');
+  field.value = 'said!';
+  await holdEnter();
+  expect([sent, field.value]).toEqual(['said!', 'draft!']);
+});
