@@ -21,6 +21,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   const [phase, setPhase] = useState<'coming' | 'open' | 'leaving'>('coming');
   const [zIndex, setZIndex] = useState(0);
   const place = useRef<OpenLayer>(undefined);
+  const focusBefore = useRef<Element>(null);
   const [isUnder, setUnder] = useState(false);
   const popup = useRef<HTMLDivElement>(null);
   const leaving = phase === 'leaving';
@@ -50,7 +51,9 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
 
   useLayoutEffect(() => {
     if (leaving) return;
-    const before = document.activeElement;
+    // Later it may be in this layer itself.
+    if (!place.current) focusBefore.current = document.activeElement;
+    const before = focusBefore.current;
     const layer = layers.open(level, close, place.current);
     place.current = layer;
     setZIndex(layer.zIndex);
