@@ -352,7 +352,9 @@ test(
 
     bob.services.session!.gateway.forceReconnect();
     await writeAll(ann, [bob.did, group], 'last');
-    await eventually(() => expect([ann.did, group].every((did) => hasText(bob, did, 'last'))).toBe(true));
+    // Behind all that he has yet to look through.
+    const hasLast = () => expect([ann.did, group].every((did) => hasText(bob, did, 'last'))).toBe(true);
+    await vi.waitFor(hasLast, { timeout: PATIENCE_MS / 2, interval: 50 });
     report(faults, 'the end', lies.slice(-20));
   },
   PATIENCE_MS,
