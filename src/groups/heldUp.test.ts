@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import { person } from '../messaging/testing/fixtures';
 import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
+import { encodeReactionControl } from '../protocol/controlMessage';
 import { invitePayload } from '../protocol/groups/groupPayloads';
 import {
   didsOf,
@@ -97,4 +98,23 @@ test('a failed write holds up a friend’s texts never, and their group for a mo
   await eventually(() => expect(texts(ann, group)).toContain('three'));
   await eventually(() => expect(texts(bea, group)).toContain('two'));
   expect([toFail, groupOf(bea, group)?.name]).toEqual([0, 'Laboratory']);
+});
+
+test('a friend’s reaction finds the text that it is about, though whoever wrote that is served later', async () => {
+  const [ann, bob, cal] = await friends('Ann', 'Bob', 'Cal');
+  bob.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
+  const group = await found(ann, 'Lab', [bob, cal]);
+  for (const one of [bob, cal]) await eventually(() => expect(groupOf(one, group)?.members).toHaveLength(3));
+  await write(cal, group, 'first');
+  await write(ann, group, 'first of Ann');
+  await eventually(() => expect(texts(bob, group)).toHaveLength(2));
+  goOffline(bob);
+
+  const many = Array.from({ length: 40 }, (_, i) => `text ${i}`);
+  for (const body of many) await write(cal, group, body);
+  await eventually(() => expect(texts(ann, group)).toContain(many.at(-1)));
+  const { id } = ann.thread(group).at(-1)!;
+  await ann.services.sendControl(group, encodeReactionControl(id, '👍', cal.did));
+  goOnline(bob);
+  await eventually(() => expect(bob.thread(group).find((row) => row.reactions)?.text).toContain(many.at(-1)));
 });

@@ -141,15 +141,28 @@ export const unseenFrom = (from: string): readonly MessageId[] =>
   readIds(readLocalJson(nameOf('unseen', from)), MOST_KNOWN);
 export const noteUnseen = (from: string, id: MessageId): void =>
   keep('unseen', from, [...unseenFrom(from), id].slice(-MOST_KNOWN));
-export function refusedFrom(from: string): Refused {
+function readRefused(from: string): Refused {
   const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
   return { ids: readIds(ids, MOST_KNOWN), stretches: readList(stretches, MOST_STRETCHES, readGap) ?? [] };
 }
 
+/** The stretches are those of older texts than the ids: a clock that was set right may have numbered later ones in between. */
+export function refusedFrom(from: string): Refused {
+  const { ids, stretches } = readRefused(from);
+  const first = Math.min(...ids);
+  const older = stretches.map(([after, last]): Gap => [after, Math.min(last, first - 1)]);
+  return { ids, stretches: older.filter(([after, last]) => last > after) };
+}
+
+export const wasRefused = (from: string, id: MessageId): boolean => {
+  const { ids, stretches } = refusedFrom(from);
+  return ids.includes(id) || isInGap(stretches, id);
+};
+
 /** Nobody reads it, now or later. To be called before it counts as arrived. */
 export function noteRefused(from: string, id: MessageId): void {
-  const { ids, stretches } = refusedFrom(from);
-  if (isInGap(stretches, id)) return;
+  if (wasRefused(from, id)) return;
+  const { ids, stretches } = readRefused(from);
   const last = stretches.at(-1);
   // Nothing of theirs has been let in since.
   const goesOn = last && id > last[1] && readCame(from).known.at(-1) === ids.at(-1);

@@ -112,7 +112,8 @@ function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
     if (post.comments.some(isComment(comment))) return all();
     const isForMe = sameDid(post.authorDid, me) || sameDid(comment.replyToDid, me);
     if (!isForMe) return addComment(post, comment);
-    const news = { id: `ntc_${createdAt}_${id}`, kind: 'comment', createdAt, previewText: text } as const;
+    const noticeId = `ntc_${createdAt}_${sender.did.slice(-6)}_${id}`;
+    const news = { id: noticeId, kind: 'comment', createdAt, previewText: text } as const;
     return all(addComment(post, comment), noticeOf(post, receipt, news));
   });
 }

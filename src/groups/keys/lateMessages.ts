@@ -75,7 +75,7 @@ export function createLateMessages(
   const settling = new Set<MessageId>();
 
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
-    const [chainId, message, theirs] = [sk.chain_id, sk.id, missingOf(groupId, senderDid)];
+    const [chainId, message, theirs] = [sk.chain_id, `${senderDid} ${sk.id}`, missingOf(groupId, senderDid)];
     const { keys } = theirs;
     if (!services.otherDevice.isOurs()) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
@@ -200,7 +200,7 @@ export function createLateMessages(
      */
     async takesPlace(sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> {
       const entries = await waiting.list(groupId);
-      if (entries.some((entry) => entry.sk.id === sk.id)) return false;
+      if (entries.some((entry) => entry.sk.id === sk.id && sameDid(entry.senderDid, senderDid))) return false;
       const isFull =
         entries.filter((entry) => sameDid(entry.senderDid, senderDid)).length >= GROUP_RETRY_MAX_PER_SENDER;
       if (isFull) overfull.add(`${groupId} ${senderDid}`);

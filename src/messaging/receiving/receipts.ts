@@ -6,7 +6,7 @@ import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import { isInGap, type Uncovered } from '../../protocol/controls/messageControls';
+import type { Uncovered } from '../../protocol/controls/messageControls';
 import { takesSignals } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
@@ -19,6 +19,7 @@ import {
   noteUnseen,
   refusedFrom,
   unseenFrom,
+  wasRefused,
 } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
 import type { SendControl } from '../sending/sendControl';
@@ -217,7 +218,7 @@ export function createReceipts({ store, services, now }: Deps) {
     },
 
     /** It may come again, when its writer is blocked no longer. */
-    wasRefused: (peerDid: Did, id: MessageId): boolean => isInGap(refusedFrom(normalizeDid(peerDid)).stretches, id),
+    wasRefused: (peerDid: Did, id: MessageId): boolean => wasRefused(normalizeDid(peerDid), id),
 
     /** A person's message stands in the conversation. */
     arrived(peerDid: Did, id: MessageId): void {

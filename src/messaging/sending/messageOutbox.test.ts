@@ -533,7 +533,11 @@ test('what others are told holds here as well, though the page ended before it s
   ];
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
-  await outbox.flush();
+  // A later one may be answered first.
+  world.accepts = async (sent) => sent !== controls[3] || new Promise((accept) => setTimeout(accept, 500, true));
+  const flushed = outbox.flush();
+  await vi.advanceTimersByTimeAsync(1_000);
+  await flushed;
   expect(world.relayed).toEqual(controls);
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
   const [unsent, reactedTo, edited] = store.get().conversations[BEA]!;
@@ -813,6 +817,18 @@ test('what came too late to be unsent stays, though another tab undoes that in t
     await outbox.flush();
     expect(store.get().conversations[BEA]![0], `marked before it left here: ${isMarked}`).toEqual(former);
   }
+});
+
+test('what speaks of a text that was written a moment ago leaves behind it, though that takes longer to encrypt', async () => {
+  const { outbox, world, text } = outboxHarness();
+  world.encrypt = async (_did, sent) => {
+    if (sent === text(T).text) await new Promise((done) => setTimeout(done, 500));
+  };
+  const reaction = encodeReactionControl(T, '❤️', ME);
+  const leaving = [outbox.deliver(text(T)), outbox.deliver({ ...text(T + 9), text: reaction, notify: false })];
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(await Promise.all(leaving)).toEqual([{ outcome: 'sent' }, { outcome: 'sent' }]);
+  expect(world.relayed).toEqual([text(T).text, reaction]);
 });
 
 test('a reaction waits for its photo, between whichever two looks that goes from the uploads to the outbox', async () => {

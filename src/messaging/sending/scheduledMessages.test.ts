@@ -3,7 +3,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { GroupRecord } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
+import { decodeEnvelope } from '../../protocol/messageEnvelope';
 import { createMessageActions } from '../../thread/row/messageActions';
+import { updateMessages } from '../conversations';
+import { applyMessageEdit, sharedIdOf } from '../messageReducers';
 import { GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import { createTestDisk, type TestUser } from '../testing/testUser';
@@ -69,6 +72,24 @@ test('a text waits for its time, or for the word to send or cancel it', async ()
   expect(listed(ann).map(([text]) => text)).toEqual(['kept']);
   await scheduledMessages.dropConversation(bob.did);
   expect(listed(ann)).toEqual([]);
+});
+
+test('a text for later leaves with the answer that it is, in the words which that has by then', async () => {
+  const [ann, bob] = await twoFriends();
+  await bob.services.messageSender.send(ann.did, { body: 'tea?' });
+  await eventually(() => expect(bodies(ann, bob)).toEqual(['tea?']));
+  const [question] = ann.thread(bob.did);
+  const name = { msgId: sharedIdOf(question!), author: bob.did };
+  await ann.services.scheduledMessages.schedule(bob.did, 'yes!', Date.now() - 1, name);
+  ann.store.set('conversations', (all) =>
+    updateMessages(all, bob.did, (messages) =>
+      applyMessageEdit(messages, name.msgId, 'tea or coffee?', Date.now(), bob.did),
+    ),
+  );
+  await ann.services.scheduledMessages.checkAndDispatch();
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['tea?', 'yes!']));
+  const reply = decodeEnvelope(bob.thread(ann.did).at(-1)!.text).reply;
+  expect(reply).toMatchObject({ id: name.msgId, senderDid: bob.did, text: 'tea or coffee?' });
 });
 
 test('what may not be sent stays, with the reason, until its writer says so again', async () => {

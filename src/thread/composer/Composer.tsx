@@ -91,7 +91,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const mayAttach = !contact.isAi && !isMuted;
   const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
 
-  useFieldFocus(field, replyTo?.id ?? editing?.id);
+  useFieldFocus(field, replyTo?.msgId ?? editing?.id);
   useToldHeight(frame);
   useEscape(actions.cancelReply, replyTo !== null);
 
@@ -154,7 +154,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
           onClose={() => setMentioning(false)}
         />
       )}
-      {replyTo && <ReplyBar replyTo={replyTo} onCancel={actions.cancelReply} />}
+      {replyTo && <ReplyBar did={did} replyTo={replyTo} onCancel={actions.cancelReply} />}
       {editing && <EditBar message={editing} onCancel={actions.cancelEdit} />}
       <ScheduledBar did={did} />
       <div className={styles.row}>

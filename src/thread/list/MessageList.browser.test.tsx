@@ -5,6 +5,7 @@ import type { AppState } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { appendMessages } from '../../messaging/conversations';
+import { moveRows } from '../../messaging/moveRows';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { letMove } from '../../ui/testing/letMove';
 import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
@@ -134,7 +135,7 @@ test('a quote shows what its author wrote by then, and says whose word it is whe
 });
 
 test('the reader stays at the end, or where they are while messages come, and sees how many', async () => {
-  const { add } = open(many);
+  const { add, store } = open(many);
   await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
   // A few screens are drawn, not the whole thread.
   expect(list().querySelectorAll('[data-msg-id]').length).toBeLessThan(150);
@@ -159,6 +160,16 @@ test('the reader stays at the end, or where they are while messages come, and se
   await expect.element(jumpButton).toHaveTextContent('99+ new');
   await new Promise(requestAnimationFrame);
   expect(Math.abs(row(seen)!.getBoundingClientRect().top - before)).toBeLessThan(2);
+
+  // What waited for a connection leaves, and is numbered anew.
+  const waits = next(152, { ...mine, status: 'sending' });
+  add(waits);
+  await expect.poll(() => isInView(waits)).toBe(true);
+  list().scrollTop = -1_500;
+  await expect.element(jumpButton).toBeVisible();
+  store.set('conversations', (all) => moveRows(all, [{ did: BEA, from: waits.id, to: { id: waits.id + 9 } }]));
+  await new Promise(requestAnimationFrame);
+  expect(list().scrollTop).toBeLessThan(-100);
 
   await jumpButton.click();
   await expect.poll(() => isInView(next(151))).toBe(true);
