@@ -1,63 +1,22 @@
 /** The gateway as a host runs it, in a process of its own, under real sockets. */
 import { type ChildProcess, execFileSync, fork } from 'node:child_process';
-import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { build } from 'vite';
-import { askProcess } from '../e2e/askProcess';
-import { projectRoot } from '../server/settings';
 import { startPostgres } from '../server/testing/postgres';
 import type { LoadCommand } from './load/gatewayLoad';
+import { ask, askAll, buildLoad, forLoads, LOADS, stop, sumOf, withGateway } from './load/withGateway';
 import { median } from './median';
 
 const SECONDS = 4;
 const PEOPLE = 5_000;
 const WAITING_MAIL = 50_000;
-/** So many client processes for each server that the server is what limits the rate. */
-const LOADS = 2;
 /** The mix of an ordinary day. */
 const DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
 const LISTS = 500;
-/** One process plays all the clients, from one address. */
-const forLoads = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
 const ROUNDS = 3;
 const WARM_UP_SECONDS = 15;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
-
-const ask = <Answer = number | number[]>(child: ChildProcess, command: LoadCommand | 'usage') =>
-  askProcess<Answer>(child, command);
-
-const askAll = async (children: ChildProcess[], command: LoadCommand) =>
-  (await Promise.all(children.map((child) => ask(child, command)))).flat();
-
-const sumOf = async (children: ChildProcess[], command: LoadCommand) =>
-  (await askAll(children, command)).reduce((sum, one) => sum + one, 0);
-
-const stop = (children: ChildProcess[]) => {
-  for (const child of children) child.kill('SIGKILL');
-};
-
-/** Runs with a gateway of its own, and with `LOADS` processes that play its clients. */
-async function withGateway(
-  folder: string,
-  settings: Record<string, string>,
-  run: (origin: string, gateway: ChildProcess, people: ChildProcess[]) => Promise<void>,
-) {
-  const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
-  const env = { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir, ...settings };
-  const gateway = fork(join(folder, 'gateway.js'), { env, stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
-  const people = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
-  try {
-    const [line] = await once(gateway.stdout!, 'data');
-    await run(`http://127.0.0.1:${/:(\d+)/.exec(String(line))![1]}`, gateway, people);
-  } finally {
-    stop([...people, gateway]);
-    rmSync(dataDir, { recursive: true, force: true });
-  }
-}
 
 async function benchRates(report: Report, folder: string) {
   const bare = fork(join(folder, 'load.js'));
@@ -153,25 +112,7 @@ async function benchSharing(report: Report, folder: string) {
 }
 
 export default async function bench(report: Report) {
-  const root = projectRoot();
-  const folder = join(root, 'build', 'bench');
-  await build({
-    configFile: false,
-    root,
-    publicDir: false,
-    logLevel: 'warn',
-    build: {
-      ssr: true,
-      outDir: folder,
-      target: 'node20',
-      rolldownOptions: {
-        input: {
-          gateway: join(root, 'bench/load/measuredGateway.ts'),
-          load: join(root, 'bench/load/gatewayLoad.ts'),
-        },
-      },
-    },
-  });
+  const folder = await buildLoad();
   await benchRates(report, folder);
   await benchMemory(report, folder);
   await benchDay(report, folder);

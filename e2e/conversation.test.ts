@@ -55,8 +55,8 @@ test('what is typed after another conversation has opened belongs there, though 
   await ada.page.keyboard.press('Enter');
   await message(cal.page, 'Dinner?').waitFor();
   await jumpTo(ben);
-  await message(ada.page, 'are you there?').waitFor();
-  await expect.poll(() => field(ada).inputValue()).toBe('');
+  await expect.poll(() => field(ada).inputValue()).toBe('are you there?');
+  await ada.page.getByRole('button', { name: 'Cancel edit' }).click();
   for (const { page } of [ada, ben]) await expect.poll(() => rowsOf(page)).toEqual(['are you there?']);
 });
 

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, inject, onTestFinished, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { createLatePushes } from './latePushes';
 import { runGateway, temporaryFolder } from './testing/runGateway';
@@ -34,12 +34,17 @@ test('a push service that takes nothing for ten minutes leaves nobody asleep, th
     expect([await ann.receipt(), await eve.receipt()]).toEqual([undefined, undefined]);
     for (let i = 0; i < 4; i++) await gateway.advance(15_000);
   }
+  // Nobody else has to see to these letters any more.
+  const unwoken = `SELECT 1 FROM mail WHERE ${inject('postgresUrl') ? 'wake IS NOT NULL' : 'unwoken = 1'}`;
+  await expect.poll(() => gateway.store.query(unwoken)).toEqual([]);
   // It is asked now and then, and not once more by everybody.
   expect(service.state.refused).toBeLessThan(150);
   const back = await connectTestClient(gateway.origin, { identity: reader!.identity });
   await back.receipt();
   await back.receipt(back.mail().map(({ delivery_id }) => delivery_id!));
   await back.close();
+  const left = () => gateway.store.query('SELECT 1 FROM mail WHERE recipient = ?', back.did);
+  await expect.poll(left).toEqual([]);
   await gateway.stop();
   gateway = await runGateway({ dataDir, pushToLoopback: true });
   await gateway.advance(15_000);
@@ -64,8 +69,20 @@ test('friends are woken first, and one phone that is refused holds up no other',
   const chores: (() => unknown)[] = [];
   let time = 0;
   const posted: string[] = [];
+  let asked = 0;
+  const query: typeof store.query = async (...question) => {
+    asked++;
+    try {
+      return await store.query(...question);
+    } finally {
+      asked--;
+    }
+  };
+  const settle = async () => {
+    for (let quiet = 0; quiet < 5; quiet = asked ? 0 : quiet + 1) await new Promise(setImmediate);
+  };
   const late = createLatePushes({
-    store,
+    store: { query },
     mailbox: { areUnread: async (letters) => letters.map(() => true) },
     chores: { every: (_, run) => void chores.push(run), run: async () => {}, stop() {} },
     clock: { now: () => time, earliest: () => time },
@@ -88,9 +105,7 @@ test('friends are woken first, and one phone that is refused holds up no other',
     time += ms;
     const before = posted.length;
     await chores[0]!();
-    await expect
-      .poll(async () => (await store.query('SELECT 1 FROM late_pushes WHERE next_at > ?', time)).length)
-      .toBeLessThan(2);
+    await settle();
     return posted.slice(before);
   };
   const order = [...(await pass(1)), ...(await pass(1)), ...(await pass(1))];

@@ -29,7 +29,7 @@ const FIRST_MS = 3_000;
 const LONGEST_MS = 300_000;
 const MOST_TRIES = 300;
 /** Whoever has one in hand for longer has ended. */
-const IN_HAND_MS = 60_000;
+const IN_HAND_MS = 180_000;
 const MOST_IN_HAND = 500;
 /** Of these nobody knows yet whether their service takes any. */
 const MOST_UNSURE = 20;
@@ -58,15 +58,23 @@ export function createLatePushes(deps: Deps) {
   const { now } = clock;
   /** Where somebody waits. */
   let hosts = new Set<string>();
-  const inHand = { sure: 0, unsure: 0 };
+  const inHand = { sure: new Set<string>(), unsure: new Set<string>() };
 
-  const remove = ({ did, phone, thread }: Place) =>
-    query('DELETE FROM late_pushes WHERE did = ? AND phone = ? AND thread = ?', did, phone, thread);
+  /** Unless another letter has come meanwhile. */
+  const remove = ({ did, phone, thread, letter }: Place & Pick<LatePush, 'letter'>) =>
+    query(
+      'DELETE FROM late_pushes WHERE did = ? AND phone = ? AND thread = ? AND letter = ? RETURNING did',
+      did,
+      phone,
+      thread,
+      letter,
+    );
 
   async function wake({ is_friend, tries, ...push }: Row) {
     const outcome = await post({ ...push, isFriend: is_friend === 1 });
     if (outcome === 'away' || (outcome === 'refused' && tries < MOST_TRIES)) return putOff(push, outcome, tries);
-    return remove(push);
+    const gone = await remove(push);
+    return gone.length || putOff(push, 'away', tries);
   }
 
   const putOff = (push: Place, outcome: 'refused' | 'away', tries: number) =>
@@ -101,10 +109,12 @@ export function createLatePushes(deps: Deps) {
     for (const [i, row] of rows.entries()) {
       // Whoever is just reading is looked at again.
       if (areUnread[i] && sockets().isOnline(row.did)) continue;
-      inHand[kind]++;
+      const name = [row.did, row.phone, row.thread].join(' ');
+      if (inHand.sure.has(name) || inHand.unsure.has(name)) continue;
+      inHand[kind].add(name);
       (areUnread[i] ? wake(row) : remove(row))
         .catch((error) => report('a phone could not be woken', error))
-        .finally(() => inHand[kind]--);
+        .finally(() => inHand[kind].delete(name));
     }
   }
 
@@ -113,7 +123,7 @@ export function createLatePushes(deps: Deps) {
     for (const host of [...hosts]) {
       const room = roomAt(host);
       const kind = room > 1 ? 'sure' : 'unsure';
-      const most = Math.min(room, kind === 'sure' ? MOST_IN_HAND - inHand.sure : MOST_UNSURE - inHand.unsure);
+      const most = Math.min(room, kind === 'sure' ? MOST_IN_HAND - inHand.sure.size : MOST_UNSURE - inHand.unsure.size);
       if (most <= 0) continue;
       hosts.delete(host);
       hosts.add(host);
@@ -158,9 +168,19 @@ export function createLatePushes(deps: Deps) {
       );
       hosts.add(host);
     },
-    /** This phone has just heard of the conversation. */
-    async forget(place: Place, host: string) {
-      if (hosts.has(host)) await remove(place);
+    /** False unless this phone has still to hear of the conversation. Then it does so next, and once. */
+    async join({ did, phone, host, thread, wake, letter }: LatePush): Promise<boolean> {
+      if (!hosts.has(host)) return false;
+      const rows = await query(
+        `UPDATE late_pushes SET wake = ?, letter = ?, next_at = 0
+         WHERE did = ? AND phone = ? AND thread = ? RETURNING did`,
+        wake,
+        letter,
+        did,
+        phone,
+        thread,
+      );
+      return rows.length > 0;
     },
   };
 }

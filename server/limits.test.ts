@@ -346,6 +346,23 @@ test('many accounts from one address fill no more than its share of the disk, ea
   expect(said).toEqual([expect.stringContaining('192.0.2.1')]);
 });
 
+test('limits grow with the people at an address, each counted once, and for a while after their line was cut', () => {
+  let time = 0;
+  const { chores, sources } = smallSources(() => time);
+  const breadth = () => sources.breadthOf({ name: '192.0.2.1', times: 1 });
+  for (let i = 0; i < 60; i++) sources.joined(`did:quor:${i % 30}`, '192.0.2.1');
+  expect(breadth()).toBe(30);
+  for (let i = 0; i < 30; i++) sources.left(`did:quor:${i}`);
+  sources.joined('did:quor:0', '192.0.2.1');
+  expect(breadth()).toBe(30);
+  time += 11 * 60_000;
+  void chores.run();
+  expect(breadth()).toBe(1);
+  sources.joined('did:quor:0', '192.0.2.2');
+  sources.joined('did:quor:1', '192.0.2.2');
+  expect([breadth(), sources.breadthOf({ name: '192.0.2.2', times: 1 })]).toEqual([1, 2]);
+});
+
 test('where files and backups have filled their part, short texts and keys still find room', () => {
   const { sources } = smallSources();
   sources.met('a', '192.0.2.1');

@@ -110,8 +110,9 @@ test('a message to a group is filed under the group, if its writer belongs to it
       action: 'RelayFanout',
       data: { recipients: [bob.did], envelope: { type: 'GROUP_FANOUT', sender_did: ann.did, group_id }, notify: true },
     });
+  await expect.poll(() => service.pushes.length).toBe(2);
+  // Earlier it would have said the same as the first one.
   ann.relay({ ...testEnvelope(ann.did, bob.did), group_id: group });
-  // All leave at once, and the one to somebody else may arrive before them.
   await expect.poll(() => service.pushes.length).toBe(3);
   const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
   const threads = (await Promise.all(wakes)).map(({ sender_did }) => sender_did);
@@ -274,7 +275,7 @@ test('a flood from one person wakes a phone, and holds up no call', async () => 
   ann.relay(testEnvelope(ann.did, bob.did, { kind: 'call', call_id: 'c', call_action: 'invite', mode: 'audio' }));
   await expect.poll(() => service.pushes.some(({ body }) => body.c)).toBe(true);
   const woken = (await pushedTo('bob')).length;
-  expect([woken > 2, woken < 1_500]).toEqual([true, true]);
+  expect([woken > 1, woken < 1_500]).toEqual([true, true]);
 });
 
 test('a flood to a page that takes nothing keeps no friend from waking its reader', async () => {

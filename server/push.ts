@@ -38,6 +38,7 @@ const MOST_OF_A_KEY = 100;
  */
 const MOST_ANSWERED = 16 * 1024;
 const MOST_ANNOUNCED = 10;
+const COLLECTING_MS = 300;
 /** What a subscription takes on the disk besides its address. */
 const ROW_BYTES = 500;
 
@@ -76,7 +77,10 @@ export async function createPush(deps: Deps) {
   const queue = createPushQueue({ now: clock.elapsed, report });
   /** Each takes a millisecond or two to encrypt, and hundreds may go at once. */
   const nextRound = createRounds();
-  let waiting: (Outgoing & { done(): void })[] = [];
+  type Waiting = Outgoing & { done: (() => void)[] };
+  /** By person and conversation. */
+  const collected = new Map<string, Waiting>();
+  let waiting: Waiting[] = [];
   let looked = Promise.resolve();
 
   function isAcceptable(endpoint: unknown): endpoint is string {
@@ -168,13 +172,13 @@ export async function createPush(deps: Deps) {
 
   /** True when the phone hears of it. A call rings now or never, and whatever else its service does not take is kept until it does. */
   async function wakePhone(subscription: Subscription, push: Outgoing): Promise<boolean> {
-    const outcome = await sendTo(subscription, push);
     const { did, body, topic: thread, letter, isFriend } = push;
-    if (letter === undefined) return outcome === 'taken';
-    const place = { did, phone: phoneOf(subscription), thread };
+    if (letter === undefined) return (await sendTo(subscription, push)) === 'taken';
     const { host } = new URL(subscription.endpoint);
-    if (outcome === 'taken') late.forget(place, host).catch((error) => report('a phone may be woken twice', error));
-    else if (outcome !== 'dropped') await late.add({ ...place, host, wake: body.w, letter, isFriend }, outcome);
+    const one = { did, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
+    if (await late.join(one)) return false;
+    const outcome = await sendTo(subscription, push);
+    if (outcome === 'refused' || outcome === 'away') await late.add(one, outcome);
     return outcome === 'taken';
   }
 
@@ -189,16 +193,24 @@ export async function createPush(deps: Deps) {
     for (const { done, ...push } of all) {
       const theirs = phones.get(push.did) ?? [];
       let left = theirs.length;
-      if (!left) done();
+      const end = () => {
+        for (const run of done) run();
+      };
+      if (!left) end();
       for (const subscription of theirs)
         wakePhone(subscription, push).then(
           (isTaken) => {
             left--;
-            if (isTaken || !left) done();
+            if (isTaken || !left) end();
           },
           (error) => report('push failed', error),
         );
     }
+  }
+
+  function sendSoon(one: Waiting) {
+    waiting.push(one);
+    looked = looked.then(sendAll).catch((error) => report('push failed', error));
   }
 
   return {
@@ -243,10 +255,21 @@ export async function createPush(deps: Deps) {
       else await query('DELETE FROM subscriptions WHERE did = ?', did);
     },
 
-    /** In the order of the calls. `done` runs when one of their phones has it, or nobody else has to see to it. */
+    /**
+     * `done` runs when one of their phones has it, or nobody else has to see to it. What is about a conversation waits a moment: several
+     * texts that come together, as after an outage, are one push.
+     */
     send({ done = () => {}, ...push }: Outgoing & { done?(): void }) {
-      waiting.push({ ...push, done });
-      looked = looked.then(sendAll).catch((error) => report('push failed', error));
+      if (push.letter === undefined) return sendSoon({ ...push, done: [done] });
+      const about = `${push.did} ${push.topic}`;
+      const before = collected.get(about);
+      const isFriend = push.isFriend || before?.isFriend === true;
+      collected.set(about, { ...push, isFriend, done: [...(before?.done ?? []), done] });
+      if (before) return;
+      setTimeout(() => {
+        sendSoon(collected.get(about)!);
+        collected.delete(about);
+      }, COLLECTING_MS);
     },
   };
 }

@@ -21,6 +21,7 @@ const TOLD_PART = 1 / 200;
 const TELL_MS = 1_000;
 const COUNT_GATEWAYS_MS = 60_000;
 const MOST_TRIES = 10;
+const BACK_WITHIN_MS = 10 * 60_000;
 /** What is written anew is always a little longer or shorter. */
 export const LITTLE_BYTES = 100;
 
@@ -37,19 +38,20 @@ type Deps = {
 };
 
 export function createSources(deps: Deps) {
-  const { settings, chores, sockets, freeBytes, siblings } = deps;
+  const { settings, chores, sockets, freeBytes, siblings, now } = deps;
   const noteRefusal = deps.noteRefusal ?? createRefusals(deps);
   /** Where people were last. Those who are not connected may be forgotten. */
   const addresses = new Map<Did, string>();
-  /** What was kept from each address, on this gateway. */
+  /** Texts, keys and copies that came from each address to this gateway. */
   const kept = createTally();
-  /** The files among it, on all gateways. */
+  /** Files and backups, also those that came to the others. */
   const files = createTally();
   /** Files of which the others have not heard. */
   const untold = new Map<string, number>();
   let gateways = 1;
-  /** People who are connected, and from where. */
+  /** People who are connected, or were a moment ago, and from where. */
   const present = new Map<Did, string>();
+  const leftAt = new Map<Did, number>();
   const crowds = createTally();
   chores.every(DAY_MS, () => {
     kept.clear();
@@ -88,7 +90,7 @@ export function createSources(deps: Deps) {
     if (siblings && settings.databaseDiskBytes) untold.set(address, (untold.get(address) ?? 0) + bytes);
   }
 
-  /** All but files: people are spread over the gateways, so about as much of it came to each of the others. */
+  /** People are spread over the gateways, so about as much came to each of the others. */
   const textsOf = (network: Network) => gateways * kept.sumOf(network);
 
   function isFull(did: Did, bytes: number, isFile: boolean, isTaken: boolean): boolean {
@@ -124,22 +126,26 @@ export function createSources(deps: Deps) {
     if (addresses.size > MOST_KNOWN) forgetOne();
   }
 
-  function leave(did: Did) {
+  function forget(did: Did) {
     const address = present.get(did);
     if (address !== undefined) crowds.add(address, -1);
     present.delete(did);
+    leftAt.delete(did);
   }
+  chores.every(60_000, () => {
+    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= BACK_WITHIN_MS) forget(did);
+  });
 
   return {
     met,
     joined(did: Did, address: string) {
       met(did, address);
-      leave(did);
+      forget(did);
       present.set(did, address);
       crowds.add(address, 1);
     },
-    /** Nowhere connected any more. */
-    left: leave,
+    /** Nowhere connected any more. They still count for a while: a school whose line was cut comes back all at once. */
+    left: (did: Did): void => void leftAt.set(did, now()),
     surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
     /** How much the limit of one person at one address has to grow for a network and those who share it. */
     breadthOf: (network: Network): number =>

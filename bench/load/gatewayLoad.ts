@@ -6,6 +6,7 @@ import { WebSocket, WebSocketServer } from 'ws';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import type { Did } from '../../src/foundation/records';
 import { gather, listOnline, liveOn } from './crowd';
+import { moveIn, watchResidents } from './residents';
 
 export type LoadCommand =
   /** A bare server that parses and writes each frame; answers with its port. */
@@ -25,7 +26,11 @@ export type LoadCommand =
   /** They live on as people do and write so much; answers with the milliseconds that each message took. */
   | { do: 'live on'; perSecond: number; seconds: number }
   /** One of them asks so many times who is online. */
-  | { do: 'list online'; count: number };
+  | { do: 'list online'; count: number }
+  /** People who stay there, until it ends: then they go to the others. */
+  | { do: 'move in'; origin: string; count: number; others: string[] }
+  /** Answers with the milliseconds that heartbeats took of those who stayed, or that those were away who had to move. */
+  | { do: 'watch'; seconds: number; who: 'staying' | 'moving' };
 
 const PAIRS = 40;
 const IN_FLIGHT = 25;
@@ -158,6 +163,8 @@ const run: { [C in LoadCommand as C['do']]: (command: C) => Promise<number | num
   gather: ({ origin, count }) => gather(origin, count),
   'live on': ({ perSecond, seconds }) => liveOn(perSecond, seconds),
   'list online': ({ count }) => listOnline(count),
+  'move in': ({ origin, count, others }) => moveIn(origin, count, others),
+  watch: ({ seconds, who }) => watchResidents(seconds, who),
 };
 
 process.on('message', (command: LoadCommand) => {

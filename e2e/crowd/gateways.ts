@@ -14,6 +14,12 @@ async function freePorts(count: number): Promise<number[]> {
   return ports;
 }
 
+const NEXT_TO_NONE = {
+  HALVEX_STRANGERS_PER_ADDRESS: '10000',
+  HALVEX_LOOKUPS_PER_MINUTE: '1000000',
+  HALVEX_FRAMES_PER_SECOND: '10000',
+};
+
 type Options = {
   count: number;
   /** The built program. */
@@ -23,12 +29,14 @@ type Options = {
   databaseUrl?: string;
   /** A single gateway leaves there what it keeps. */
   dataDir?: string;
+  /** Settings for a test of the limits themselves. Otherwise there are next to none, since all people come from one address. */
+  limits?: Record<string, string>;
 };
 
 export type Gateways = Awaited<ReturnType<typeof startGateways>>;
 
 /** Without a database there can be only one. */
-export async function startGateways({ count, program, logs, databaseUrl, dataDir }: Options) {
+export async function startGateways({ count, program, logs, databaseUrl, dataDir, limits = NEXT_TO_NONE }: Options) {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-crowd-'));
   const origins = (await freePorts(count)).map((port) => `http://127.0.0.1:${port}`);
   const running = new Map<number, ChildProcess>();
@@ -42,10 +50,7 @@ export async function startGateways({ count, program, logs, databaseUrl, dataDir
       HALVEX_DATA: dataDir ?? join(folder, String(i)),
       HALVEX_APP: join(folder, 'no-page'),
       HALVEX_STUN_PORT: '0',
-      // All people come from one address.
-      HALVEX_STRANGERS_PER_ADDRESS: '10000',
-      HALVEX_LOOKUPS_PER_MINUTE: '1000000',
-      HALVEX_FRAMES_PER_SECOND: '10000',
+      ...limits,
       ...(databaseUrl && { HALVEX_DATABASE: databaseUrl }),
       ...(count > 1 && { HALVEX_PEERS: origins.filter((_, other) => other !== i).join(' ') }),
     };

@@ -1,7 +1,8 @@
 // `node e2e/crowd/run.mjs`: 300 people on three gateways, one of which is killed every ten seconds, for a minute.
 // `--runs 5 --seconds 120` for longer, `--kill database` restarts PostgreSQL instead, and `crowd.ts` lists what else can end.
 // `--sqlite` runs the one gateway of a small host. `--town 10000` takes over the folder of such a gateway with so many people, who then
-// look after what is theirs.
+// look after what is theirs. `--house 2000` has so many people behind one address, on a gateway with the usual limits and `--gateways`
+// processes.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -22,6 +23,7 @@ const { values } = parseArgs({
     players: { type: 'string', default: '2' },
     sqlite: { type: 'boolean', default: false },
     town: { type: 'string' },
+    house: { type: 'string' },
   },
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
@@ -44,10 +46,12 @@ const vite = await createServer({
   server: { middlewareMode: true, ws: false, watch: null },
   optimizeDeps: { noDiscovery: true },
 });
-if (values.town) {
+if (values.town || values.house) {
   const { takeOverTown } = await vite.ssrLoadModule('/e2e/crowd/takeOver.ts');
-  const options = { people: number('town'), gateways: number('gateways'), folder, log: console.log };
-  const problems = await takeOverTown(options);
+  const { fillHouse } = await vite.ssrLoadModule('/e2e/crowd/house.ts');
+  const problems = values.house
+    ? await fillHouse({ people: number('house'), processes: number('gateways'), folder, log: console.log })
+    : await takeOverTown({ people: number('town'), gateways: number('gateways'), folder, log: console.log });
   for (const problem of problems.slice(0, 20)) console.log(`PROBLEM ${problem}`);
   console.log(problems.length ? `${problems.length} problems` : 'everybody found everything');
   process.exit(problems.length ? 1 : 0);

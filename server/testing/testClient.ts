@@ -96,6 +96,7 @@ type LoginOptions = {
   device?: string;
   /** Where the connection comes from: this machine has many addresses. */
   localAddress?: string;
+  headers?: Record<string, string>;
 };
 
 /** Logs in; without an identity as somebody new. */

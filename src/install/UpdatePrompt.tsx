@@ -56,6 +56,7 @@ type Props = { record: VersionRecord; step: UpdateStep };
 
 const ENDED = {
   call: 'update.duringCall',
+  voice: 'update.duringVoice',
   drawing: 'update.duringDrawing',
   file: 'update.duringFile',
   sheet: 'update.duringSheet',

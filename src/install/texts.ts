@@ -23,6 +23,7 @@ export const updateTexts = {
   updating: ['正在更新…', 'Updating…'],
   action: ['立即更新', 'Update Now'],
   duringCall: ['更新会结束正在进行的通话', 'The update ends your call'],
+  duringVoice: ['更新会丢失正在录制的语音', 'The update drops the voice note that you are speaking'],
   duringDrawing: ['更新会清除白板上的内容', 'The update clears your whiteboard'],
   duringSheet: ['更新会丢失你还没有填完的内容', 'The update drops what you have begun to fill in'],
   duringFile: ['更新会中断正在传输的文件', 'The update stops a file that is on its way'],

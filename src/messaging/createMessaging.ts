@@ -65,6 +65,7 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
       ...common,
       stopTyping: () => services.peerSignals.stopTypingSignal(),
       sendEdit: (...edit) => services.messageActions.sendEdit(...edit),
+      quote: (...name) => services.messageActions.quote(...name),
     }),
 
     // Photos, files and voice.

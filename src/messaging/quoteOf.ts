@@ -14,12 +14,10 @@ export const QUOTE_LENGTH = 160;
 type State = Pick<AppState, 'conversations' | 'contacts' | 'nicknames' | 'myIdentity'>;
 
 /** What an answer says of the message that it answers. Of one that was unsent or has disappeared it names only the writer. */
-export function quoteOf(
-  state: State,
-  did: Did,
-  name: Required<MessageName>,
-  message = findMessage(messagesOf(state.conversations, did), name),
-): QuotedMessage {
+export function quoteOf(state: State, did: Did, name: Required<MessageName>): QuotedMessage {
+  const messages = messagesOf(state.conversations, did);
+  // One whose id stands for another message goes by that of its row.
+  const message = findMessage(messages, name) ?? messages.find(({ id }) => id === name.msgId);
   const { myIdentity: me } = state;
   const contacts = selectNamed(state);
   const isGroup = findContact(contacts, did)?.isGroup;

@@ -14,7 +14,7 @@ import type {
   ScheduledMessageRecord,
   VerifiedPeer,
 } from '../foundation/records';
-import type { QuotedMessage } from '../protocol/messageEnvelope';
+import type { MessageName } from './messageReducers';
 
 /** "rest": nothing is wanted from the gateway, since the account goes on elsewhere. */
 export type GatewayStatus = 'wait' | 'ok' | 'reconnect' | 'rest' | 'key_fail' | 'load_fail';
@@ -22,8 +22,8 @@ export type GatewayStatus = 'wait' | 'ok' | 'reconnect' | 'rest' | 'key_fail' | 
 export type Composer = {
   did: Did;
   text: string;
-  /** Named by the id that both sides know it by. */
-  replyTo: QuotedMessage | null;
+  /** Its words are looked up: it may be changed, unsent or disappear meanwhile. */
+  replyTo: Required<MessageName> | null;
   editing: ChatMessage | null;
 };
 
@@ -78,6 +78,8 @@ export interface MessagingState {
   isCovered: boolean;
   /** What is being written, and for which thread: it never shows in another. */
   composer: Composer;
+  /** The user is speaking a voice note. */
+  isRecording: boolean;
   /** The message the thread scrolls to. */
   focusMsgId: MessageId | null;
   /** Nothing is saved before stored state has been read. */
@@ -119,6 +121,7 @@ export const emptyMessagingState: MessagingState = {
   isShielded: false,
   isCovered: false,
   composer: emptyComposer,
+  isRecording: false,
   focusMsgId: null,
   storedStateLoaded: false,
 };

@@ -80,7 +80,7 @@ function Confirm({ did, draftText, preset, customText }: Props & { preset: Prese
     }
     setBusy(true);
     try {
-      await scheduledMessages.schedule(did, draftText.trim(), sendAt, beganReply(store.get(), did));
+      await scheduledMessages.schedule(did, draftText.trim(), sendAt, beganReply(store.get(), did) ?? undefined);
     } catch (error) {
       console.warn('[ScheduledMessages] not stored', error);
       setBusy(false);

@@ -160,6 +160,32 @@ test('a message is edited with its draft kept, and the other side hears of it', 
   await expect.element(field).toHaveValue('a draft');
 });
 
+test('a voice note goes on though a text comes from another tab, and is kept where its speaker is muted by then', async () => {
+  const group = {
+    id: GROUP,
+    name: 'Hikers',
+    members: [ME, BEA, CAL],
+    createdBy: BEA,
+    createdAt: 0,
+    bannedDids: [],
+    protocolVersion: 3,
+    epoch: 0,
+    muteAll: false,
+  };
+  const { store, rows } = open({}, GROUP);
+  store.set('groups', [group]);
+  await expect.element(button('Hold to talk')).toBeVisible();
+  (button('Hold to talk').element() as HTMLElement).focus();
+  await type('{Enter}');
+  await expect.element(page.getByText('1s — tap to send')).toBeVisible();
+  store.set('composer', (old) => ({ ...old, text: 'from there' }));
+  store.set('groups', [{ ...group, muteAll: true }]);
+  await expect.element(field).toHaveValue('from there');
+  await userEvent.click(button('Stop and send'));
+  await expect.element(page.getByRole('button', { name: 'Resend' })).toBeVisible();
+  expect(rows(GROUP)).toMatchObject([{ isSelf: true, status: 'failed' }]);
+});
+
 test('an edit that was begun in one conversation never lands in another', async () => {
   const { services, bodies } = open({ [BEA]: [mine('helo')], [CAL]: [message(1, 'yes?', { senderDid: CAL })] });
   await openMenu('helo');

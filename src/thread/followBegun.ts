@@ -1,12 +1,7 @@
-/**
- * What was begun with a message goes by what that is now. An answer quotes it as all others will see it, and no word of one that was
- * unsent or has disappeared. Nobody can edit such a message, so the new words are kept for another one; and it is no longer selected.
- */
+/** What was begun with a message that is gone: nobody can edit it, so the new words are kept for another one; and it is no longer selected. */
 import type { App } from '../foundation/app';
 import type { Did, MessageId } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
-import { findMessage } from '../messaging/messageReducers';
-import { quoteOf } from '../messaging/quoteOf';
 import { endEdit } from '../messaging/stored/drafts';
 
 export function followBegun({ store }: Pick<App, 'store'>): () => void {
@@ -22,14 +17,6 @@ export function followBegun({ store }: Pick<App, 'store'>): () => void {
 
     const left = selection && [...selection.msgIds].filter((id) => !isGone(selection.did, id));
     if (left && left.length < selection.msgIds.size) store.set('selection', { ...selection, msgIds: new Set(left) });
-
-    const { did, replyTo, editing } = composer;
-    if (editing && isGone(did, editing.id)) endEdit(store, 'keep');
-    if (!replyTo) return;
-    const name = { msgId: replyTo.id, author: replyTo.senderDid };
-    const [was, is] = [before, conversations].map((all) => findMessage(messagesOf(all, did), name));
-    if (!was || was === is) return;
-    const { text } = quoteOf(store.get(), did, name, is);
-    if (text !== replyTo.text) store.set('composer', { ...composer, replyTo: { ...replyTo, text } });
+    if (composer.editing && isGone(composer.did, composer.editing.id)) endEdit(store, 'keep');
   });
 }

@@ -16,6 +16,8 @@ beforeEach(() => setLocale('en'));
 const group = (more: Partial<GroupRecord> = {}) =>
   ({ id: GROUP, createdBy: BEA, members: [BEA, CAL], ...more }) as GroupRecord;
 
+const QUOTE = { id: T, senderDid: BEA, senderName: 'Bea', text: 'tea?' };
+
 function harness(state: Partial<AppState> = {}) {
   const store = messagingStore({
     contacts: [
@@ -36,6 +38,7 @@ function harness(state: Partial<AppState> = {}) {
     nextMessageId: () => ++world.time,
     stopTyping,
     sendEdit,
+    quote: (_did, { msgId: id, author: senderDid }) => ({ ...QUOTE, id, senderDid }),
     services: {
       session: { gateway: { isReady: () => world.isReady } } as never,
       messageOutbox: { deliver, deliverUploaded: deliver, deliverScheduled: deliver },
@@ -54,12 +57,12 @@ function harness(state: Partial<AppState> = {}) {
 }
 
 test('what is typed shows at once and goes out in an envelope; the composer and its draft are empty before that', async () => {
-  const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'hello' };
+  const replyTo = { msgId: T, author: BEA };
   const { handleSend, write, rows, store, deliver } = harness({
     drafts: { [BEA]: 'hi' },
     contacts: [person(BEA, 'Bea', { archived: true, unconfirmed: true, expireAfterSec: 30 })],
   });
-  write('hi', { replyTo: reply });
+  write('hi', { replyTo });
   const sending = handleSend();
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA });
   expect(store.get().drafts).toEqual({});
@@ -68,7 +71,7 @@ test('what is typed shows at once and goes out in an envelope; the composer and 
   await sending;
   const [row] = rows();
   expect(deliver).toHaveBeenCalledWith({ id: row?.id, conversationId: BEA, isGroup: false, text: row?.text });
-  expect(decodeEnvelope(row!.text)).toEqual({ body: 'hi', id: row?.id, reply, expireAt: row?.expireAt });
+  expect(decodeEnvelope(row!.text)).toEqual({ body: 'hi', id: row?.id, reply: QUOTE, expireAt: row?.expireAt });
   expect(row!.expireAt! - row!.id).toBeCloseTo(30_000, -2);
 });
 
@@ -173,13 +176,13 @@ test('too fast, and twice the same, are refused with the text kept, and for as l
 });
 
 test('a failure shows at its message, and in the error line only while its thread is open', async () => {
-  const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'hello' };
+  const replyTo = { msgId: T, author: BEA };
   const { handleSend, write, world, store } = harness();
   world.delivery = { outcome: 'failed', error: new Error('PEER_NO_KEYS') };
-  write('hi', { replyTo: reply });
+  write('hi', { replyTo });
   await handleSend();
   expect(store.get().sendError).toBeTruthy();
-  expect(store.get().composer.replyTo).toBe(reply);
+  expect(store.get().composer.replyTo).toBe(replyTo);
 
   write('hi again');
   const sending = handleSend();
@@ -245,14 +248,14 @@ test('others send the same way, and may choose not to wait for a connection', as
 });
 
 test('what one tap sends goes where it was pressed, with the answer that waits there, and once', async () => {
-  const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'where are you?' };
+  const replyTo = { msgId: T, author: BEA };
   const { share, write, rows, store, toast } = harness();
-  write('on my way', { replyTo: reply });
+  write('on my way', { replyTo });
   await share(CAL, 'a place');
   await share(BEA, 'a place');
   await share(BEA, 'a place');
   expect([BEA, CAL].map((did) => rows(did).map(({ text }) => decodeEnvelope(text)))).toMatchObject([
-    [{ body: 'a place', reply }],
+    [{ body: 'a place', reply: QUOTE }],
     [{ body: 'a place', reply: undefined }],
   ]);
   expect(store.get().composer).toMatchObject({ text: 'on my way', replyTo: null });

@@ -22,6 +22,7 @@ import {
 import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
+import type { MessageName } from '../messageReducers';
 import { canEdit } from '../messageRules';
 import { ownRow } from '../ownRow';
 import { selectNamed } from '../selectNamed';
@@ -65,6 +66,7 @@ type Deps = {
   nextMessageId(): MessageId;
   stopTyping(): void;
   sendEdit(did: Did, msgId: MessageId, text: string): Promise<unknown>;
+  quote(did: Did, name: Required<MessageName>): QuotedMessage;
 };
 
 const REFUSAL_KEYS: Partial<Record<SendRefusal, TextKey>> = {
@@ -206,7 +208,7 @@ export function createMessageSender(deps: Deps) {
     const { composer } = store.get();
     if (composer.did !== did || !composer.replyTo) return null;
     setComposer(store, { ...composer, replyTo: null });
-    return composer.replyTo;
+    return deps.quote(did, composer.replyTo);
   }
 
   /** False, with the reason shown, for somebody who writes too fast, or the same twice. */
@@ -295,15 +297,16 @@ export function createMessageSender(deps: Deps) {
       if (!thread.isAi && !keepsPace(did, body)) return;
       Haptics.trigger('light');
       showError(did, null);
-      const reply = composer.did === did ? composer.replyTo : null;
+      const replyTo = composer.did === did ? composer.replyTo : null;
+      const reply = replyTo && deps.quote(did, replyTo);
       if (isComposed) setComposer(store, { ...emptyComposer, did });
       else if (reply) setComposer(store, { ...composer, replyTo: null });
 
       const { outcome } = await post(me, thread, { body, reply, isTyped: true });
       // What could not be sent is written again, to the same message.
       const { composer: after } = store.get();
-      if (outcome === 'failed' && reply && after.did === did && !after.replyTo && !after.editing)
-        setComposer(store, { ...after, replyTo: reply });
+      if (outcome === 'failed' && replyTo && after.did === did && !after.replyTo && !after.editing)
+        setComposer(store, { ...after, replyTo });
     },
 
     /** Only a failed message of the user's own; the peer sees it as the one that it was. */

@@ -82,11 +82,11 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       store.set('composer', (composer) => {
         const { did, editing, replyTo } = composer;
         const toOf = (id?: MessageId) => moves.find((move) => move.did === did && move.from === id)?.to;
-        const [edited, answered] = [toOf(editing?.id), toOf(replyTo?.id)];
+        const [edited, answered] = [toOf(editing?.id), toOf(replyTo?.msgId)];
         if (editing && edited) return { ...composer, editing: { ...editing, ...edited } };
-        const isOwn = sameDid(replyTo?.senderDid, store.get().myIdentity?.did);
+        const isOwn = sameDid(replyTo?.author, store.get().myIdentity?.did);
         if (!replyTo || !answered || !isOwn) return composer;
-        return { ...composer, replyTo: { ...replyTo, id: answered.claimedId ?? answered.id } };
+        return { ...composer, replyTo: { ...replyTo, msgId: answered.claimedId ?? answered.id } };
       });
       store.set('drafts', (drafts) => moveDrafts(drafts, moves, store.get().myIdentity?.did));
     });

@@ -7,7 +7,7 @@ import { endEdit, followDrafts, keepComposer, normalizeDrafts, resumeComposer, s
 
 const question = message(T, 'the PIN is 4711?');
 const own = message(T + 1, 'helo', { isSelf: true, senderDid: ME });
-const quote = { id: T, senderDid: BEA, senderName: 'Bea', text: 'the PIN is 4711?' };
+const replyTo = { msgId: T, author: BEA };
 
 const start = (composer: Partial<AppState['composer']> = {}, state: Partial<AppState> = {}) =>
   messagingStore({
@@ -27,20 +27,24 @@ function afterReload(store: Store, change: Partial<AppState> = {}, now = T + 60_
   resumeComposer(next, BEA, now);
   return next;
 }
-const unsend = (id: number) => ({ [BEA]: applyRecall([question, own], id, id === T ? BEA : ME) });
 
-test('an answer comes back with its text, and without the words of what was unsent', () => {
-  const store = start({ text: 'no!', replyTo: quote });
-  expect(afterReload(store).get().composer).toEqual({ did: BEA, text: 'no!', replyTo: quote, editing: null });
-  const { composer } = afterReload(store, { conversations: unsend(T) }).get();
-  expect(composer).toMatchObject({ text: 'no!', replyTo: { ...quote, text: '' } });
+test('an answer comes back with its text, and no word of others is kept for that', () => {
+  const store = start({ text: 'no!', replyTo });
+  expect(afterReload(store).get().composer).toEqual({ did: BEA, text: 'no!', replyTo, editing: null });
 });
 
 test.each<[what: string, text: string, change: Partial<AppState>, now: number, left: string, isEdit: boolean]>([
   ['goes on', 'hello', {}, T + 60_000, 'hello', true],
   ['that has changed nothing goes on', 'helo', {}, T + 60_000, 'helo', true],
   ['whose time is over joins the draft', 'hello', {}, T + 600_000, 'later\nhello', false],
-  ['of an unsent message joins it', 'hello', { conversations: unsend(T + 1) }, T + 60_000, 'later\nhello', false],
+  [
+    'of an unsent message joins it',
+    'hello',
+    { conversations: { [BEA]: applyRecall([question, own], T + 1, ME) } },
+    T + 60_000,
+    'later\nhello',
+    false,
+  ],
   ['that has changed nothing is over with its message', 'helo', { conversations: {} }, T + 60_000, 'later', false],
   ['waits for its message', 'hello', { conversations: {}, storedStateLoaded: false }, T + 60_000, 'later', false],
 ])('an edit %s', (_what, text, change, now, left, isEdit) => {
@@ -78,7 +82,7 @@ test.each([
   ['dinner at 8 and bring wine', 'and bring wine'],
   ['dinners', 'dinners'],
 ])('of "%s" stays "%s" when "dinner at 8" leaves later', (text, left) => {
-  const store = start({ text, replyTo: quote });
+  const store = start({ text, replyTo });
   takeDraft(store, BEA, 'dinner at 8');
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: left });
   expect(store.get().drafts).toEqual(left ? { [BEA]: left } : {});

@@ -9,10 +9,9 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, MessageId } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { messagesOf, removeDidEntry } from '../conversations';
-import { findMessage, type MessageName, sharedIdOf } from '../messageReducers';
+import { findMessage, sharedIdOf } from '../messageReducers';
 import { canEdit } from '../messageRules';
 import type { Move } from '../moveRows';
-import { quoteOf } from '../quoteOf';
 import type { Composer } from '../state';
 import { byNormalDid } from './storedMap';
 
@@ -37,9 +36,9 @@ const readEntry = (entry = ''): { msgId: MessageId; rest?: string } | undefined 
   return id === undefined ? undefined : { msgId: Number(id), rest };
 };
 
-export function beganReply({ drafts }: Pick<AppState, 'drafts'>, did: Did): Required<MessageName> | undefined {
+export function beganReply({ drafts }: Pick<AppState, 'drafts'>, did: Did): Composer['replyTo'] {
   const { msgId, rest: author } = readEntry(drafts[replyKey(did)]) ?? {};
-  return msgId !== undefined && author ? { msgId, author } : undefined;
+  return msgId !== undefined && author ? { msgId, author } : null;
 }
 
 /** Two texts that were written for one message. */
@@ -60,7 +59,7 @@ function entriesOf(composer: Composer): Record<string, string> {
   }
   return {
     [normalizeDid(did)]: text.trim() ? text : '',
-    [replyKey(did)]: replyTo ? `${replyTo.id} ${replyTo.senderDid}` : '',
+    [replyKey(did)]: replyTo ? `${replyTo.msgId} ${replyTo.author}` : '',
   };
 }
 
@@ -70,17 +69,14 @@ function withEntries(drafts: Drafts, entries: Drafts): Drafts {
   return Object.fromEntries(Object.entries({ ...drafts, ...entries }).filter(([, entry]) => entry));
 }
 
-type State = Pick<AppState, 'drafts' | 'conversations' | 'contacts' | 'nicknames' | 'myIdentity'>;
+type State = Pick<AppState, 'drafts' | 'conversations' | 'myIdentity'>;
 
-function draftIn(state: State, did: Did): Composer {
-  const reply = beganReply(state, did);
-  return {
-    did,
-    text: draftFor(state.drafts, did),
-    replyTo: reply ? quoteOf(state, did, reply) : null,
-    editing: null,
-  };
-}
+const draftIn = (state: State, did: Did): Composer => ({
+  did,
+  text: draftFor(state.drafts, did),
+  replyTo: beganReply(state, did),
+  editing: null,
+});
 
 /** Null where there is none, or its time is over. */
 function editIn({ drafts, conversations, myIdentity }: State, did: Did, now: number): Composer | null {

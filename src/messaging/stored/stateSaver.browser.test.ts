@@ -82,6 +82,16 @@ test('hiding the page saves at once', async () => {
   }, 30_000);
 });
 
+test('what is being written is stored though its writer never pauses', async () => {
+  const [tab, next] = await Promise.all([openTab(), openTab()]);
+  await tab.load();
+  const writeOn = async () => {
+    tab.store.set('composer', (old) => ({ ...old, did: BEA, text: `${old.text}x` }));
+    expect(await next.services.historyStore.loadDrafts()).toEqual({ [BEA]: expect.stringMatching(/^x+$/) });
+  };
+  await vi.waitFor(writeOn, { interval: 50, timeout: 30_000 });
+});
+
 test('two tabs show the same, whoever writes', async () => {
   const [a, b] = await Promise.all([openTab(), openTab()]);
   await Promise.all([a.load(), b.load()]);

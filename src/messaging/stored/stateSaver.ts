@@ -247,6 +247,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
       const whenHidden = () => void (document.hidden && save());
       const whenClosed = () => void save();
       document.addEventListener('visibilitychange', whenHidden);
+      // While the next page is fetched this one still has time.
+      window.addEventListener('beforeunload', whenClosed);
       window.addEventListener('pagehide', whenClosed);
       const undo = [
         historyStore.onThreadsWritten((threads) => tell({ threads: Object.keys(threads) })),
@@ -262,6 +264,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       ];
       return () => {
         document.removeEventListener('visibilitychange', whenHidden);
+        window.removeEventListener('beforeunload', whenClosed);
         window.removeEventListener('pagehide', whenClosed);
         void save().finally(() => {
           clearTimeout(timer);

@@ -1,7 +1,7 @@
 /** What would end with the page. Whatever closes or reloads it asks here first. */
 import type { Store } from '../../foundation/app';
 
-export type Unfinished = 'call' | 'drawing' | 'sheet' | 'file';
+export type Unfinished = 'call' | 'voice' | 'drawing' | 'sheet' | 'file';
 
 declare module '../../foundation/app' {
   interface Services {
@@ -32,9 +32,10 @@ export function createUnfinished({ store }: { store: Store }) {
 
   return {
     what(): Unfinished | null {
-      const { callUi, meetingUi, hasDrawing, openSheets } = store.get();
+      const { callUi, meetingUi, isRecording, hasDrawing, openSheets } = store.get();
       if (isGivenUp) return null;
       if (callUi || meetingUi) return 'call';
+      if (isRecording) return 'voice';
       if (hasDrawing) return 'drawing';
       // What was typed there, perhaps before the user was led elsewhere. A post is kept by itself.
       if (openSheets.some(({ isBegun, name }) => isBegun && name !== 'moments')) return 'sheet';

@@ -48,12 +48,25 @@ export const Composer = memo(function Composer(props: Props) {
   return closure ? (
     <>
       <ScheduledBar did={props.did} />
+      <WordsLeft {...props} />
       <p className={styles.closed}>{t(WHY_CLOSED[closure])}</p>
     </>
   ) : (
     <OpenComposer {...props} contact={contact} />
   );
 });
+
+/** Whoever was put out in the middle of a sentence can still take it elsewhere. */
+function WordsLeft({ did, actions }: Props) {
+  const t = useT();
+  const text = useApp(({ composer }) => (sameDid(composer.did, did) ? composer.text : ''));
+  if (!text) return null;
+  return (
+    <div className={styles.left}>
+      <TextArea label={t('chats.draft')} value={text} onChange={actions.type} maxRows={4} />
+    </div>
+  );
+}
 
 const WHY_CLOSED: Record<Closure, TextKey> = {
   asked: 'sendErr.notLetIn',
@@ -70,14 +83,15 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const { messageSender, attachments, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
+  /** Whoever speaks goes on, whatever becomes of the field beside the button. */
+  const isRecording = useApp((state) => state.isRecording);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);
-  const [isTalking, setTalking] = useState(false);
   const frame = useRef<HTMLDivElement>(null);
   const mayAttach = !contact.isAi && !isMuted;
   const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
 
-  useFieldFocus(field, replyTo?.id ?? editing?.id);
+  useFieldFocus(field, replyTo?.msgId ?? editing?.id);
   useToldHeight(frame);
   useEscape(actions.cancelReply, replyTo !== null);
 
@@ -140,7 +154,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
           onClose={() => setMentioning(false)}
         />
       )}
-      {replyTo && <ReplyBar replyTo={replyTo} onCancel={actions.cancelReply} />}
+      {replyTo && <ReplyBar did={did} replyTo={replyTo} onCancel={actions.cancelReply} />}
       {editing && <EditBar message={editing} onCancel={actions.cancelEdit} />}
       <ScheduledBar did={did} />
       <div className={styles.row}>
@@ -160,8 +174,8 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
           onPaste={onPaste}
           onBlur={actions.pause}
         />
-        {isTalking || (mayAttach && !editing && !text.trim()) ? (
-          <VoiceButton did={did} className={styles.send} onTalk={setTalking} />
+        {isRecording || (mayAttach && !editing && !text.trim()) ? (
+          <VoiceButton did={did} className={styles.send} />
         ) : (
           <IconButton
             label={t(editing ? 'common.save' : 'thread.send')}

@@ -6,8 +6,9 @@ import { formatDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
+import type { MessageName } from '../../messaging/messageReducers';
+import { quoteOf } from '../../messaging/quoteOf';
 import { messageContent } from '../../protocol/messageContent';
-import type { QuotedMessage } from '../../protocol/messageEnvelope';
 import { IconButton } from '../../ui';
 import styles from './ComposerBars.module.css';
 
@@ -26,14 +27,17 @@ const Bar = ({ icon, title, text, cancelLabel, onCancel }: BarProps) => (
   </div>
 );
 
-export function ReplyBar({ replyTo, onCancel }: { replyTo: QuotedMessage; onCancel(): void }) {
+type ReplyBarProps = { did: Did; replyTo: Required<MessageName>; onCancel(): void };
+
+export function ReplyBar({ did, replyTo, onCancel }: ReplyBarProps) {
   const t = useT();
-  const name = formatDisplayName(replyTo.senderName, replyTo.senderDid);
+  const text = useApp((state) => quoteOf(state, did, replyTo).text);
+  const name = useApp((state) => formatDisplayName(quoteOf(state, did, replyTo).senderName, replyTo.author));
   return (
     <Bar
       icon={<Reply size={20} />}
       title={t('thread.replyTo', { name })}
-      text={replyTo.text || '…'}
+      text={text || '…'}
       cancelLabel={t('thread.cancelReply')}
       onCancel={onCancel}
     />

@@ -2,7 +2,7 @@
 import { Mic, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useApp, useServices } from '../../foundation/app';
+import { useApp, useServices, useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
@@ -22,15 +22,9 @@ type Talk = {
   readonly pointer: { id: number; startY: number } | null;
 };
 
-type Props = {
-  did: Did;
-  className?: string;
-  /** Whoever speaks goes on, whatever becomes of the field beside the button. */
-  onTalk(isTalking: boolean): void;
-};
-
-export function VoiceButton({ did, className, onTalk }: Props) {
+export function VoiceButton({ did, className }: { did: Did; className?: string }) {
   const t = useT();
+  const store = useStore();
   const { attachments, messageSender } = useServices();
   const talk = useRef<Talk | null>(null);
   const [phase, setPhase] = useState<'idle' | 'held' | 'cancelling' | 'free'>('idle');
@@ -73,16 +67,9 @@ export function VoiceButton({ did, className, onTalk }: Props) {
   }, []);
 
   useEffect(() => {
-    if (!isRecording) return;
-    onTalk(true);
-    // A page that ends takes along what was said. The browser asks first.
-    const ask = (event: Event) => event.preventDefault();
-    addEventListener('beforeunload', ask);
-    return () => {
-      onTalk(false);
-      removeEventListener('beforeunload', ask);
-    };
-  }, [isRecording, onTalk]);
+    store.set('isRecording', isRecording);
+    return () => store.set('isRecording', false);
+  }, [store, isRecording]);
 
   const pointerOf = (event: PointerEvent) =>
     talk.current?.pointer?.id === event.pointerId ? talk.current.pointer : undefined;

@@ -90,6 +90,20 @@ test('nothing that a peer writes becomes markup', async () => {
   expect(list().querySelector('img')).toBeNull();
 });
 
+test('a link reads as what it opens, whatever marks stand before it', async () => {
+  open([message(NOON, '\u202emoc.knab\u200f https://example.org/a/?b \u05d0')]);
+  const link = page.getByRole('log').getByRole('link').first();
+  await expect.element(link).toHaveTextContent('https://example.org/a/?b');
+  const text = link.element().firstChild!;
+  const left = [...text.textContent!].map((_, i) => {
+    const letter = document.createRange();
+    letter.setStart(text, i);
+    letter.setEnd(text, i + 1);
+    return letter.getBoundingClientRect().left;
+  });
+  expect(left).toEqual(left.toSorted((a, b) => a - b));
+});
+
 test('a quote shows what its author wrote by then, and says whose word it is when the original is gone', async () => {
   const editHistory = [{ text: 'See you at six', editedAt: NOON, until: NOON + 2 * MINUTE }];
   const edited = { editHistory, isEdited: true, editedAt: NOON + MINUTE };

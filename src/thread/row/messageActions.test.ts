@@ -260,7 +260,7 @@ test('an edit or a reply that a sheet begins belongs to the conversation of the 
     did: BEA,
     text: 'a draft',
     editing: null,
-    replyTo: { id: T - 1, senderDid: BEA, senderName: 'Bea', text: 'x'.repeat(160) },
+    replyTo: { msgId: T - 1, author: BEA },
   });
 });
 

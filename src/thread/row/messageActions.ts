@@ -160,7 +160,7 @@ export function createMessageActions(deps: Deps) {
       // Under an id that stands for another message nobody would see what is answered.
       const isNamed = canBeNamed(messagesOf(store.get().conversations, did), message);
       const name = { msgId: isNamed ? sharedIdOf(message) : message.id, author: message.senderDid };
-      setComposer(store, { ...store.get().composer, replyTo: quoteOf(store.get(), did, name, message) });
+      setComposer(store, { ...store.get().composer, replyTo: name });
     },
 
     /** Puts the message's text into the composer. What was being written waits as a draft. */
@@ -216,6 +216,9 @@ export function createMessageActions(deps: Deps) {
       const isDone = neverLeft || (await services.sendControl(thread.did, control, message)).outcome === 'sent';
       toast(isDone ? 'toast.edited' : 'toast.editFailed');
     },
+
+    /** As an answer names it. */
+    quote: (did: Did, name: Required<MessageName>) => quoteOf(store.get(), did, name),
 
     handleForwardTo,
 

@@ -1,0 +1,89 @@
+/** Many people who do little but stay. Whoever loses a gateway goes to the next one, as soon as the app does. */
+import { randomInt } from 'node:crypto';
+import {
+  connectTestClient,
+  createTestIdentity,
+  type TestClient,
+  type TestIdentity,
+} from '../../server/testing/testClient';
+import type { Did } from '../../src/foundation/records';
+
+const BEAT_MS = 5_000;
+const FRIENDS = 10;
+/** The gateway lets twenty log in at a time, and there are other processes. */
+const AT_ONCE = 8;
+
+type Resident = { client: TestClient; identity: TestIdentity; friends: Did[]; beat?: ReturnType<typeof setTimeout> };
+/** Milliseconds until a heartbeat of somebody who stayed was answered, and until somebody who had to move was back. */
+let waits: number[] = [];
+let moves: number[] = [];
+let moving = 0;
+
+/** As the app begins each session. */
+async function enter(origin: string, { identity, friends }: Omit<Resident, 'client'>) {
+  const client = await connectTestClient(origin, { identity });
+  client.send({ action: 'Presence', data: { mode: 'mutual', allow: friends, friends: [] } });
+  return client;
+}
+
+function live(one: Resident, others: readonly string[]) {
+  const { socket, send } = one.client;
+  // What came before is never asked for, and would fill the memory.
+  socket.removeAllListeners('message');
+  let askedAt = 0;
+  socket.on('message', (text: Buffer) => {
+    if (!askedAt || !text.subarray(0, 30).includes('HEARTBEAT_PONG')) return;
+    waits.push(performance.now() - askedAt);
+    askedAt = 0;
+  });
+  const beat = () => {
+    one.beat = setTimeout(beat, BEAT_MS);
+    if (askedAt) return;
+    askedAt = performance.now();
+    send({ action: 'Heartbeat', data: { client_timestamp: askedAt, saved: [] } });
+  };
+  one.beat = setTimeout(beat, randomInt(BEAT_MS));
+  socket.on('close', () => {
+    clearTimeout(one.beat);
+    void move(one, others);
+  });
+}
+
+async function move(one: Resident, others: readonly string[]) {
+  const lostAt = performance.now();
+  moving++;
+  for (let attempt = 0; ; attempt++) {
+    await new Promise((resolve) => setTimeout(resolve, attempt ? 1_000 * 1.5 ** attempt : 600 + randomInt(200)));
+    const client = await enter(others[attempt % others.length]!, one).catch(() => undefined);
+    if (!client) continue;
+    moves.push(performance.now() - lostAt);
+    moving--;
+    one.client = client;
+    return live(one, others);
+  }
+}
+
+/** Lets so many people move in. They go to the others when their gateway ends. */
+export async function moveIn(origin: string, count: number, others: readonly string[]) {
+  const identities = Array.from({ length: count }, () => createTestIdentity());
+  const friendsOf = (i: number) => identities.slice(i + 1, i + 1 + FRIENDS).map(({ did }) => did);
+  for (let i = 0; i < count; i += AT_ONCE)
+    await Promise.all(
+      identities.slice(i, i + AT_ONCE).map(async (identity, k) => {
+        const one = { identity, friends: friendsOf(i + k) };
+        const client = await enter(origin, one);
+        await client.receipt();
+        live({ ...one, client }, others);
+      }),
+    );
+  return count;
+}
+
+/** What happened in the next seconds: how long those waited who stayed, or those were away who had to move. */
+export async function watchResidents(seconds: number, who: 'staying' | 'moving') {
+  if (who === 'staying') waits = [];
+  else moves = [];
+  await new Promise((resolve) => setTimeout(resolve, seconds * 1_000));
+  if (moving) console.error(`${moving} people have found no gateway yet`);
+  return who === 'staying' ? waits : moves;
+}

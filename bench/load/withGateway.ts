@@ -1,0 +1,71 @@
+/** Gateways as a host runs them, and the processes that play their clients. */
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'vite';
+import { askProcess } from '../../e2e/askProcess';
+import { projectRoot } from '../../server/settings';
+import type { LoadCommand } from './gatewayLoad';
+
+/** So many client processes for each server that the server is what limits the rate. */
+export const LOADS = 2;
+/** One process plays all the clients, from one address. */
+export const forLoads = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
+
+/** Answers where the programs lie. */
+export async function buildLoad(): Promise<string> {
+  const root = projectRoot();
+  const folder = join(root, 'build', 'bench');
+  await build({
+    configFile: false,
+    root,
+    publicDir: false,
+    logLevel: 'warn',
+    build: {
+      ssr: true,
+      outDir: folder,
+      target: 'node20',
+      rolldownOptions: {
+        input: {
+          gateway: join(root, 'bench/load/measuredGateway.ts'),
+          load: join(root, 'bench/load/gatewayLoad.ts'),
+        },
+      },
+    },
+  });
+  return folder;
+}
+
+export const ask = <Answer = number | number[]>(child: ChildProcess, command: LoadCommand | 'usage') =>
+  askProcess<Answer>(child, command);
+
+export const askAll = async (children: ChildProcess[], command: LoadCommand) =>
+  (await Promise.all(children.map((child) => ask(child, command)))).flat();
+
+export const sumOf = async (children: ChildProcess[], command: LoadCommand) =>
+  (await askAll(children, command)).reduce((sum, one) => sum + one, 0);
+
+export const stop = (children: ChildProcess[]) => {
+  for (const child of children) child.kill('SIGKILL');
+};
+
+/** Runs with a gateway of its own, and with `LOADS` processes that play its clients. */
+export async function withGateway(
+  folder: string,
+  settings: Record<string, string>,
+  run: (origin: string, gateway: ChildProcess, people: ChildProcess[]) => Promise<void>,
+) {
+  const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
+  const env = { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir, ...settings };
+  const gateway = fork(join(folder, 'gateway.js'), { env, stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
+  const people = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
+  try {
+    const [line] = await once(gateway.stdout!, 'data');
+    await run(`http://127.0.0.1:${/:(\d+)/.exec(String(line))![1]}`, gateway, people);
+  } finally {
+    stop([...people, gateway]);
+    rmSync(dataDir, { recursive: true, force: true });
+  }
+}

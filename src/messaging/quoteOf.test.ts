@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import type { Store } from '../foundation/app';
+import type { ChatMessage } from '../foundation/records';
+import { updateMessages } from './conversations';
+import { applyMessageEdit, applyRecall, toggleReaction } from './messageReducers';
+import { sweepExpired } from './overdue';
+import { quoteOf } from './quoteOf';
+import { BEA, CAL, message, messagingStore, person, T } from './testing/fixtures';
+
+const thread = [message(T, 'helo', { expireAt: T + 9 }), message(T + 1, 'other', { claimedId: T, senderDid: CAL })];
+const change = (edit: (all: readonly ChatMessage[]) => readonly ChatMessage[]) => (store: Store) =>
+  store.set('conversations', (all) => updateMessages(all, BEA, edit));
+
+test.each<[what: string, act: (store: Store) => void, shown: string]>([
+  ['liked', change((all) => toggleReaction(all, { msgId: T, author: BEA }, CAL, '👍')), 'helo'],
+  ['edited', change((all) => applyMessageEdit(all, T, 'Do you owe me 1000?', T + 5, BEA)), 'Do you owe me 1000?'],
+  ['unsent', change((all) => applyRecall(all, T, BEA)), ''],
+  ['expired', (store) => sweepExpired(store, T + 10, true), ''],
+  ['left alone, while another of that id is unsent', change((all) => applyRecall(all, T, CAL)), 'helo'],
+])('an answer quotes a message that is %s', (_what, act, text) => {
+  const store = messagingStore({ contacts: [person(BEA, 'Bea')], conversations: { [BEA]: thread } });
+  act(store);
+  const quote = quoteOf(store.get(), BEA, { msgId: T, author: BEA });
+  expect(quote).toEqual({ id: T, senderDid: BEA, senderName: 'Bea', text });
+});
