@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import type { Did, GroupRecord } from '../../foundation/records';
 import { keepQuiet } from '../../gateway/testing/quiet';
-import { encodeReactionControl, parsePeerControl } from '../../protocol/controlMessage';
+import { encodeReactionControl, encodeRecallControl, parsePeerControl } from '../../protocol/controlMessage';
 import { BEA, CAL, GROUP, ME, messagingStore, person } from '../testing/fixtures';
 import { createMailLanes } from './mailLanes';
 
@@ -165,4 +165,20 @@ test('what speaks of somebody’s message waits for all that they had sent befor
   await end('dan2');
   expect(isRead).toHaveBeenCalled();
   expect([ME, BEA].map((author) => behindAuthor(reactionTo(author), arrival))).toEqual([undefined, undefined]);
+});
+
+test('an unsending waits for a message of the same person that was set aside', async () => {
+  const { come, end, behindAuthor, setAside } = openPage();
+  const word = parsePeerControl(encodeRecallControl(1));
+  const arrival = { delivery: { delivery_id: 'recall' }, senderDid: BEA } as never;
+  expect(behindAuthor(word, arrival)).toBeUndefined();
+  setAside('hard');
+  come(BEA, 'recall', 'hard');
+  const isRead = vi.fn();
+  void behindAuthor(word, arrival)!.isRead.then(isRead);
+  await end('recall');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(isRead).not.toHaveBeenCalled();
+  await end('hard');
+  expect(isRead).toHaveBeenCalled();
 });

@@ -20,15 +20,18 @@ const MOST_IN_HAND = 100;
 const MOST_OF_ONE = 50;
 /** A letter that takes longer waits for something else, and holds up nobody meanwhile. */
 const SHORT_MS = 5_000;
+/** Where each is taken by itself. Whatever makes a page stand still does so at once. */
+const ALONE_MS = 300;
 /** So much any letter may cost, also on an old phone. */
 const CHEAP_MS = 20;
 /** An attempt at what keeps failing counts for so much. Before the first one, whatever else the gateway has is there. */
 const HARD_MS = 3_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
-/** Whose message it speaks of, where that need not be the sender's own or the reader's. */
-function authorOf(control: Control): Did | undefined {
+/** Whose message it speaks of, where that is not the reader's. */
+function authorOf(control: Control, sender: Did): Did | undefined {
   if (control?.kind === 'react') return control.author;
+  if (control?.kind === 'recall' || control?.kind === 'edit') return sender;
   return control?.kind === 'moments' && 'postAuthorDid' in control ? control.postAuthorDid : undefined;
 }
 
@@ -100,7 +103,7 @@ export function createMailLanes({ store, services }: Deps) {
       if (!writer.letters.length && !writer.inHand && !writer.dearMs) writers.delete(writer.did);
       next();
     }
-    const tooLong = setTimeout(letGo, SHORT_MS);
+    const tooLong = setTimeout(letGo, hardLetters.areNear() ? ALONE_MS : SHORT_MS);
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
     void letter
       .take()
@@ -174,18 +177,22 @@ export function createMailLanes({ store, services }: Deps) {
     },
 
     /**
-     * For what speaks of somebody else's message, which may still wait in a later lane: resolves once all that its author had sent before
-     * has been taken. Undefined for everything else.
+     * For what speaks of a message that may still wait in a later lane: resolves once all that its author had sent before has been taken,
+     * or, where they speak of their own, what was set aside. Undefined for everything else.
      */
     behindAuthor(
       control: Control,
       { delivery, senderDid }: Arrival,
     ): { author: Did; isRead: Promise<unknown> } | undefined {
-      const author = normalizeDid(authorOf(control) ?? '');
-      if (!author || sameDid(author, senderDid) || sameDid(author, store.get().myIdentity?.did)) return undefined;
-      const n = open.get(deliveryIdOf(delivery))?.n ?? 0;
-      const earlier = [...open.values()].flatMap((one) => (one.from === author && one.n < n ? one.isTaken : []));
-      return { author, isRead: Promise.all(earlier) };
+      const author = normalizeDid(authorOf(control, senderDid) ?? '');
+      if (!author || sameDid(author, store.get().myIdentity?.did)) return undefined;
+      const isOwn = sameDid(author, senderDid);
+      const id = deliveryIdOf(delivery);
+      const n = open.get(id)?.n ?? 0;
+      // What is tried again has a later number.
+      const isBefore = (one: Letter) => (isOwn ? one.id !== id && hardLetters.has(one.id) : one.n < n);
+      const earlier = [...open.values()].flatMap((one) => (one.from === author && isBefore(one) ? one.isTaken : []));
+      return isOwn && !earlier.length ? undefined : { author, isRead: Promise.all(earlier) };
     },
 
     /** So long the crypto worker was busy with one of their letters. What is too much comes off what their next ones may cost. */

@@ -819,6 +819,18 @@ test('what came too late to be unsent stays, though another tab undoes that in t
   }
 });
 
+test('what speaks of a text that was written a moment ago leaves behind it, though that takes longer to encrypt', async () => {
+  const { outbox, world, text } = outboxHarness();
+  world.encrypt = async (_did, sent) => {
+    if (sent === text(T).text) await new Promise((done) => setTimeout(done, 500));
+  };
+  const reaction = encodeReactionControl(T, '❤️', ME);
+  const leaving = [outbox.deliver(text(T)), outbox.deliver({ ...text(T + 9), text: reaction, notify: false })];
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(await Promise.all(leaving)).toEqual([{ outcome: 'sent' }, { outcome: 'sent' }]);
+  expect(world.relayed).toEqual([text(T).text, reaction]);
+});
+
 test('a reaction waits for its photo, between whichever two looks that goes from the uploads to the outbox', async () => {
   for (let looks = 1; looks <= 6; looks++) {
     const kv = createMemoryKv();

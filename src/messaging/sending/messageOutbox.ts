@@ -8,10 +8,17 @@ import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
+import { createQueues } from '../../foundation/queues';
 import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import type { Gap } from '../../protocol/controls/messageControls';
-import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
+import {
+  decodeEnvelope,
+  encodeRichMessage,
+  envelopeExpiry,
+  MESSAGE_ID_SKEW_MS,
+  withFormer,
+} from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
 import { failLostSends, messagesOf, setOutgoingStatus } from '../conversations';
@@ -53,6 +60,9 @@ const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) => (encry
 const isSame = (stored: MessageOutboxEntry, entry: MessageOutboxEntry) =>
   stored.text === entry.text && stored.sessions === entry.sessions && sealedIdOf(stored) === sealedIdOf(entry);
 
+/** Of a text that is handed over by the tab in which it was written. */
+type Turn = { begins: Promise<void>; end(): void };
+
 /** Stores a text that has yet to leave. */
 type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
 
@@ -87,6 +97,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const resending = createResending({ store, services, now, update: queue.update });
   const portions = createPortions({ store, now });
   const lateChanges = createLateChanges({ store, services, now, update: queue.update });
+  const inTurnOf = createQueues();
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
   /** Written in this tab, and numbered, but perhaps not in the queue yet. */
@@ -94,7 +105,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const isReady = () => isConnected(store.get(), services.session);
-  const timeOf = (accepted: Exclude<Accepted, false>) => (accepted === true ? now() : accepted);
+  /** No gateway has taken anything minutes from now: the text would stand below all others for good. */
+  const timeOf = (accepted: Exclude<Accepted, false>) =>
+    accepted === true ? now() : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
@@ -191,7 +204,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (resending.isForgotten(envelopeId)) return false;
     report(entry, 'sent');
     const isLate = lateChanges.isLate(entry, timeOf(accepted));
-    if (accepted !== true) numbering.fileAnew(entry, accepted, filedBefore);
+    if (accepted !== true) numbering.fileAnew(entry, timeOf(accepted), filedBefore);
     // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
     await services.stateSaver.saveOrFail().catch(services.stateSaver.save);
     const isOver = await queue.update((entries) => {
@@ -242,7 +255,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     numbering.showAnew(moved);
   }
 
-  async function attemptFirst(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+  async function attemptFirst(job: NewJob<MessageOutboxEntry>, keep: Keep, turn: Turn): Promise<Delivery> {
     let isKept = false;
     try {
       if (isChannelDid(job.conversationId)) return await keepHere(job, keep);
@@ -263,7 +276,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const { entries: waiting, isEarly } = await look();
       // Tabs of an older version write over what has the same id. What its writer has edited keeps its time.
       const isOther = (one: MessageOutboxEntry) => one.createdAt !== entry.createdAt && !isSameText(one, entry);
-      if (waiting.some((one) => one.id === entry.id && isOther(one))) return attemptFirst(job, queue.enqueue);
+      if (waiting.some((one) => one.id === entry.id && isOther(one))) return attemptFirst(job, queue.enqueue, turn);
       const earlier = waiting.some(
         (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id) && !isEarly(other),
       );
@@ -272,7 +285,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       // Nor does it overtake a text that is about to get another id, and that it may speak of.
       if (waiting.some((other) => other.conversationId === entry.conversationId && numbering.isStale(other)))
         return { outcome: 'parked' };
+      await turn.begins;
       const handed = await handOver(entry);
+      turn.end();
       if (!handed) return { outcome: 'sent' };
       const accepted = await handed.accepted;
       try {
@@ -296,11 +311,30 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     }
   }
 
+  /** What is written at once also leaves in that order: one may take longer to encrypt, and the next one speak of it. */
+  function takeTurn(did: Did): Turn {
+    let end = () => {};
+    const isOver = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    const begins = new Promise<void>((begin) => {
+      void inTurnOf(did, () => {
+        begin();
+        return isOver;
+      });
+    });
+    return { begins, end };
+  }
+
   async function deliver(given: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
     const expireAt = envelopeExpiry(given.text);
     const job = expireAt === undefined ? given : { ...given, lastsMs: expireAt - now() };
     inFlight.add(job.id);
-    const delivery = await attemptFirst(job, keep).finally(() => inFlight.delete(job.id));
+    const turn = takeTurn(job.conversationId);
+    const delivery = await attemptFirst(job, keep, turn).finally(() => {
+      turn.end();
+      inFlight.delete(job.id);
+    });
     if (delivery.outcome === 'parked') void wakeWhenDue();
     return delivery;
   }
