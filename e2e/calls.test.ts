@@ -1,7 +1,7 @@
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { leaveThread, message, openThread, write } from './steps';
+import { inMenuOf, leaveThread, message, openThread, write } from './steps';
 import { startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
@@ -171,6 +171,44 @@ test('whoever loads the page anew in a call, or while it rings, leaves nobody wa
   await expect
     .poll(() => rows.allInnerTexts())
     .toEqual([expect.stringMatching(/^Voice call ended/), 'Missed Voice call']);
+});
+
+test('a call covers the chat until it is small, goes along with its user, and ends with whom another tab blocks', async () => {
+  const [ada, ben] = await app.twoUsers();
+  await openThread(ada.page, ben.name);
+  await openThread(ben.page, ada.name);
+  await ada.page.getByRole('button', { name: 'Voice call' }).click();
+  await ben.page.getByRole('button', { name: 'Accept' }).click();
+  await stands(ada.page);
+  await ben.page.getByRole('button', { name: 'Minimize' }).click();
+  await write(ben.page, 'read it later');
+  const status = async () =>
+    (await appIn(ben.page)).evaluate(({ store }) => Object.values(store.get().conversations).flat().at(-1)!.status);
+  await expect.poll(status).toBe('delivered');
+  const small = ada.page.getByRole('region', { name: ben.name });
+  await ada.page.keyboard.press('Escape');
+  await small.waitFor();
+  await expect.poll(status).toBe('read');
+
+  // Back leads out of the chat, and then not out of the page.
+  await ada.page.goBack();
+  await ada.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await ada.page.goBack();
+  await stands(ada.page);
+  await ada.page.keyboard.press('Escape');
+
+  const other = await ada.context.newPage();
+  await other.goto(app.origin);
+  await openThread(other, ben.name);
+  await other.getByRole('button', { name: 'Voice call' }).click();
+  await other.getByText('You are in a call in another tab').waitFor();
+  await stands(ada.page);
+  await leaveThread(other);
+  await inMenuOf(other, ben.name, 'Block');
+  await other.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
+  const isCalled = ({ page }: typeof ada) =>
+    appIn(page).then((a) => a.evaluate(({ store }) => store.get().callUi !== null));
+  for (const person of [ada, ben]) await expect.poll(() => isCalled(person)).toBe(false);
 });
 
 test('whoever was away finds a missed call, and their friend no word of a message', async () => {

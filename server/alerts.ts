@@ -403,7 +403,7 @@ export function createAlerts(deps: Deps) {
       };
       const { sender, group, call, tellSender, isRequest } = wake;
       const pair = `${sender} ${recipient}`;
-      const what = call ? undefined : JSON.stringify([pair, group, tellSender, isRequest]);
+      const what = call ? undefined : `${pair} ${group} ${tellSender} ${isRequest}`;
       if (what && underWay.has(what)) {
         woken();
         return Promise.resolve();

@@ -16,6 +16,8 @@ import { projectRoot } from './settings';
 import { startStun } from './stun';
 
 const NOTICE_EVERY_MS = 5_000;
+/** Of those who are connected from one network, for each line in which newcomers from there wait. */
+const PEOPLE_A_LANE = 10;
 /** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
 const IDLE_MS = 150_000;
 /** Connections that wait to be taken. Whoever finds no place among them knocks again after 1, 3 and 7 seconds. */
@@ -89,13 +91,20 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
   });
 
   const door = createDoor();
+  let entered = 0;
+  /** A school that comes back all at once has several, or its last ones would wait for half a minute. */
+  function laneOf(address: string): string {
+    const name = surroundingsOf(address);
+    const lanes = Math.ceil(services.sources.breadthOf({ name, times: 1 }) / PEOPLE_A_LANE);
+    return `${name} ${entered++ % lanes}`;
+  }
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
     if (switches.isAway) return void stream.destroy();
     if (request.url?.split('?')[0] !== '/ws') return givenServer ? undefined : void stream.destroy();
     const address = addressOf(request);
     const leave = () => stream.destroy();
     stream.on('error', leave);
-    door.enter(surroundingsOf(address), () => {
+    door.enter(laneOf(address), () => {
       stream.off('error', leave);
       letGo(request.socket);
       sockets.accept(request, stream, head, address);

@@ -42,9 +42,9 @@ export function createSources(deps: Deps) {
   const noteRefusal = deps.noteRefusal ?? createRefusals(deps);
   /** Where people were last. Those who are not connected may be forgotten. */
   const addresses = new Map<Did, string>();
-  /** What was kept from each address, on this gateway. */
+  /** Texts, keys and copies that came from each address to this gateway. */
   const kept = createTally();
-  /** The files among it, on all gateways. */
+  /** Files and backups, also those that came to the others. */
   const files = createTally();
   /** Files of which the others have not heard. */
   const untold = new Map<string, number>();
@@ -90,7 +90,7 @@ export function createSources(deps: Deps) {
     if (siblings && settings.databaseDiskBytes) untold.set(address, (untold.get(address) ?? 0) + bytes);
   }
 
-  /** All but files: people are spread over the gateways, so about as much of it came to each of the others. */
+  /** People are spread over the gateways, so about as much came to each of the others. */
   const textsOf = (network: Network) => gateways * kept.sumOf(network);
 
   function isFull(did: Did, bytes: number, isFile: boolean, isTaken: boolean): boolean {

@@ -1,4 +1,5 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { deviceSettings } from '../device/deviceSettings';
 import type { Services } from '../foundation/app';
 import { addTexts } from '../foundation/texts/catalogs';
@@ -96,6 +97,23 @@ test('two people see and hear each other under one code, and nothing is left of 
     [ben, ada],
   ] as const)
     expect(one.rows(other.did)).toEqual([expect.stringMatching(/^Video call ended · 00:0\d$/)]);
+});
+
+test('what somebody listens to stops for a call', async () => {
+  const { ada, ben } = start();
+  const [rate, size] = [8_000, 160_000];
+  const int = (value: number) => String.fromCharCode(...new Uint8Array(new Int32Array([value]).buffer));
+  const about = [16, 0x10001, rate, rate, 0x80001].map(int).join('');
+  const silence = `RIFF${int(36 + size)}WAVEfmt ${about}data${int(size)}${'\x80'.repeat(size)}`;
+  const note = new Audio(`data:audio/wav;base64,${btoa(silence)}`);
+  document.body.append(note);
+  // Without a touch, browsers keep silent.
+  await userEvent.click(document.body);
+  await note.play();
+  void ada.calls.startOutgoing(ben.did, 'audio');
+  await reaches(ben, 'incoming');
+  expect([note.paused, note.ended]).toEqual([true, false]);
+  note.remove();
 });
 
 test('a third caller hears that it is busy, and cannot touch the call that runs', async () => {

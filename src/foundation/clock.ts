@@ -29,8 +29,9 @@ export type SharedClock = ReturnType<typeof createSharedClock>;
 
 export function createSharedClock() {
   /**
-   * The shared time at the gateway's last word, what the page's own count showed then, and how far the device's was ahead of it. `jumpMs`:
-   * by so much it has only just been put forward, or was wrongly set back. `backMs`: by so much it may have been set back. `isSure`: things may be deleted by it.
+   * The shared time at the gateway's last word, what the page's own count showed then, and how far the device's was ahead
+   * of it. `jumpMs`: by so much it has only just been put forward, or less than nothing where it was wrongly set back.
+   * `backMs`: by so much it may have been set back. `isSure`: things may be deleted by it.
    */
   let word: { time: number; at: number; ahead: number; jumpMs: number; backMs: number; isSure: boolean } | null = null;
   let patience: Promise<void> | null = null;
@@ -60,9 +61,9 @@ export function createSharedClock() {
    */
   function judge({ ts, earliest, latest = ts }: GatewayTime) {
     const agrees = (time: number) => Math.abs(time - Date.now()) < JUMP_MS;
-    const backMs = latest - ts;
+    const backMs = Math.max(0, latest - ts);
     if (earliest === undefined) return { jumpMs: 0, backMs, isSure: agrees(ts) };
-    return { jumpMs: backMs > 0 && agrees(latest) ? -backMs : ts - earliest, backMs, isSure: true };
+    return { jumpMs: backMs > 0 && agrees(latest) ? -backMs : Math.max(0, ts - earliest), backMs, isSure: true };
   }
 
   function onKnown(listener: () => void): () => void {

@@ -3,6 +3,7 @@ import { CONTROL_PREFIX, parseControlMessage, parsePeerControl } from '../protoc
 import { parseMediaDescriptor, parsePendingMedia } from '../protocol/media';
 import { decodeEnvelope, ENVELOPE_PREFIX } from '../protocol/messageEnvelope';
 import { parseStructuredBody } from '../protocol/structuredBody';
+import { LAST_DATE, readChainId, readDid, readFileId, readGroupId, readTime } from './readers';
 
 /** A small seeded generator (mulberry32), so that a failing run can be repeated. */
 function seeded(seed: number) {
@@ -86,4 +87,16 @@ test('names from outside are one short line that turns nothing around it', () =>
   };
   const { forward, reply } = decodeEnvelope(ENVELOPE_PREFIX + JSON.stringify(forwarded));
   expect([forward!.senderName, reply!.senderName]).toEqual([`Ada ${'x'.repeat(60)}`, 'Bo']);
+});
+
+test('times and ids are what they say, or nothing', () => {
+  expect([0, 5.9, LAST_DATE].map(readTime)).toEqual([0, 5, LAST_DATE]);
+  const group = 'did:quor:group:0123456789abcdef';
+  expect(readGroupId(` ${group.toUpperCase()} `)).toBe(group);
+  expect(readDid('did:quor:ann')).toBe('did:quor:ann');
+  expect(readFileId('hv_p2p_5_0123456789abcdef')).toBeDefined();
+  expect(readChainId('sq9l2ouOAf93IcSDjk9ngQ')).toBeDefined();
+  const odd = [-1e300, 1e300, -1, 2 ** 53, Number.NaN, 'constructor', '__proto__', ' toString', '', {}, [group], null];
+  for (const read of [readTime, readDid, readGroupId, readFileId, readChainId])
+    expect(odd.filter((value) => read(value) !== undefined)).toEqual([]);
 });

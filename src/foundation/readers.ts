@@ -67,12 +67,12 @@ export function readTime(value: unknown): Time | undefined {
 }
 
 /** Every object has something under these names, so whoever looked them up in a record would find it. */
-const isEverywhere = (name: string) => name in {} || name.trim().toLowerCase() in {};
+const isEverywhere = (name: string) => name.trim() in {} || name.trim().toLowerCase() in {};
 
 /** As it stands: who it is, others find out. */
 export function readDid(value: unknown, limit = 200): Did | undefined {
-  const did = readFilledText(value, limit);
-  return did === undefined || isEverywhere(did) ? undefined : String(did);
+  const did: string | undefined = readFilledText(value, limit);
+  return did === undefined || isEverywhere(did) ? undefined : did;
 }
 
 /** Ids of forms that our apps never made are nobody's. */

@@ -9,8 +9,8 @@ export type OpenLayer = {
   readonly zIndex: number;
   /** What was opened later has a higher one. */
   readonly turn: number;
-  /** Whether another layer lies above it. */
-  isUnder(): boolean;
+  /** Whether one lies above it that was hidden for a while: what opens marks whatever is there as hidden from screen readers. */
+  isUnderReturned(): boolean;
   leave(): void;
 };
 
@@ -25,8 +25,11 @@ export function createLayerStack() {
     covers: boolean;
     isLock: boolean;
     turn: number;
+    isBack: boolean;
   }[] = [];
   let lastTurn = 0;
+  /** Those that come back into sight together: each finds its place among them, whichever is first. */
+  const returning = new Set<object>();
   const listeners = new Set<() => void>();
   const changed = () => {
     for (const listener of [...listeners]) listener();
@@ -41,19 +44,32 @@ export function createLayerStack() {
   ): OpenLayer {
     const turn = former?.turn ?? ++lastTurn;
     // The lock covers what opens while it is there, too.
-    const next = entries.findIndex((entry) => entry.isLock || entry.turn > turn);
-    const at = next < 0 ? entries.length : next;
+    const lockAt = entries.findIndex((entry) => entry.isLock);
+    let at = lockAt < 0 ? entries.length : lockAt;
+    if (former) while (returning.has(entries[at - 1]!) && entries[at - 1]!.turn > turn) at--;
     const below = entries[at - 1]?.zIndex ?? 0;
     // Never under a layer that was open before. Level 0 draws nothing and only waits for Escape.
-    const zIndex = former?.zIndex ?? (level && level <= below ? below + 1 : Math.max(level, below));
+    const lowest = former?.zIndex ?? level;
+    const zIndex = level && lowest <= below ? below + 1 : Math.max(lowest, below);
     const isLayer = level > 0;
     const isWhole = level === LAYERS.fullScreen;
-    const entry = { close, zIndex, isLayer, isWhole, covers: isLayer || isLock || isScreen, isLock, turn };
+    const entry = {
+      close,
+      zIndex,
+      isLayer,
+      isWhole,
+      covers: isLayer || isLock || isScreen,
+      isLock,
+      turn,
+      isBack: Boolean(former),
+    };
     entries.splice(at, 0, entry);
+    if (former) returning.add(entry);
+    queueMicrotask(() => returning.delete(entry));
     changed();
     return {
       ...{ zIndex, turn },
-      isUnder: () => entries.slice(entries.indexOf(entry) + 1).some(({ isLayer }) => isLayer),
+      isUnderReturned: () => entries.slice(entries.indexOf(entry) + 1).some(({ isBack }) => isBack),
       leave() {
         const index = entries.indexOf(entry);
         if (index < 0) return;

@@ -277,9 +277,10 @@ test('layers that were left for another place are there again as they were, one 
       </FullScreenLayer>
     );
   }
-  const draw = (isHere: boolean) =>
+  const draw = (isHere: boolean, isCalled = false) =>
     root.render(
       <OverlayRoot overlays={overlays}>
+        {isCalled && <FullScreenLayer label="Call">Ringing</FullScreenLayer>}
         <Activity mode={isHere ? 'visible' : 'hidden'}>
           <Outer />
         </Activity>
@@ -291,7 +292,10 @@ test('layers that were left for another place are there again as they were, one 
   await field.fill('Trip');
   draw(false);
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
-  draw(true);
+  draw(false, true);
+  await expect.element(page.getByRole('dialog', { name: 'Call' })).toBeVisible();
+  // Also above what has opened meanwhile.
+  draw(true, true);
   await expect.element(field).toHaveValue('Trip');
   await userEvent.keyboard('{Escape}');
   await button('Write').click();

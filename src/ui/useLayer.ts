@@ -21,7 +21,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   const [phase, setPhase] = useState<'coming' | 'open' | 'leaving'>('coming');
   const [zIndex, setZIndex] = useState(0);
   const place = useRef<OpenLayer>(undefined);
-  /** Both have come back into sight. The upper one was first, and would be hidden from screen readers by this one. */
+  const focusBefore = useRef<Element>(null);
   const [isUnder, setUnder] = useState(false);
   const popup = useRef<HTMLDivElement>(null);
   const leaving = phase === 'leaving';
@@ -51,13 +51,16 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
 
   useLayoutEffect(() => {
     if (leaving) return;
-    const before = document.activeElement;
+    // Later it may be in this layer itself.
+    if (!place.current) focusBefore.current = document.activeElement;
+    const before = focusBefore.current;
     const layer = layers.open(level, close, place.current);
-    setUnder(place.current !== undefined && layer.isUnder());
     place.current = layer;
     setZIndex(layer.zIndex);
     setPhase('open');
-    const stop = layers.subscribe(() => setUnder((old) => old && layer.isUnder()));
+    const look = () => setUnder(layer.isUnderReturned());
+    look();
+    const stop = layers.subscribe(look);
     return () => {
       stop();
       layer.leave();
@@ -71,7 +74,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     popup: { ref: popup, finalFocus: false } as const,
     root: {
       open: phase === 'open',
-      // Under the lock a modal layer would hide the lock from screen readers.
+      // Under the lock a modal layer would hide the lock from screen readers, and below one that was there before, that one.
       modal: !locked && !isUnder,
       onOpenChange(open: boolean, details: ChangeDetails) {
         if (open) return;

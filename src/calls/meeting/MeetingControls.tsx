@@ -13,7 +13,7 @@ import {
 } from 'lucide-react';
 import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { openSheet } from '../../foundation/sheets';
+import { keepOpen } from '../../foundation/sheets';
 import { Control } from '../CallControls';
 import { useHeardInCall } from '../MuteButton';
 import styles from './MeetingControls.module.css';
@@ -65,7 +65,10 @@ export function MeetingControls({ meeting, onMembers, onEnd }: Props) {
       </Control>
       <Control
         label={t('whiteboard.collabBtn')}
-        onPress={() => openSheet(store, 'whiteboard', { chatId: groupId, chatName: groupName })}
+        onPress={() => {
+          store.set('isBoardAside', false);
+          keepOpen(store, 'whiteboard', { chatId: groupId, chatName: groupName });
+        }}
       >
         <PenTool />
       </Control>

@@ -68,8 +68,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     current = null;
     store.together(() => {
       store.set('meetingUi', null);
-      // Its board may go on beside the chats.
-      store.set('meetingMinimized', (isSmall) => isSmall && store.get().hasDrawing);
+      store.set('meetingMinimized', false);
       const sheet = store.get().openSheets.find(({ name }) => name === 'meeting');
       if (sheet) closeSheet(store, sheet);
     });

@@ -50,8 +50,10 @@ export type MeetingBanner = {
 
 export type MeetingState = {
   meetingUi: MeetingUi | null;
-  /** It goes on in a small window beside the chats, and so does its board. */
+  /** It goes on in a small window beside the chats. */
   meetingMinimized: boolean;
+  /** The whiteboard waits out of sight, since the user was led elsewhere. */
+  isBoardAside: boolean;
   /** The open whiteboard shows something that would be gone with it. */
   hasDrawing: boolean;
   /** The meetings that run, by normalised group id. */
@@ -65,6 +67,7 @@ declare module '../../foundation/app' {
 export const emptyMeetingState: MeetingState = {
   meetingUi: null,
   meetingMinimized: false,
+  isBoardAside: false,
   hasDrawing: false,
   activeBanners: {},
 };

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import { didFallbackName } from '../../foundation/displayNames';
@@ -391,6 +391,40 @@ describe('a delivery is reported as saved', () => {
     await settle();
     expect(confirmed).toEqual(['d2', 'e2']);
   });
+});
+
+test('what keeps failing though others are stored cuts no connection, and is tried again alone until it works', async () => {
+  const elapsed = vi.spyOn(performance, 'now').mockImplementation(Date.now);
+  onTestFinished(() => elapsed.mockRestore());
+  const { services, receive, delivery, settle, confirmed, saveToDisk, store } = open();
+  const forceReconnect = vi.spyOn(services.session!.gateway, 'forceReconnect');
+  const call = vi.fn((): void => {
+    throw new Error('not now');
+  });
+  Object.assign(services.features, { controls: { call } });
+  const bad = delivery(BEA, encodeCallControl({ action: 'invite', callId: 'c' }));
+  void receive(bad);
+  void receive(delivery(CAL, text(T, 'hi')));
+  for (let i = 0; i < 3; i++) {
+    await settle();
+    saveToDisk();
+  }
+  expect(confirmed).toEqual(['d2', 'e2']);
+  await vi.advanceTimersByTimeAsync(12_000);
+  const tries = call.mock.calls.length;
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(call).toHaveBeenCalledTimes(tries + 1);
+  // What its sender wrote next stands there long before.
+  void receive(delivery(BEA, text(T, 'well?')));
+  await settle();
+  expect(store.get().conversations[BEA]).toHaveLength(1);
+  call.mockImplementation(() => {});
+  await vi.advanceTimersByTimeAsync(6_000);
+  await settle();
+  saveToDisk();
+  await settle();
+  expect(confirmed).toContain('d1');
+  expect(forceReconnect).not.toHaveBeenCalled();
 });
 
 test('a message that is taken late holds up what the same person wrote after it, and no receipt covers it before', async () => {

@@ -20,6 +20,8 @@ const MOST_IN_HAND = 100;
 const MOST_OF_ONE = 50;
 /** A letter that takes longer waits for something else, and holds up nobody meanwhile. */
 const SHORT_MS = 5_000;
+/** Where each is taken by itself. Whatever makes a page stand still does so at once. */
+const ALONE_MS = 300;
 /** So much any letter may cost, also on an old phone. */
 const CHEAP_MS = 20;
 /** An attempt at what keeps failing counts for so much. Before the first one, whatever else the gateway has is there. */
@@ -101,7 +103,7 @@ export function createMailLanes({ store, services }: Deps) {
       if (!writer.letters.length && !writer.inHand && !writer.dearMs) writers.delete(writer.did);
       next();
     }
-    const tooLong = setTimeout(letGo, SHORT_MS);
+    const tooLong = setTimeout(letGo, hardLetters.areNear() ? ALONE_MS : SHORT_MS);
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
     void letter
       .take()

@@ -12,7 +12,13 @@ import { createQueues } from '../../foundation/queues';
 import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import type { Gap } from '../../protocol/controls/messageControls';
-import { decodeEnvelope, encodeRichMessage, envelopeExpiry, withFormer } from '../../protocol/messageEnvelope';
+import {
+  decodeEnvelope,
+  encodeRichMessage,
+  envelopeExpiry,
+  MESSAGE_ID_SKEW_MS,
+  withFormer,
+} from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
 import { failLostSends, messagesOf, setOutgoingStatus } from '../conversations';
@@ -99,7 +105,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const isReady = () => isConnected(store.get(), services.session);
-  const timeOf = (accepted: Exclude<Accepted, false>) => (accepted === true ? now() : accepted);
+  /** No gateway has taken anything minutes from now: the text would stand below all others for good. */
+  const timeOf = (accepted: Exclude<Accepted, false>) =>
+    accepted === true ? now() : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
@@ -196,7 +204,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (resending.isForgotten(envelopeId)) return false;
     report(entry, 'sent');
     const isLate = lateChanges.isLate(entry, timeOf(accepted));
-    if (accepted !== true) numbering.fileAnew(entry, accepted, filedBefore);
+    if (accepted !== true) numbering.fileAnew(entry, timeOf(accepted), filedBefore);
     // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
     await services.stateSaver.saveOrFail().catch(services.stateSaver.save);
     const isOver = await queue.update((entries) => {

@@ -40,6 +40,7 @@ export function createThreads({ store, services }: Deps) {
     leaveSheets(store);
     if (callUi && callUi.phase !== 'incoming') store.set('callMinimized', true);
     if (meetingUi) store.set('meetingMinimized', true);
+    store.set('isBoardAside', true);
   }
 
   function showThread(did: Did, { focusMsgId }: OpenThreadOptions = {}): void {

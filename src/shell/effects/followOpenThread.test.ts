@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { App } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
+import { openSheet } from '../../foundation/sheets';
 import { appendMessages, countUnread, markRead, markUnread, messagesOf } from '../../messaging/conversations';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, message, messagingStore, person, T } from '../../messaging/testing/fixtures';
@@ -38,8 +39,11 @@ test.each([
 
 test('a chat that is deleted in another tab is left, and nothing else', () => {
   const { store, exitThreadView } = open('tea?');
+  // Their card would come back with them.
+  openSheet(store, 'remark', { did: CAL });
+  openSheet(store, 'attach', { did: BEA });
   store.set('contacts', (all) => all.filter(({ did }) => did !== CAL));
-  expect(exitThreadView).not.toHaveBeenCalled();
+  expect([exitThreadView.mock.calls, store.get().openSheets]).toMatchObject([[], [{ name: 'attach' }]]);
   store.set('contacts', []);
   expect([exitThreadView.mock.calls.length, store.get().composer.text]).toEqual([1, '']);
 });

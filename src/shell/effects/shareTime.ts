@@ -11,12 +11,15 @@ const CHANNEL_NAME = 'halvex-time-v1';
 /** Until it is known. */
 const ASK_EVERY_MS = 1_000;
 
-type Question = { question: number };
+/** `isNews`: only the tab with the connection knows it already. */
+type Question = { question: number; isNews?: boolean };
 /** `time` is what tabs of an older version read. */
 type Answer = Question & { time: number; told?: GatewayTime };
+/** From the tab with the connection: whoever knew the time asks once more. */
+type News = { hasJumped: true };
 
 export function shareTime({ store, services }: App, clock: SharedClock = sharedClock): () => void {
-  const tabs = createTabChannel<Question | Answer>(CHANNEL_NAME);
+  const tabs = createTabChannel<Question | Answer | News>(CHANNEL_NAME);
   /** The latest. A tab that was frozen finds answers to earlier ones. */
   let asked = 0;
   let hear = clock.ask();
@@ -29,25 +32,34 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
   /** At the start, and when the device slept or somebody has set its clock. */
   function ask() {
     if (clock.isKnown()) return;
-    if (store.get().isCryptoLeader) return askGateway();
+    if (store.get().isCryptoLeader) askGateway();
+    else askTabs();
+  }
+
+  function askTabs(isNews = false) {
     asked = Math.random();
     hear = clock.ask();
-    tabs.post({ question: asked });
+    tabs.post({ question: asked, isNews });
   }
 
   const leave = tabs.join((told) => {
-    if ('time' in told) {
+    if ('hasJumped' in told) askTabs(true);
+    else if ('time' in told) {
       if (told.question === asked) hear(told.told ?? { ts: told.time });
-    } else if (clock.isKnown()) {
+    } else if (clock.isKnown() && (!told.isNews || store.get().isCryptoLeader)) {
       const time = clock.tell();
       tabs.post({ ...told, time: time.ts, told: time });
     } else if (store.get().isCryptoLeader) askGateway();
   });
   const timer = setInterval(ask, ASK_EVERY_MS);
   const stop = watch(store, (state) => state.isCryptoLeader, ask);
+  const stopHearing = clock.onKnown(() => {
+    if (store.get().isCryptoLeader) tabs.post({ hasJumped: true });
+  });
   return () => {
     clearInterval(timer);
     stop();
+    stopHearing();
     leave();
   };
 }

@@ -166,6 +166,7 @@ export function createMessageActions(deps: Deps) {
     /** Puts the message's text into the composer. What was being written waits as a draft. */
     beginEdit(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       bringUp(did);
+      if (store.get().composer.editing?.id === message.id) return;
       endEdit(store, 'keep');
       keepComposer(store);
       const { composer } = store.get();

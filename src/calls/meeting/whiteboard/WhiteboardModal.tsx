@@ -16,36 +16,40 @@ import { type Tools, WhiteboardToolbar } from './WhiteboardToolbar';
 type Props = Sheets['whiteboard'] & { onClose(): void };
 
 /**
- * Belongs to its group for as long as it is open, whatever becomes of the meeting. It makes room together with that: what is drawn
- * meanwhile stands on it, too.
+ * Belongs to its group for as long as it is open, whatever becomes of the meeting. When the user is led elsewhere it waits, and what
+ * others draw meanwhile stands on it, too.
  */
 export function WhiteboardModal({ onClose, ...about }: Props) {
   const t = useT();
   const store = useStore();
   const board = useWhiteboard(about.chatId);
-  const isSmall = useApp((state) => state.meetingMinimized);
+  const isAside = useApp((state) => state.isBoardAside);
   const isMeeting = useApp((state) => state.meetingUi !== null);
   const { hasDrawing } = board;
   useEffect(() => {
     store.set('hasDrawing', hasDrawing);
     return () => store.set('hasDrawing', false);
   }, [store, hasDrawing]);
+  const isForgotten = isAside && !isMeeting && !hasDrawing;
+  useEffect(() => {
+    if (isForgotten) onClose();
+  }, [isForgotten, onClose]);
   const title = t('whiteboard.title', { name: about.chatName });
   return (
     <>
-      {/* The window of the meeting leads back to both. */}
-      {isSmall && !isMeeting && (
+      {/* As long as there is a meeting, its button leads back. */}
+      {isAside && !isMeeting && (
         <SmallWindow
           label={title}
           expandLabel={t('meeting.expand')}
-          onExpand={() => store.set('meetingMinimized', false)}
+          onExpand={() => store.set('isBoardAside', false)}
           className={styles.small}
         >
           🎨 {t('whiteboard.collabBtn')}
           <Maximize2 size={14} aria-hidden="true" />
         </SmallWindow>
       )}
-      <Activity mode={isSmall ? 'hidden' : 'visible'}>
+      <Activity mode={isAside ? 'hidden' : 'visible'}>
         <FullScreenLayer wide unasked label={title} onClose={onClose}>
           <Whiteboard {...about} board={board} />
         </FullScreenLayer>
