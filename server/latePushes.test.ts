@@ -64,7 +64,7 @@ test('a push service that takes nothing for ten minutes leaves nobody asleep, th
   expect(service.pushes.filter(({ to, body }) => to === '0' || body.c)).toEqual([]);
 });
 
-test('friends are woken first, and one phone that is refused holds up no other', async () => {
+test('friends are woken first, one refused phone holds up no other, and a frozen page keeps nobody asleep', async () => {
   const { store } = await runGateway();
   const chores: (() => unknown)[] = [];
   let time = 0;
@@ -86,7 +86,7 @@ test('friends are woken first, and one phone that is refused holds up no other',
     mailbox: { areUnread: async (letters) => letters.map(() => true) },
     chores: { every: (_, run) => void chores.push(run), run: async () => {}, stop() {} },
     clock: { now: () => time, earliest: () => time },
-    sockets: () => ({ isOnline: () => false }),
+    sockets: () => ({ isOnline: (did) => did === 'frozen' }),
     lifetimeMs: () => 1e9,
     roomAt: () => 2,
     async post({ did }) {
@@ -117,4 +117,8 @@ test('friends are woken first, and one phone that is refused holds up no other',
     [],
     ['friend refused'],
   ]);
+
+  await late.add({ did: 'frozen', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true }, 'away');
+  // They might just be reading.
+  expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
 });

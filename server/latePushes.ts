@@ -58,6 +58,8 @@ export function createLatePushes(deps: Deps) {
   const { now } = clock;
   /** Where somebody waits. */
   let hosts = new Set<string>();
+  /** They were connected at the last look. */
+  const seen = new Set<string>();
   const inHand = { sure: new Set<string>(), unsure: new Set<string>() };
 
   /** Unless another letter has come meanwhile. */
@@ -87,6 +89,15 @@ export function createLatePushes(deps: Deps) {
       push.thread,
     );
 
+  async function seeTo(row: Row, name: string, isUnread: boolean) {
+    const wasHere = seen.delete(name);
+    if (!isUnread) return remove(row);
+    // Whoever is here may just be reading it, or have left a page open that takes nothing.
+    if (wasHere || !sockets().isOnline(row.did)) return wake(row);
+    seen.add(name);
+    return putOff(row, 'refused', 1);
+  }
+
   async function wakeSome(host: string, most: number, kind: keyof typeof inHand) {
     // A pause that is longer than any was noted by a clock that has been set back since.
     const isDue = 'NOT (next_at > ? AND next_at <= ?)';
@@ -107,12 +118,10 @@ export function createLatePushes(deps: Deps) {
     if (!rows.length) return;
     const areUnread = await mailbox.areUnread(rows.map(({ did, letter }) => [did, letter]));
     for (const [i, row] of rows.entries()) {
-      // Whoever is just reading is looked at again.
-      if (areUnread[i] && sockets().isOnline(row.did)) continue;
       const name = [row.did, row.phone, row.thread].join(' ');
       if (inHand.sure.has(name) || inHand.unsure.has(name)) continue;
       inHand[kind].add(name);
-      (areUnread[i] ? wake(row) : remove(row))
+      seeTo(row, name, areUnread[i]!)
         .catch((error) => report('a phone could not be woken', error))
         .finally(() => inHand[kind].delete(name));
     }

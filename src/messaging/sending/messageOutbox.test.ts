@@ -546,6 +546,23 @@ test('what others are told holds here as well, though the page ended before it s
   expect(shown).not.toContain('👍');
 });
 
+test('a reaction that waited takes no place from the one that is just being stored', async () => {
+  const { outbox, store, services } = outboxHarness();
+  const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
+  await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME) });
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl({ kind: 'react', msgId: T, author: ME, emoji: '❤️' }, source, { store, services });
+  services.stateSaver.storeFirst = async (write) => {
+    await new Promise((done) => setTimeout(done, 500));
+    return write();
+  };
+  const leaving = outbox.deliver({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME) });
+  void outbox.flush();
+  await vi.advanceTimersByTimeAsync(5_000);
+  await leaving;
+  expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
+});
+
 test('a timer that was chosen by a clock ahead of time gives way to a later one', async () => {
   const { outbox, store, services } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);

@@ -354,7 +354,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!me) return;
     store.set('conversations', (all) => withWaiting(all, [entry], me));
     const control = signalOf(entry);
-    if (!control || control.kind === 'refused' || isOutdone(entry, await queue.getAll())) return;
+    if (!control || control.kind === 'refused') return;
+    // What its writer has chosen since may just be being stored.
+    while (storing.size) await Promise.allSettled(storing.values());
+    if (isOutdone(entry, await queue.getAll())) return;
     // Not by a clock that was ahead: nothing that others choose later would hold here.
     const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
     const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };

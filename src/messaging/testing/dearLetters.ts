@@ -36,6 +36,13 @@ export async function createDearLetters({ did, services }: TestUser, reader: Did
       const sk = { ...named, chain_id: randomHex(16), epoch: 1, n: 0, ct: LONG, signature: '' };
       return { type: 'GROUP_FANOUT', ...named, sk, seq: i };
     },
+    'has an object for the name of a key': (i) => {
+      const named = { group_id: groupOf(i), sender_did: did, id: randomHex(16) };
+      const sk = { ...named, chain_id: { toString: 1, valueOf: 1 }, epoch: 1, n: 0, ct: LONG, signature: '' };
+      return { type: 'GROUP_FANOUT', ...named, sk, seq: i };
+    },
+    'names a group as every object names its maker': (i) => say(encodeReceiptControl(now + i, 'constructor')),
+    'was written before time began': (i) => say(encodeExpireControl(30 + i, 7).replace('"at":7', '"at":-1e300')),
     'likes what is not there': (i) => say(encodeReactionControl(now + i, '👍', reader)),
     'has read what nobody wrote': (i) => say(encodeReceiptControl(now + i, groupOf(i))),
     'sets the timer': (i) => say(encodeExpireControl(30 + i, now + i)),
