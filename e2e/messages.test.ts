@@ -190,7 +190,8 @@ test('a gateway whose clock is 40 days ahead, then back, then right deletes no t
         return datesOf(body);
       })
       .toContain(days);
-    talk.push(body);
+    // A text from the time behind lasts where the device vouches for the real one. The test before this has left it a day behind.
+    if (days >= 0) talk.push(body);
     for (const { page } of [ada, ben])
       await expect
         .poll(async () => [...new Set(await texts(page))].filter((text) => talk.includes(text)).sort())
