@@ -1,10 +1,9 @@
 /** Two gateways serve the same people, and the one that everybody came to ends. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
-import { takeOver } from '../server/store/postgres/takeOver';
 import { startPostgres } from '../server/testing/postgres';
 import { appIn } from './appInPage';
-import { peoplesGateway } from './people';
+import { bringPeopleInto } from './peopleInPostgres';
 import { attach, message, openThread, write } from './steps';
 import { startTestApp } from './testApp';
 
@@ -14,7 +13,7 @@ test('people go on at the other gateway, in all tabs and after a reload', async 
   if (!postgres) return skip('PostgreSQL is not installed');
   onTestFinished(postgres.stop);
   const shared = { databaseUrl: postgres.url };
-  await takeOver({ folder: peoplesGateway, url: postgres.url, report: () => {} });
+  await bringPeopleInto(postgres.url);
   const second = await startGateway(shared);
   onTestFinished(second.stop);
   const app = await startTestApp({ ...shared, peers: [second.origin] });

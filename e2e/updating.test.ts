@@ -6,13 +6,13 @@ import type { BrowserContextOptions, Page } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
 import { type Gateway, startGateway } from '../server/gateway';
 import { defaultSettings } from '../server/settings';
-import { takeOver } from '../server/store/postgres/takeOver';
 import { startPostgres } from '../server/testing/postgres';
 import { startBalancer } from './balancer';
 import { sharedBrowser } from './browser';
 import { forgetName, nextBuild } from './nextBuild';
 import { PATIENCE_MS } from './patience';
-import { bringDevice, FRIENDS, peoplesGateway } from './people';
+import { bringDevice, FRIENDS } from './people';
+import { bringPeopleInto } from './peopleInPostgres';
 import { comeBackLater, message, openThread, write } from './steps';
 
 const buildOf = (page: Page) =>
@@ -23,7 +23,7 @@ test('people open, reload and write, and get the new build when both gateways ha
   if (!postgres && process.env.CI) throw new Error('PostgreSQL is missing');
   if (!postgres) return skip('PostgreSQL is not installed');
   onTestFinished(postgres.stop);
-  await takeOver({ folder: peoplesGateway, url: postgres.url, report: () => {} });
+  await bringPeopleInto(postgres.url);
   const folder = mkdtempSync(join(tmpdir(), 'halvex-app-'));
   const appDirs = ['one', 'two'].map((name) => join(folder, name));
   const gateways: Gateway[] = [];
