@@ -1,6 +1,6 @@
 /** Half the world double-clicks everything, and is to get what a single click gives. */
 import { expect, test } from 'vitest';
-import { appIn } from './appInPage';
+import { type AppInPage, appIn } from './appInPage';
 import { everyScreen, meetEverything } from './everyScreen';
 import { startAppForFile } from './testApp';
 
@@ -20,6 +20,9 @@ async function begin() {
     const friend = store.get().contacts.find(({ isGroup }) => !isGroup)!;
     await services.messageSender.send(friend.did, { body: 'Or coffee?' });
   });
+  const isSent = ({ store }: AppInPage) =>
+    Object.values(store.get().conversations).every((rows) => rows.every(({ status }) => status !== 'sending'));
+  await page.waitForFunction(isSent, running);
   await page.route(`${app.origin}/**`, (route) =>
     route.request().isNavigationRequest() ? route.fulfill({ status: 204 }) : route.continue(),
   );
@@ -133,32 +136,32 @@ async function difference(open: () => Promise<void>, key: string): Promise<strin
   return found;
 }
 
-test.each([[390, 800]])(
-  'a double click on anything leaves the app as a single one does, %i px wide',
-  async (width, height) => {
-    stage = await begin();
-    await page.setViewportSize({ width, height });
-    const known = new Set<string>();
-    const faults: string[] = [];
-    const last: (() => Promise<void>)[] = [];
-    for (const { name: screen, open } of await everyScreen(page, 'en')) {
-      await show(open);
-      for (const { key, name, counts } of await controls()) {
-        if (known.has(key)) continue;
-        known.add(key);
-        const look = async () => {
-          // Where the second click has reached nothing, there was only one.
-          if ((await press(open, key, 2)) < 2 || counts) return;
-          const found = await difference(open, key);
-          if (found) faults.push(`${screen}, ${name}: ${found}`);
-        };
-        if (ENDS.test(name)) last.push(look);
-        else await look();
-      }
+test.each([
+  [390, 800],
+  [1_440, 900],
+])('a double click on anything leaves the app as a single one does, %i px wide', async (width, height) => {
+  stage = await begin();
+  await page.setViewportSize({ width, height });
+  const known = new Set<string>();
+  const faults: string[] = [];
+  const last: (() => Promise<void>)[] = [];
+  for (const { name: screen, open } of await everyScreen(page, 'en')) {
+    await show(open);
+    for (const { key, name, counts } of await controls()) {
+      if (known.has(key)) continue;
+      known.add(key);
+      const look = async () => {
+        // Where the second click has reached nothing, there was only one.
+        if ((await press(open, key, 2)) < 2 || counts) return;
+        const found = await difference(open, key);
+        if (found) faults.push(`${screen}, ${name}: ${found}`);
+      };
+      if (ENDS.test(name)) last.push(look);
+      else await look();
     }
-    // The next one would find nothing: each width has one of its own.
-    await last.at(width < 1_000 ? 0 : -1)?.();
-    expect(faults).toEqual([]);
-    expect(known.size).toBeGreaterThan(150);
-  },
-);
+  }
+  // The next one would find nothing: each width has one of its own.
+  await last.at(width < 1_000 ? 0 : -1)?.();
+  expect(faults).toEqual([]);
+  expect(known.size).toBeGreaterThan(150);
+});
