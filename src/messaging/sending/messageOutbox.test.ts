@@ -563,6 +563,29 @@ test('a reaction that waited takes no place from the one that is just being stor
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
+test('nor from one that was chosen while it left, and has arrived before it', async () => {
+  const { outbox, store, services } = outboxHarness();
+  const react = (id: number, emoji: string) => {
+    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+    applyControl({ kind: 'react', msgId: T, author: ME, emoji }, source, { store, services });
+    return {
+      id,
+      conversationId: BEA,
+      isGroup: false,
+      notify: false,
+      text: encodeReactionControl(T, emoji, ME),
+    } as const;
+  };
+  await outbox.enqueue(react(T + 10, '👍'));
+  const { encrypt } = services.session.crypto;
+  services.session.crypto.encrypt = async (did, text) => {
+    if (text.includes('👍')) await outbox.deliver(react(T + 11, '❤️'));
+    return encrypt(did, text);
+  };
+  await outbox.flush();
+  expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
+});
+
 test('a timer that was chosen by a clock ahead of time gives way to a later one', async () => {
   const { outbox, store, services } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);
