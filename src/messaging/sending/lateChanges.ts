@@ -27,8 +27,10 @@ const findNow = (messages: readonly ChatMessage[], former: ChatMessage) =>
 /** What else has become of the message since, such as that it was read, stays. */
 const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   const { text, recalled, isEdited, editedAt, editHistory } = former;
-  // Only an unsending takes these away.
-  const { reactions, pinned } = message.recalled ? former : message;
+  // Older versions took the reactions away with the words, and kept them here alone.
+  const { reactions = former.reactions } = message;
+  // Only an unsending takes this away.
+  const { pinned } = message.recalled ? former : message;
   return { ...message, text, recalled, recalledText: undefined, reactions, pinned, isEdited, editedAt, editHistory };
 };
 

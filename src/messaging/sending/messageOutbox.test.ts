@@ -815,13 +815,16 @@ test.each<[how: string, world: Partial<World>]>([
     const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
     await outbox.deliver({ ...job, former: message });
   }
-  const reaction = parsePeerControl(encodeReactionControl(T + 2, '👍')) as PeerControl;
-  applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
+  for (const id of [T + 1, T + 2]) {
+    const reaction = parsePeerControl(encodeReactionControl(id, '👍')) as PeerControl;
+    applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
+  }
   await vi.advanceTimersByTimeAsync(130_000);
   world.isOnline = true;
   await outbox.flush();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(rows()).toEqual(former.with(2, { ...former[2]!, reactions: [{ emoji: '👍', dids: [BEA] }] }));
+  const reactions = [{ emoji: '👍', dids: [BEA] }];
+  expect(rows()).toEqual(former.map((row) => (row.id === T + 1 || row.id === T + 2 ? { ...row, reactions } : row)));
   expect(world.toasts).toContain(translate('toast.recallTooLate'));
   expect(await outbox.getPendingCount()).toBe(0);
 });
@@ -858,6 +861,30 @@ test('what came too late to be unsent stays, though another tab undoes that in t
     expect(store.get().conversations[BEA]![0], `marked before it left here: ${isMarked}`).toEqual(former);
   }
 });
+
+test.each([0, 500])(
+  'edits that came too late one after another leave the first words, though one is undone %i ms later',
+  async (slowness) => {
+    const { outbox, store, services, world } = outboxHarness();
+    const row = () => store.get().conversations[BEA]![0]!;
+    const former = row();
+    for (const [i, body] of ['better', 'best'].entries()) {
+      const text = encodeEditControl(T, body, T + 10 + i);
+      const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former: row() } as const;
+      // The page ended when the first one was on its way.
+      await outbox.enqueue(i ? word : { ...word, handedOver: true });
+      const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+      applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+    }
+    vi.setSystemTime(T + 3_600_000);
+    world.accepts = Date.now;
+    let undone = 0;
+    services.stateSaver.reread = () => new Promise((done) => setTimeout(done, undone++ ? 0 : slowness));
+    void outbox.flush();
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(row()).toEqual(former);
+  },
+);
 
 test('what speaks of a text that was written a moment ago leaves behind it, though that takes longer to encrypt', async () => {
   const { outbox, world, text } = outboxHarness();
