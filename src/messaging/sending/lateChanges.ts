@@ -46,10 +46,11 @@ export function createLateChanges({ store, services, now, update }: Deps) {
 
   /** Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. */
   function refuse(entry: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
-    const { former } = entry;
+    const { former, createdAt } = entry;
     entry.isTooLate = true;
     for (const later of Object.values(entries))
-      if (former && later.former && sharedIdOf(later.former) === sharedIdOf(former)) later.former = former;
+      if (former && later.former && later.createdAt > createdAt && sharedIdOf(later.former) === sharedIdOf(former))
+        later.former = former;
   }
 
   function showUndone({ conversationId, text, former }: MessageOutboxEntry): void {
@@ -75,7 +76,8 @@ export function createLateChanges({ store, services, now, update }: Deps) {
   async function undo(entry: MessageOutboxEntry): Promise<void> {
     // Another tab may have stored the change right before it was closed.
     await services.stateSaver.reread([entry.conversationId]);
-    showUndone(entry);
+    // The change on which this one was made may just have been refused as well.
+    showUndone((await update((entries) => entries[entry.id])) ?? entry);
     const isStored = await services.stateSaver.saveOrFail().then(
       () => true,
       () => false,
