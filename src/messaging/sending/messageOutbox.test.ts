@@ -563,24 +563,21 @@ test('a reaction that waited takes no place from the one that is just being stor
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
-test('nor from one that was chosen while it left, and has arrived before it', async () => {
-  const { outbox, store, services } = outboxHarness();
-  const react = (id: number, emoji: string) => {
-    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
-    applyControl({ kind: 'react', msgId: T, author: ME, emoji }, source, { store, services });
-    return {
-      id,
-      conversationId: BEA,
-      isGroup: false,
-      notify: false,
-      text: encodeReactionControl(T, emoji, ME),
-    } as const;
-  };
-  await outbox.enqueue(react(T + 10, '👍'));
-  const { encrypt } = services.session.crypto;
-  services.session.crypto.encrypt = async (did, text) => {
-    if (text.includes('👍')) await outbox.deliver(react(T + 11, '❤️'));
-    return encrypt(did, text);
+test('nor from one that is chosen while the outbox is being read', async () => {
+  const kv = createMemoryKv();
+  const { outbox, store, services, world } = outboxHarness(kv);
+  const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
+  await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME) });
+  const { get } = kv;
+  kv.get = async (key) => {
+    const stored = await get(key);
+    if (world.relayed.length) {
+      kv.get = get;
+      const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+      applyControl({ kind: 'react', msgId: T, author: ME, emoji: '❤️' }, source, { store, services });
+      await outbox.deliver({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME) });
+    }
+    return stored;
   };
   await outbox.flush();
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
@@ -896,6 +893,19 @@ test('what speaks of a text that was written a moment ago leaves behind it, thou
   await vi.advanceTimersByTimeAsync(1_000);
   expect(await Promise.all(leaving)).toEqual([{ outcome: 'sent' }, { outcome: 'sent' }]);
   expect(world.relayed).toEqual([text(T).text, reaction]);
+});
+
+test('what is written while an earlier text leaves after an outage stays behind it', async () => {
+  const { outbox, world, text } = outboxHarness();
+  await outbox.enqueue(text(T));
+  world.encrypt = async (_did, sent) => {
+    if (sent !== text(T).text) return;
+    void outbox.deliver(text(T + 1));
+    await new Promise((done) => setTimeout(done, 300));
+  };
+  void outbox.flush();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(world.relayed).toEqual([text(T).text, text(T + 1).text]);
 });
 
 test('a reaction waits for its photo, between whichever two looks that goes from the uploads to the outbox', async () => {

@@ -102,7 +102,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const inFlight = new Set<MessageId>();
   /** Written in this tab, and numbered, but perhaps not in the queue yet. */
   const storing = new Map<MessageId, Promise<unknown>>();
-  /** The reactions that were chosen last in this tab: none that waits takes their place, even if they have left already. */
+  /** The reactions that were chosen last in this tab. None that waited takes their place, though they may not be in the queue yet. */
   const chosen = new Map<string | null, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -386,12 +386,17 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       isHeld = entry.isAgain === true && !portions.mayLeave(entry, entries);
       if (isHeld) continue;
       if ((entry.isTooLate || !entry.handedOver) && (await lateChanges.drop(entry))) continue;
+      // What is written at this moment waits behind it, or goes first and sees that this one has yet to leave.
+      const turn = takeTurn(entry.conversationId);
+      await turn.begins;
       inFlight.add(entry.id);
-      const handed = await handOver(entry).catch((error): HandedOver => {
-        console.warn('[MessageOutbox] attempt failed', error);
-        isHeld = true;
-        return { accepted: Promise.resolve(false) };
-      });
+      const handed = await handOver(entry)
+        .catch((error): HandedOver => {
+          console.warn('[MessageOutbox] attempt failed', error);
+          isHeld = true;
+          return { accepted: Promise.resolve(false) };
+        })
+        .finally(turn.end);
       if (handed && !entry.former) await takeEffectHere(entry);
       const settle = async () => {
         if (!handed) return null;
