@@ -117,10 +117,9 @@ test('only the sender edits or unsends, and never an unsent message', () => {
   expect(applyRecall(list, T, ME)).toBe(list);
   const recalled = applyRecall(list, T, BEA);
   expect(recalled[0]).toMatchObject({ text: '', recalled: true, pinned: false });
-  expect(recalled[0]?.reactions ?? recalled[0]?.recalledText).toBeUndefined();
+  expect(recalled[0]?.recalledText).toBeUndefined();
   expect(applyRecall(twice, T, BEA)[0]?.editHistory).toBeUndefined();
   expect(applyMessageEdit(recalled, T, 'x', T, BEA)).toBe(recalled);
-  expect(toggleReaction(recalled, { msgId: T }, ME, '👍')).toBe(recalled);
   const unsend = (text: string) => applyRecall([message(T, text, { isSelf: true })], T, ME)[0]?.recalledText;
   expect(unsend(encodeRichMessage({ body: 'mine', id: T }))).toBe('mine');
   expect(unsend(JSON.stringify({ type: 'location_v1', lat: 1, lon: 2 }))).toBeUndefined();

@@ -75,13 +75,13 @@ export function withReaction(all: readonly MessageReaction[] = [], did: Did, emo
   return reactions;
 }
 
+/** Also of what was unsent, where none are shown: it may come back, since its readers were told too late. */
 export function toggleReaction(messages: Messages, name: MessageName, did: Did, emoji: string): Messages {
   const me = normalizeDid(did);
-  if (!me) return messages;
-  return changeMessage(messages, findMessage(messages, name), (message) => {
-    const reactions = withReaction(message.reactions, me, emoji);
-    return { ...message, reactions: reactions.length ? reactions : undefined };
-  });
+  const message = findMessage(messages, name);
+  if (!me || !message) return messages;
+  const reactions = withReaction(message.reactions, me, emoji);
+  return messages.with(messages.indexOf(message), { ...message, reactions: reactions.length ? reactions : undefined });
 }
 
 /** So many former versions of a message are kept: nobody may fill the others' devices by editing. */
@@ -138,7 +138,6 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
     recalledText: message.isSelf ? plainTextOf(message) : undefined,
     text: '',
     recalled: true,
-    reactions: undefined,
     editHistory: undefined,
     pinned: false,
     thinkingTrace: undefined,

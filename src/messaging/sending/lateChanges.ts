@@ -27,8 +27,10 @@ const findNow = (messages: readonly ChatMessage[], former: ChatMessage) =>
 /** What else has become of the message since, such as that it was read, stays. */
 const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   const { text, recalled, isEdited, editedAt, editHistory } = former;
-  // Only an unsending takes these away.
-  const { reactions, pinned } = message.recalled ? former : message;
+  // Older versions took the reactions away with the words, and kept them here alone.
+  const { reactions = former.reactions } = message;
+  // Only an unsending takes this away.
+  const { pinned } = message.recalled ? former : message;
   return { ...message, text, recalled, recalledText: undefined, reactions, pinned, isEdited, editedAt, editHistory };
 };
 
@@ -44,10 +46,11 @@ export function createLateChanges({ store, services, now, update }: Deps) {
 
   /** Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. */
   function refuse(entry: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
-    const { former } = entry;
+    const { former, createdAt } = entry;
     entry.isTooLate = true;
     for (const later of Object.values(entries))
-      if (former && later.former && sharedIdOf(later.former) === sharedIdOf(former)) later.former = former;
+      if (former && later.former && later.createdAt > createdAt && sharedIdOf(later.former) === sharedIdOf(former))
+        later.former = former;
   }
 
   function showUndone({ conversationId, text, former }: MessageOutboxEntry): void {
@@ -73,7 +76,8 @@ export function createLateChanges({ store, services, now, update }: Deps) {
   async function undo(entry: MessageOutboxEntry): Promise<void> {
     // Another tab may have stored the change right before it was closed.
     await services.stateSaver.reread([entry.conversationId]);
-    showUndone(entry);
+    // The change on which this one was made may just have been refused as well.
+    showUndone((await update((entries) => entries[entry.id])) ?? entry);
     const isStored = await services.stateSaver.saveOrFail().then(
       () => true,
       () => false,

@@ -563,6 +563,26 @@ test('a reaction that waited takes no place from the one that is just being stor
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
+test('nor from one that is chosen while the outbox is being read', async () => {
+  const kv = createMemoryKv();
+  const { outbox, store, services, world } = outboxHarness(kv);
+  const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
+  await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME) });
+  const { get } = kv;
+  kv.get = async (key) => {
+    const stored = await get(key);
+    if (world.relayed.length) {
+      kv.get = get;
+      const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+      applyControl({ kind: 'react', msgId: T, author: ME, emoji: '❤️' }, source, { store, services });
+      await outbox.deliver({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME) });
+    }
+    return stored;
+  };
+  await outbox.flush();
+  expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
+});
+
 test('a timer that was chosen by a clock ahead of time gives way to a later one', async () => {
   const { outbox, store, services } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);
@@ -792,13 +812,16 @@ test.each<[how: string, world: Partial<World>]>([
     const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
     await outbox.deliver({ ...job, former: message });
   }
-  const reaction = parsePeerControl(encodeReactionControl(T + 2, '👍')) as PeerControl;
-  applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
+  for (const id of [T + 1, T + 2]) {
+    const reaction = parsePeerControl(encodeReactionControl(id, '👍')) as PeerControl;
+    applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
+  }
   await vi.advanceTimersByTimeAsync(130_000);
   world.isOnline = true;
   await outbox.flush();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(rows()).toEqual(former.with(2, { ...former[2]!, reactions: [{ emoji: '👍', dids: [BEA] }] }));
+  const reactions = [{ emoji: '👍', dids: [BEA] }];
+  expect(rows()).toEqual(former.map((row) => (row.id === T + 1 || row.id === T + 2 ? { ...row, reactions } : row)));
   expect(world.toasts).toContain(translate('toast.recallTooLate'));
   expect(await outbox.getPendingCount()).toBe(0);
 });
@@ -836,6 +859,30 @@ test('what came too late to be unsent stays, though another tab undoes that in t
   }
 });
 
+test.each([0, 500])(
+  'edits that came too late one after another leave the first words, though one is undone %i ms later',
+  async (slowness) => {
+    const { outbox, store, services, world } = outboxHarness();
+    const row = () => store.get().conversations[BEA]![0]!;
+    const former = row();
+    for (const [i, body] of ['better', 'best'].entries()) {
+      const text = encodeEditControl(T, body, T + 10 + i);
+      const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former: row() } as const;
+      // The page ended when the first one was on its way.
+      await outbox.enqueue(i ? word : { ...word, handedOver: true });
+      const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+      applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+    }
+    vi.setSystemTime(T + 3_600_000);
+    world.accepts = Date.now;
+    let undone = 0;
+    services.stateSaver.reread = () => new Promise((done) => setTimeout(done, undone++ ? 0 : slowness));
+    void outbox.flush();
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(row()).toEqual(former);
+  },
+);
+
 test('what speaks of a text that was written a moment ago leaves behind it, though that takes longer to encrypt', async () => {
   const { outbox, world, text } = outboxHarness();
   world.encrypt = async (_did, sent) => {
@@ -846,6 +893,19 @@ test('what speaks of a text that was written a moment ago leaves behind it, thou
   await vi.advanceTimersByTimeAsync(1_000);
   expect(await Promise.all(leaving)).toEqual([{ outcome: 'sent' }, { outcome: 'sent' }]);
   expect(world.relayed).toEqual([text(T).text, reaction]);
+});
+
+test('what is written while an earlier text leaves after an outage stays behind it', async () => {
+  const { outbox, world, text } = outboxHarness();
+  await outbox.enqueue(text(T));
+  world.encrypt = async (_did, sent) => {
+    if (sent !== text(T).text) return;
+    void outbox.deliver(text(T + 1));
+    await new Promise((done) => setTimeout(done, 300));
+  };
+  void outbox.flush();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(world.relayed).toEqual([text(T).text, text(T + 1).text]);
 });
 
 test('a reaction waits for its photo, between whichever two looks that goes from the uploads to the outbox', async () => {

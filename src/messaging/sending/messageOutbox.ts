@@ -35,7 +35,7 @@ import { createPortions, PORTION } from './portions';
 import { createRenumbering, isSameText, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
-import { isForGood, isOutdone, readWaiting, signalOf } from './waitingSignals';
+import { isForGood, isOutdone, reactedTo, readWaiting, signalOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
@@ -102,6 +102,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const inFlight = new Set<MessageId>();
   /** Written in this tab, and numbered, but perhaps not in the queue yet. */
   const storing = new Map<MessageId, Promise<unknown>>();
+  /** The reactions that were chosen last in this tab. None that waited takes their place, though they may not be in the queue yet. */
+  const chosen = new Map<string | null, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const isReady = () => isConnected(store.get(), services.session);
@@ -330,6 +332,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const expireAt = envelopeExpiry(given.text);
     const job = expireAt === undefined ? given : { ...given, lastsMs: expireAt - now() };
     inFlight.add(job.id);
+    const message = reactedTo(job);
+    if (message) chosen.set(message, job.id);
     const turn = takeTurn(job.conversationId);
     const delivery = await attemptFirst(job, keep, turn).finally(() => {
       turn.end();
@@ -355,9 +359,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     store.set('conversations', (all) => withWaiting(all, [entry], me));
     const control = signalOf(entry);
     if (!control || control.kind === 'refused') return;
-    // What its writer has chosen since may just be being stored.
-    while (storing.size) await Promise.allSettled(storing.values());
-    if (isOutdone(entry, await queue.getAll())) return;
+    if (isOutdone(entry, await queue.getAll()) || (chosen.get(reactedTo(entry)) ?? 0) > entry.id) return;
     // Not by a clock that was ahead: nothing that others choose later would hold here.
     const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
     const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
@@ -384,12 +386,17 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       isHeld = entry.isAgain === true && !portions.mayLeave(entry, entries);
       if (isHeld) continue;
       if ((entry.isTooLate || !entry.handedOver) && (await lateChanges.drop(entry))) continue;
+      // What is written at this moment waits behind it, or goes first and sees that this one has yet to leave.
+      const turn = takeTurn(entry.conversationId);
+      await turn.begins;
       inFlight.add(entry.id);
-      const handed = await handOver(entry).catch((error): HandedOver => {
-        console.warn('[MessageOutbox] attempt failed', error);
-        isHeld = true;
-        return { accepted: Promise.resolve(false) };
-      });
+      const handed = await handOver(entry)
+        .catch((error): HandedOver => {
+          console.warn('[MessageOutbox] attempt failed', error);
+          isHeld = true;
+          return { accepted: Promise.resolve(false) };
+        })
+        .finally(turn.end);
       if (handed && !entry.former) await takeEffectHere(entry);
       const settle = async () => {
         if (!handed) return null;

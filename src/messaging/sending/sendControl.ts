@@ -36,7 +36,9 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
       // Without a row of its own it needs no whole number, and cannot take the place of what another tab sends in the same millisecond.
       const id = nextMessageId() + Math.random();
       const isGroup = isGroupDid(did);
-      return services.messageOutbox.deliver({ id, conversationId: did, isGroup, text, notify: false, former });
+      // No word of its writer changes what others have said to it.
+      const words = former && { ...former, reactions: undefined };
+      return services.messageOutbox.deliver({ id, conversationId: did, isGroup, text, notify: false, former: words });
     }
     const { session } = services;
     const fields =

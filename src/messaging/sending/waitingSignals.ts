@@ -19,15 +19,16 @@ export function isForGood(entry: Entry): boolean {
   return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
 }
 
+/** Which message a reaction is for. Null for anything else. */
+export function reactedTo(entry: Entry): string | null {
+  const reaction = signalOf(entry);
+  return reaction?.kind === 'react' ? `${entry.conversationId} ${reaction.author} ${reaction.msgId}` : null;
+}
+
 /** When there are several reactions to one message, the last one holds. */
 export function isOutdone(entry: MessageOutboxEntry, entries: readonly MessageOutboxEntry[]): boolean {
-  const reaction = signalOf(entry);
-  if (reaction?.kind !== 'react') return false;
-  return entries.some((other) => {
-    if (other.createdAt <= entry.createdAt || other.conversationId !== entry.conversationId) return false;
-    const later = signalOf(other);
-    return later?.kind === 'react' && later.msgId === reaction.msgId && later.author === reaction.author;
-  });
+  const message = reactedTo(entry);
+  return message !== null && entries.some((other) => other.createdAt > entry.createdAt && reactedTo(other) === message);
 }
 
 /** The user's message that a signal speaks of. */

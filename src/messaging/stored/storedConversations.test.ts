@@ -30,7 +30,7 @@ test('what people did to one message in several tabs at the same moment is joine
 
   const read = joinThread(row({}), row({}, { readByDids: [BEA] }), row({}, { readByDids: [CAL] }));
   expect(read?.[0]?.readByDids?.toSorted()).toEqual([BEA, CAL].toSorted());
-  expect(reactionsIn(joinThread(row({}), row({}, { recalled: true }), row({ [ME]: '❤️' })))).toEqual({});
+  expect(reactionsIn(joinThread(row({}), row({}, { recalled: true }), row({ [ME]: '❤️' })))).toEqual({ [ME]: '❤️' });
 });
 
 test('what its writer said last holds, though another tab had stored a message before it heard of that', () => {

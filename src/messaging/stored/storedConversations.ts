@@ -82,7 +82,7 @@ const records = storedRecords<ChatMessage>(
       ...joined,
       ...textOf(joined, [mine, theirs]),
       ...statusOf(mine, joined),
-      reactions: joined.recalled ? undefined : joinReactions(before, mine, theirs),
+      reactions: joinReactions(before, mine, theirs),
       // Nobody takes back that they have read it.
       ...((theirs.readByDids || mine.readByDids) && {
         readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
