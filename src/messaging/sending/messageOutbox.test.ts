@@ -859,6 +859,20 @@ test('what came too late to be unsent stays, though another tab undoes that in t
   }
 });
 
+test('an unsending holds that reached the gateway right behind its text, which another tab had written before an outage', async () => {
+  const { outbox, store, services, world } = outboxHarness();
+  const [former] = store.get().conversations[BEA]!;
+  const [text, takenAt] = [encodeRecallControl(T), T + 3_600_000];
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+  world.accepts = () => takenAt;
+  // As the other tab files it by then.
+  services.stateSaver.reread = async () =>
+    services.stateSaver.moveMessages([{ did: BEA, from: T, to: { id: takenAt, claimedId: T } }]);
+  await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
+  expect(store.get().conversations[BEA]!.find(({ claimedId }) => claimedId === T)?.recalled).toBe(true);
+});
+
 test.each([0, 500])(
   'edits that came too late one after another leave the first words, though one is undone %i ms later',
   async (slowness) => {

@@ -205,10 +205,13 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   ): Promise<boolean> {
     if (resending.isForgotten(envelopeId)) return false;
     report(entry, 'sent');
-    const isLate = lateChanges.isLate(entry, timeOf(accepted));
-    if (accepted !== true) numbering.fileAnew(entry, timeOf(accepted), filedBefore);
+    const takenAt = timeOf(accepted);
+    if (accepted !== true) numbering.fileAnew(entry, takenAt, filedBefore);
     // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
     await services.stateSaver.saveOrFail().catch(services.stateSaver.save);
+    // Another tab may have sent the text that this one changes, and files it right now by the time at which it was taken.
+    if (entry.former) await services.stateSaver.reread([entry.conversationId]);
+    const isLate = lateChanges.isLate(entry, takenAt);
     const isOver = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
