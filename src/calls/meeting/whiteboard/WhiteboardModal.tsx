@@ -30,6 +30,8 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
     store.set('hasDrawing', hasDrawing);
     return () => store.set('hasDrawing', false);
   }, [store, hasDrawing]);
+  // The next one begins in sight.
+  useEffect(() => () => store.set('isBoardAside', false), [store]);
   const isForgotten = isAside && !isMeeting && !hasDrawing;
   useEffect(() => {
     if (isForgotten) onClose();
