@@ -52,7 +52,7 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
         </SmallWindow>
       )}
       <Activity mode={isAside ? 'hidden' : 'visible'}>
-        <FullScreenLayer wide unasked label={title} onClose={onClose}>
+        <FullScreenLayer wide unfocused label={title} onClose={onClose}>
           <Whiteboard {...about} board={board} />
         </FullScreenLayer>
       </Activity>
