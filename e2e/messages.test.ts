@@ -173,10 +173,12 @@ test('a gateway whose clock is 40 days ahead, then back, then right deletes no t
   const talk = ['for a week'];
   await send(ada.page, ...talk);
   await expect.poll(lastTexts(ben.page, 1)).toEqual(talk);
-  /** In days from the first text. */
+  /** By which Ada numbered it, in days from the first text. It may be filed by a time that she has yet to hear. */
   const first = (await rows(ada.page)).at(-1)!.id;
   const datesOf = async (body: string) =>
-    (await rows(ada.page)).flatMap(({ id, text }) => (text === body ? Math.round((id - first) / day) + 0 : []));
+    (await rows(ada.page)).flatMap(({ id, claimedId = id, text }) =>
+      text === body ? Math.round((claimedId - first) / day) + 0 : [],
+    );
   for (const days of [40, -40, 0]) {
     clockIsAheadMs = days * day;
     // Ada goes on, and Ben comes back.
@@ -198,6 +200,15 @@ test('a gateway whose clock is 40 days ahead, then back, then right deletes no t
         .toEqual([...talk].sort());
   }
   await setTimer(0);
+  // What the gateway took while it was ahead would stand below all that the next tests write.
+  for (const { page } of [ada, ben])
+    await (await appIn(page)).evaluate(async ({ store, services }) => {
+      const { contacts, conversations } = store.get();
+      const { did } = contacts[0]!;
+      const ids = conversations[did]!.map(({ id }) => id);
+      store.set('conversations', (all) => ({ ...all, [did]: [] }));
+      await services.stateSaver.deleteMessages(did, ids);
+    });
 });
 
 test('a disk that is slow or fails, and a page that dies while messages arrive, lose nothing', async () => {
