@@ -40,18 +40,26 @@ function onScreen({ x, y }: typeof FINGER) {
   return { x: frame.left + x * scale, y: frame.top + y * scale };
 }
 
-type Second = { afterMs?: number; right?: number; trembles?: boolean; isByItself?: boolean; typed?: string };
+type Second = {
+  afterMs?: number;
+  right?: number;
+  trembles?: boolean;
+  isByItself?: boolean;
+  typed?: string;
+  opensMenu?: boolean;
+};
 
 /** The browser takes our word for when it was: no machine is too slow for a double click. */
-async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, typed }: Second = {}) {
+async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, typed, opensMenu }: Second = {}) {
   const now = Date.now() / 1_000;
-  const click = async (x: number, timestamp: number, clickCount: number) => {
-    const at = { ...onScreen({ ...FINGER, x }), button: 'left', clickCount } as const;
+  const click = async (x: number, timestamp: number, clickCount: number, button: 'left' | 'right' = 'left') => {
+    const at = { ...onScreen({ ...FINGER, x }), button, clickCount };
     await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp });
     await cdp().send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at, timestamp: timestamp + 0.02 });
   };
   await click(FINGER.x, now, 1);
   if (typed) await userEvent.keyboard(typed);
+  if (opensMenu) await click(FINGER.x + 100, now + 0.1, 1, 'right');
   for (const x of trembles ? [FINGER.x + 4, FINGER.x - 4, FINGER.x + right] : [FINGER.x + right]) {
     await cdp().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...onScreen({ ...FINGER, x }) });
     await new Promise(requestAnimationFrame);
@@ -86,6 +94,7 @@ const cases: [what: string, buttons: () => HTMLElement[], second: Second, expect
   ['what has opened elsewhere', () => [button('a', () => place.append(button('b')))], { right: 40 }, 'ab'],
   ['what is there half a second later', () => [button('a', giveWayTo('b'))], { afterMs: 520 }, 'ab'],
   ['a button that a letter has changed', () => [button('a', giveWayTo('b'))], { typed: 'x' }, 'ab'],
+  ['what a menu offers that was opened in between', () => [button('a', giveWayTo('b'))], { opensMenu: true }, 'ab'],
   ['what a screen reader clicks', () => [button('a', giveWayTo('b'))], { right: 3, isByItself: true }, 'ab'],
 ];
 test.each(cases)('the second half of a double click meets %s', async (_what, buttons, second, expected) => {

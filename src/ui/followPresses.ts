@@ -81,8 +81,13 @@ export function followPresses(): () => void {
 
   function begin(event: PointerEvent) {
     // Those of scripts, and of a second finger, are no part of a double click.
-    if (!event.isTrusted || !event.isPrimary || event.button !== 0) return;
+    if (!event.isTrusted || !event.isPrimary) return;
     toCome.clear();
+    // Whoever opens a menu in between clicks twice on purpose.
+    if (event.button !== 0) {
+      recent = [];
+      return;
+    }
     unmeant = undefined;
     hasJumped = event.pointerType === 'mouse' && moves < 2;
     moves = 0;
