@@ -15,13 +15,16 @@ export type FullScreenLayerProps = {
   wide?: boolean;
   /** What lies below shows through: the content brings a ground of its own. */
   clear?: boolean;
-  /** It opens by itself, perhaps while somebody is typing: no button has the focus at first, or the next key would press it. */
+  /** No button has the focus at first, or the next key would press it. */
+  unfocused?: boolean;
+  /** It opens by itself, perhaps while somebody is typing or tapping: it is unfocused, and takes no tap of its first moment. */
   unasked?: boolean;
   children: ReactNode;
 };
 
 /** Covers the app: viewers, scanner, calls, feed. It is open as long as it is mounted. */
-export function FullScreenLayer({ label, onClose, stage, wide, clear, unasked, children }: FullScreenLayerProps) {
+export function FullScreenLayer(props: FullScreenLayerProps) {
+  const { label, onClose, stage, wide, clear, unasked, unfocused = unasked, children } = props;
   const layer = useLayer('fullScreen', onClose);
   return (
     <CloseLayerContext value={layer.close}>
@@ -32,7 +35,7 @@ export function FullScreenLayer({ label, onClose, stage, wide, clear, unasked, c
             className={classes(styles.popup, stage && styles.stage, wide && styles.wide, clear && styles.clear)}
             data-theme={stage ? 'dark' : undefined}
             aria-label={label}
-            initialFocus={unasked ? layer.popup.ref : undefined}
+            initialFocus={unfocused ? layer.popup.ref : undefined}
           >
             <div className={classes(styles.column, unasked && styles.unasked)}>{children}</div>
           </Base.Popup>

@@ -24,7 +24,9 @@ function button(name: string, act?: (button: HTMLElement) => void): HTMLButtonEl
   const button = document.createElement('button');
   button.textContent = name;
   button.style = 'width: 40px; height: 40px; padding: 0; flex: none; touch-action: manipulation';
-  button.addEventListener('pointerdown', () => done.push(`touch ${button.textContent}`));
+  button.addEventListener('pointerdown', ({ button: which }) => {
+    if (which === 0) done.push(`touch ${button.textContent}`);
+  });
   button.addEventListener('dblclick', () => done.push(`twice ${button.textContent}`));
   button.addEventListener('click', () => {
     done.push(button.textContent);
@@ -46,20 +48,22 @@ type Second = {
   trembles?: boolean;
   isByItself?: boolean;
   typed?: string;
-  opensMenu?: boolean;
+  hasMenu?: boolean;
 };
 
 /** The browser takes our word for when it was: no machine is too slow for a double click. */
-async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, typed, opensMenu }: Second = {}) {
+async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, typed, hasMenu }: Second = {}) {
   const now = Date.now() / 1_000;
-  const click = async (x: number, timestamp: number, clickCount: number, button: 'left' | 'right' = 'left') => {
-    const at = { ...onScreen({ ...FINGER, x }), button, clickCount };
+  const click = async (x: number, timestamp: number, clickCount: number) => {
+    const at = { ...onScreen({ ...FINGER, x }), button: 'left', clickCount } as const;
     await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp });
     await cdp().send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at, timestamp: timestamp + 0.02 });
   };
   await click(FINGER.x, now, 1);
   if (typed) await userEvent.keyboard(typed);
-  if (opensMenu) await click(FINGER.x + 100, now + 0.1, 1, 'right');
+  if (hasMenu)
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await cdp().send('Input.dispatchMouseEvent', { type, ...onScreen(FINGER), button: 'right', clickCount: 1 });
   for (const x of trembles ? [FINGER.x + 4, FINGER.x - 4, FINGER.x + right] : [FINGER.x + right]) {
     await cdp().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...onScreen({ ...FINGER, x }) });
     await new Promise(requestAnimationFrame);
@@ -94,7 +98,7 @@ const cases: [what: string, buttons: () => HTMLElement[], second: Second, expect
   ['what has opened elsewhere', () => [button('a', () => place.append(button('b')))], { right: 40 }, 'ab'],
   ['what is there half a second later', () => [button('a', giveWayTo('b'))], { afterMs: 520 }, 'ab'],
   ['a button that a letter has changed', () => [button('a', giveWayTo('b'))], { typed: 'x' }, 'ab'],
-  ['what a menu offers that was opened in between', () => [button('a', giveWayTo('b'))], { opensMenu: true }, 'ab'],
+  ['what the other button has opened', () => [button('a', giveWayTo('b'))], { hasMenu: true }, 'ab'],
   ['what a screen reader clicks', () => [button('a', giveWayTo('b'))], { right: 3, isByItself: true }, 'ab'],
 ];
 test.each(cases)('the second half of a double click meets %s', async (_what, buttons, second, expected) => {

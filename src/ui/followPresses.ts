@@ -79,15 +79,17 @@ export function followPresses(): () => void {
   const take = (event: PointerEvent, control: Element) =>
     void recent.push({ control, event, around: lookAround(event) });
 
+  /** Whoever types in between, or presses the other button, clicks twice on purpose. */
+  function beginAnew() {
+    recent = [];
+    toCome.clear();
+  }
+
   function begin(event: PointerEvent) {
     // Those of scripts, and of a second finger, are no part of a double click.
     if (!event.isTrusted || !event.isPrimary) return;
+    if (event.button !== 0) return beginAnew();
     toCome.clear();
-    // Whoever opens a menu in between clicks twice on purpose.
-    if (event.button !== 0) {
-      recent = [];
-      return;
-    }
     unmeant = undefined;
     hasJumped = event.pointerType === 'mouse' && moves < 2;
     moves = 0;
@@ -143,9 +145,7 @@ export function followPresses(): () => void {
 
   function pressKey(event: KeyboardEvent) {
     if (!event.repeat) {
-      // Whoever types in between clicks twice on purpose.
-      recent = [];
-      toCome.clear();
+      beginAnew();
       heldKey = event;
       return;
     }

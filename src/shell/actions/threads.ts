@@ -36,11 +36,11 @@ export function createThreads({ store, services }: Deps) {
 
   /** Nothing lies above the place where the user is led. Only a call that rings waits for its answer. */
   function clearTheWay(): void {
-    const { callUi, meetingUi } = store.get();
+    const { callUi, meetingUi, openSheets } = store.get();
     leaveSheets(store);
     if (callUi && callUi.phase !== 'incoming') store.set('callMinimized', true);
     if (meetingUi) store.set('meetingMinimized', true);
-    store.set('isBoardAside', true);
+    if (openSheets.some(({ name }) => name === 'whiteboard')) store.set('isBoardAside', true);
   }
 
   function showThread(did: Did, { focusMsgId }: OpenThreadOptions = {}): void {

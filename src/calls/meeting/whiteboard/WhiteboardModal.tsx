@@ -30,6 +30,8 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
     store.set('hasDrawing', hasDrawing);
     return () => store.set('hasDrawing', false);
   }, [store, hasDrawing]);
+  // The next one begins in sight.
+  useEffect(() => () => store.set('isBoardAside', false), [store]);
   const isForgotten = isAside && !isMeeting && !hasDrawing;
   useEffect(() => {
     if (isForgotten) onClose();
@@ -50,7 +52,7 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
         </SmallWindow>
       )}
       <Activity mode={isAside ? 'hidden' : 'visible'}>
-        <FullScreenLayer wide unasked label={title} onClose={onClose}>
+        <FullScreenLayer wide unfocused label={title} onClose={onClose}>
           <Whiteboard {...about} board={board} />
         </FullScreenLayer>
       </Activity>
