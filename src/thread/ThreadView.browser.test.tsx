@@ -173,6 +173,8 @@ test('a voice note goes on though a text comes from another tab, and is kept whe
     muteAll: false,
   };
   const { store, rows } = open({}, GROUP);
+  // What was said waits until all messages are read.
+  store.set('storedStateLoaded', true);
   store.set('groups', [group]);
   await expect.element(button('Hold to talk')).toBeVisible();
   (button('Hold to talk').element() as HTMLElement).focus();
@@ -180,7 +182,8 @@ test('a voice note goes on though a text comes from another tab, and is kept whe
   await expect.element(page.getByText('1s — tap to send')).toBeVisible();
   store.set('composer', (old) => ({ ...old, text: 'from there' }));
   store.set('groups', [{ ...group, muteAll: true }]);
-  await expect.element(field).toHaveValue('from there');
+  const muted = page.getByRole('textbox', { name: 'You cannot send messages right now' });
+  await expect.element(muted).toHaveValue('from there');
   await userEvent.click(button('Stop and send'));
   await expect.element(page.getByRole('button', { name: 'Resend' })).toBeVisible();
   expect(rows(GROUP)).toMatchObject([{ isSelf: true, status: 'failed' }]);
