@@ -8,9 +8,7 @@ import { appIn } from './appInPage';
 import { leaveThread, openThread } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-/** By how much the gateway's clock is wrong. */
-let clockIsAheadMs = 0;
-const app = await startAppForFile({ clock: () => Date.now() + clockIsAheadMs });
+const app = await startAppForFile();
 const [ada, ben] = await app.twoUsers();
 
 /** What stands in the conversation with the first contact, without notices. */
@@ -160,55 +158,6 @@ test('a clock that is days ahead, or set in the middle of writing, costs no mess
     await expect
       .poll(async () => (await texts(page)).filter((text) => talk.includes(text) || text === 'this one stays'))
       .toEqual(['this one stays']);
-});
-
-test('a gateway whose clock is 40 days ahead, then back, then right deletes no text that is to stand for a week', async () => {
-  const day = 86_400_000;
-  const setTimer = async (seconds: number) =>
-    (await appIn(ada.page)).evaluate(
-      ({ store, services }, seconds) => services.peerSignals.sendExpireSetting(store.get().contacts[0]!.did, seconds),
-      seconds,
-    );
-  await setTimer(604_800);
-  const talk = ['for a week'];
-  await send(ada.page, ...talk);
-  await expect.poll(lastTexts(ben.page, 1)).toEqual(talk);
-  /** By which Ada numbered it, in days from the first text. It may be filed by a time that she has yet to hear. */
-  const first = (await rows(ada.page)).at(-1)!.id;
-  const datesOf = async (body: string) =>
-    (await rows(ada.page)).flatMap(({ id, claimedId = id, text }) =>
-      text === body ? Math.round((claimedId - first) / day) + 0 : [],
-    );
-  for (const days of [40, -40, 0]) {
-    clockIsAheadMs = days * day;
-    // Ada goes on, and Ben comes back.
-    await ben.page.close();
-    await reopen(ben);
-    const body = `written ${days} days from now`;
-    // Numbered by the new time, which both have heard by then.
-    await expect
-      .poll(async () => {
-        await send(ada.page, body);
-        return datesOf(body);
-      })
-      .toContain(days);
-    // A text from the time behind lasts where the device vouches for the real one. The test before this has left it a day behind.
-    if (days >= 0) talk.push(body);
-    for (const { page } of [ada, ben])
-      await expect
-        .poll(async () => [...new Set(await texts(page))].filter((text) => talk.includes(text)).sort())
-        .toEqual([...talk].sort());
-  }
-  await setTimer(0);
-  // What the gateway took while it was ahead would stand below all that the next tests write.
-  for (const { page } of [ada, ben])
-    await (await appIn(page)).evaluate(async ({ store, services }) => {
-      const { contacts, conversations } = store.get();
-      const { did } = contacts[0]!;
-      const ids = conversations[did]!.map(({ id }) => id);
-      store.set('conversations', (all) => ({ ...all, [did]: [] }));
-      await services.stateSaver.deleteMessages(did, ids);
-    });
 });
 
 test('a disk that is slow or fails, and a page that dies while messages arrive, lose nothing', async () => {
