@@ -93,12 +93,12 @@ test('nobody scans while something lies above the scanner, and what was seen the
   const accepts = vi.fn((text: string) => text !== 'hello');
   show({ accepts });
   await expect.poll(() => accepts.mock.calls.length).toBeGreaterThan(1);
-  const answered = overlays.confirm({ title: 'Answer?' });
+  const scannedByTheAnswer = overlays.confirm({ title: 'Answer?' }).then(() => [...scanned.mock.calls]);
   await expect.element(page.getByRole('alertdialog')).toBeVisible();
   await expect.poll(camera.isWatching).toBe(false);
   holdUp(INVITE);
   await userEvent.click(page.getByRole('button', { name: 'OK' }));
-  expect([await answered, scanned.mock.calls]).toEqual([true, []]);
+  expect(await scannedByTheAnswer).toEqual([]);
   await expect.poll(() => scanned.mock.calls).toEqual([[INVITE]]);
 });
 
