@@ -73,12 +73,15 @@ test.each(devices)(
     }
     function read({ body, id: claimedId, expireAt: claimed, takenAt, lastsMs, writtenAt }: Letter) {
       // As the dispatcher takes it.
-      const cameAt = takenAt > clock.now() + 5 * 60_000 ? clock.now() : takenAt;
+      const { now, steady } = clock.moment();
+      const latest = Math.max(now, steady);
+      const cameAt = takenAt > latest + 5 * 60_000 ? latest : takenAt;
       const expireAt = clock.endOf(claimed, cameAt, claimedId);
-      const row = message(cameAt + ends.size, encodeRichMessage({ body, id: claimedId, expireAt: claimed }), {
-        claimedId,
-        expireAt,
-      });
+      const id = clock.placeOf(cameAt) + ends.size;
+      const row = message(id, encodeRichMessage({ body, id: claimedId, expireAt: claimed }), { claimedId, expireAt });
+      // It stands between its neighbours where this device knows better. What was taken while the clock was behind looks old afterwards.
+      if (!deviceIsAheadMs && (takenAt >= writtenAt || clock.now() < time()))
+        expect([id > writtenAt - HOUR, id < time() + HOUR], body).toEqual([true, true]);
       const to = time() + lastsMs;
       // What comes too late is not shown at all.
       if (writtenAt + lastsMs > time()) expect(hasExpired(row, clock.moment()), body).toBe(false);

@@ -24,7 +24,7 @@ type Deps = {
     receipts: Pick<Receipts, 'arrived' | 'follow' | 'refuse' | 'wasRead' | 'wasRefused'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
   };
-  clock: Pick<SharedClock, 'isSure' | 'moment' | 'endOf'>;
+  clock: Pick<SharedClock, 'isSure' | 'moment' | 'endOf' | 'placeOf'>;
 };
 
 export function createInboundMessages({ store, services, clock }: Deps) {
@@ -76,7 +76,8 @@ export function createInboundMessages({ store, services, clock }: Deps) {
       const { text: whole, former } = splitFormer(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
-      const id = clampMessageId(claimedId, relayedAt);
+      const takenAt = clock.placeOf(relayedAt);
+      const id = clampMessageId(claimedId, takenAt);
       const expireAt = claimedEnd && clock.endOf(claimedEnd, relayedAt, claimedId);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
@@ -99,7 +100,7 @@ export function createInboundMessages({ store, services, clock }: Deps) {
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
-          time: clockTimeLabel(relayedAt),
+          time: clockTimeLabel(takenAt),
           isSelf: fromMe,
           expireAt,
           ...(groupId && { groupId }),

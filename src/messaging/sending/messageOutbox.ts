@@ -68,7 +68,7 @@ type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | nu
 
 type Deps = QueueDeps & {
   store: Store;
-  clock: Pick<SharedClock, 'whenKnown' | 'moment'>;
+  clock: Pick<SharedClock, 'whenKnown' | 'moment' | 'placeOf'>;
   nextMessageId(): MessageId;
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;

@@ -58,7 +58,7 @@ type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'moveMessages'> };
   now(): number;
-  clock: Pick<SharedClock, 'moment'>;
+  clock: Pick<SharedClock, 'moment' | 'placeOf'>;
   nextMessageId(): MessageId;
 };
 
@@ -202,7 +202,7 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       const row = messages.find((message) => message.isSelf && message.id === id);
       // It may have been moved before: then it was sent again.
       const claimedId = row ? sharedIdOf(row) : id;
-      const filedId = clampMessageId(claimedId, takenAt);
+      const filedId = clampMessageId(claimedId, clock.placeOf(takenAt));
       if (!row || filedId === id) return;
       const isBehind = (other: ChatMessage) => other.isSelf && other.id > id && sharedIdOf(other) < claimedId;
       if (filedBefore <= takenAt && id < takenAt && !messages.some(isBehind)) return;
