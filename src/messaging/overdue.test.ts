@@ -77,11 +77,12 @@ test.each(devices)(
       const latest = Math.max(now, steady);
       const cameAt = takenAt > latest + 5 * 60_000 ? latest : takenAt;
       const expireAt = clock.endOf(claimed, cameAt, claimedId);
-      const id = clock.placeOf(cameAt) + ends.size;
-      const row = message(id, encodeRichMessage({ body, id: claimedId, expireAt: claimed }), { claimedId, expireAt });
+      const text = encodeRichMessage({ body, id: claimedId, expireAt: claimed });
+      const row = message(cameAt + ends.size, text, { claimedId, expireAt });
       // It stands between its neighbours where this device knows better. What was taken while the clock was behind looks old afterwards.
+      const place = clock.placeOf(cameAt);
       if (!deviceIsAheadMs && (takenAt >= writtenAt || clock.now() < time()))
-        expect([id > writtenAt - HOUR, id < time() + HOUR], body).toEqual([true, true]);
+        expect([place > writtenAt - HOUR, place < time() + HOUR], body).toEqual([true, true]);
       const to = time() + lastsMs;
       // What comes too late is not shown at all.
       if (writtenAt + lastsMs > time()) expect(hasExpired(row, clock.moment()), body).toBe(false);

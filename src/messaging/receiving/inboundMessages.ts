@@ -8,6 +8,7 @@ import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
+import { entryAt } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
@@ -76,8 +77,7 @@ export function createInboundMessages({ store, services, clock }: Deps) {
       const { text: whole, former } = splitFormer(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
-      const takenAt = clock.placeOf(relayedAt);
-      const id = clampMessageId(claimedId, takenAt);
+      const id = clampMessageId(claimedId, relayedAt);
       const expireAt = claimedEnd && clock.endOf(claimedEnd, relayedAt, claimedId);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
@@ -97,10 +97,11 @@ export function createInboundMessages({ store, services, clock }: Deps) {
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
+          causalEntry: entryAt(clock.placeOf(id), id, senderDid),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
-          time: clockTimeLabel(takenAt),
+          time: clockTimeLabel(relayedAt),
           isSelf: fromMe,
           expireAt,
           ...(groupId && { groupId }),
