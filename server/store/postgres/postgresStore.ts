@@ -27,7 +27,7 @@ const MOST_CONNECTIONS = 8;
 const PAUSE_MS = 250;
 /** Whoever has had an answer so lately need not wait for the others. */
 const LATELY_MS = 1_000;
-/** Apps notice nothing of less. */
+/** Somebody asks each second. */
 const LONG_MS = 5_000;
 /** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
 const PATIENCE_MS = 60_000;
@@ -140,7 +140,6 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   let back: Promise<void> | undefined;
   /** One finds out for all: thousands may wait, and each of their attempts would ask the name server, too. */
   async function findBack() {
-    const wentAt = answeredAt;
     let isBack = false;
     while (!isBack && !isClosed) {
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
@@ -152,7 +151,6 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         (error) => !isAway(error),
       );
     }
-    if (performance.now() - wentAt > LONG_MS) returnedAt = performance.now();
     back = undefined;
   }
 
@@ -174,7 +172,9 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       if (isClosed) return new Promise(() => {});
       try {
         const answer = await run();
-        answeredAt = performance.now();
+        const at = performance.now();
+        if (at - answeredAt > LONG_MS) returnedAt = at;
+        answeredAt = at;
         return answer;
       } catch (error) {
         if (isClosed) continue;
