@@ -46,7 +46,7 @@ export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
 export type AccountCopyDeps = {
   port: Pick<
     AccountPort,
-    'loadPeople' | 'restorePeople' | 'joinPeople' | 'settleRequests' | 'takeProfile' | 'readPeople'
+    'loadPeople' | 'restorePeople' | 'joinPeople' | 'areAlike' | 'settleRequests' | 'takeProfile' | 'readPeople'
   >;
   running(): RunningAccount | null;
   /**
@@ -65,22 +65,13 @@ export type AccountCopyDeps = {
 
 type Known = { rev: number; people: People | null; madeAt: number };
 
-/** In whatever order they stand. */
-const linesOf = (people: People): string =>
-  Object.entries(people)
-    .flatMap(([part, records]) =>
-      Object.entries(records).map(([key, one]) => JSON.stringify([part, one.did ?? key, one])),
-    )
-    .sort()
-    .join();
-
 export function createAccountCopy(deps: AccountCopyDeps) {
   const { port, running, openFormerCopy, mayGiveUpPeople, tellOldPeople, isInUse, fetch } = deps;
   /** The copy as this tab last saw it. */
   let seen: (Known & { did: Did }) | null = null;
   let last: Promise<boolean> = Promise.resolve(true);
 
-  /** What the copy holds goes onto this device, unless the account has left it meanwhile. */
+  /** What the copy says later than this device goes onto it, unless the account has left it meanwhile. */
   const takeIn = (did: Did, people: People) =>
     aloneOnDevice(async () => {
       if (running()?.did !== did) return false;
@@ -123,15 +114,18 @@ export function createAccountCopy(deps: AccountCopyDeps) {
         if (!former || !(await takeIn(did, arriving))) return false;
         const madeAt = copy.people ? copy.madeAt : madeAtOf(former, arriving);
         if (arriving.contacts.length && ageOf(madeAt) > OLD_AFTER_MS) tellOldPeople(madeAt);
+      } else if (copy.people && copy.people !== seen?.people) {
+        // The own name has arrived before: of two without a date this device's holds.
+        if (!(await takeIn(did, { ...copy.people, self: [] }))) return false;
       }
       const own = await port.loadPeople();
       // Signed out meanwhile: the copy keeps its people.
       if (!own || running()?.did !== did) return false;
-      const people = copy.people ? port.joinPeople(copy.people, own) : own;
+      const people = copy.people ? port.joinPeople(copy.people, own, isInUse() ? 'own' : 'copy') : own;
       port.settleRequests(people);
       port.takeProfile(people);
       const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEWED_AFTER_MS;
-      const isNews = !copy.people || isDue || linesOf(people) !== linesOf(copy.people);
+      const isNews = !copy.people || isDue || !port.areAlike(people, copy.people);
       const madeAt = isInUse() ? sealingTime() : copy.madeAt;
       const rev = isNews
         ? await uploadPeopleText(gateway, copy.rev, await sealLongText(JSON.stringify({ ...people, madeAt }), seedHex))
