@@ -70,7 +70,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   }
 
   /** The text may have come ahead of the invitation. */
-  function lookUp(groupId: GroupId, arrival: Arrival, seq: number): Promise<void> {
+  function lookUp(groupId: GroupId, arrival: Arrival, seq: number): Promise<unknown> {
     const word = `${groupId} ${arrival.senderDid}`;
     return hearsay.follow(groupId, arrival.senderDid, {
       isSettled: () => isShown(groupId) || seq <= (lookedUp.get(word) ?? -1),
