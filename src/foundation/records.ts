@@ -109,6 +109,8 @@ export type ChatMessage = {
   expireAt?: Time;
   recalled?: boolean;
   reactions?: MessageReaction[];
+  /** The user has taken their reaction back, which others may still show. */
+  isUnreacted?: boolean;
   pinned?: boolean;
   /** It stands above something that the user had written before it came. */
   cameLater?: boolean;
