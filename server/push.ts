@@ -39,6 +39,8 @@ const MOST_OF_A_KEY = 100;
 const MOST_ANSWERED = 16 * 1024;
 const MOST_ANNOUNCED = 10;
 const COLLECTING_MS = 300;
+/** When the database has just come back, all that was written meanwhile comes within this time. */
+const RETURNING_MS = 10_000;
 /** What a subscription takes on the disk besides its address. */
 const ROW_BYTES = 500;
 
@@ -266,10 +268,14 @@ export async function createPush(deps: Deps) {
       const isFriend = push.isFriend || before?.isFriend === true;
       collected.set(about, { ...push, isFriend, done: [...(before?.done ?? []), done] });
       if (before) return;
-      setTimeout(() => {
-        sendSoon(collected.get(about)!);
-        collected.delete(about);
-      }, COLLECTING_MS);
+      const returnsUntil = (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) + RETURNING_MS;
+      setTimeout(
+        () => {
+          sendSoon(collected.get(about)!);
+          collected.delete(about);
+        },
+        Math.max(COLLECTING_MS, returnsUntil - performance.now()),
+      );
     },
   };
 }
