@@ -217,7 +217,7 @@ test.concurrent('what the user writes in another tab during a move is there afte
     const written: Written = [];
     const did = store.get().contacts[0]!.did;
     // Its time comes while the account is on its way.
-    await services.scheduledMessages.schedule(did, 'later', Date.now() + 4_000);
+    await services.scheduledMessages.schedule(did, 'later', Date.now() + 20_000);
     const timer = setInterval(async () => {
       const one = { body: `text ${written.length + 1}`, outcome: '' };
       written.push(one);
@@ -255,7 +255,7 @@ test.concurrent('what the user writes in another tab during a move is there afte
 
   await openThread(tab.page, ben.name);
   await write(tab.page, 'typed too late');
-  await tab.page.getByText('This account has moved to another device. Go on there').waitFor();
+  await tab.page.getByRole('log').getByText('This account has moved to another device. Go on there').waitFor();
   expect(await tab.page.getByLabel('Message…').inputValue()).toBe('typed too late');
   await tab.page.getByRole('button', { name: 'Use it here again' }).click();
   await eventually(async () => {
