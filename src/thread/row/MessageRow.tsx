@@ -2,7 +2,7 @@ import { memo, useLayoutEffect, useRef } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
-import { dayDividerLabel } from '../../messaging/wording/timeLabels';
+import { dayDividerLabel, rowTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { classes } from '../../ui';
 import { useNow } from '../../ui/useNow';
@@ -81,7 +81,7 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
       {...{
         role: isSelecting ? 'checkbox' : 'article',
         'aria-checked': isSelected,
-        'aria-label': `${sender}: ${text}, ${message.time}`,
+        'aria-label': `${sender}: ${text}, ${rowTimeLabel(message.id, message.time)}`,
       }}
     >
       {isSelecting && <span className={styles.check} />}
