@@ -30,7 +30,8 @@ test('a device’s clock is corrected only when it is surely wrong, and the corr
   for (const [what, waitMs, ahead, shared] of cases) {
     const hear = clock.ask();
     pass(waitMs);
-    hear({ ts: Date.now() + ahead });
+    const ts = Date.now() + ahead;
+    hear({ ts, earliest: ts });
     expect(clock.now() - Date.now(), what).toBe(shared);
   }
   expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR);

@@ -98,6 +98,18 @@ test('the latest pin stands first, then the newest message; blocked and archived
   expect(archivedUnread({ ...state, unreadByDid: { [BEA]: 1, [f]: 2, [g]: 4 } })).toBe(2);
 });
 
+test('what came while the gateway’s clock was 40 days ahead stands in the list as long ago as it is', () => {
+  const ahead = message(T + 40 * 86_400_000, 'tea?', {
+    causalEntry: { wallTime: T, logicalCounter: 0, senderDid: BEA },
+  });
+  const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
+  const rows = rowsOf({ contacts, conversations: { [BEA]: [ahead], [CAL]: [message(T + 1)] } });
+  expect(rows.map(({ contact, time }) => [contact.name, time])).toEqual([
+    ['Cal', '08:00'],
+    ['Bea', '08:00'],
+  ]);
+});
+
 test('a stranger stands in the list once there is something to read', () => {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'User cccccc', { unconfirmed: true })];
   const names = (conversations: AppState['conversations']) =>

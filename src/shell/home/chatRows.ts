@@ -8,6 +8,7 @@ import type { ChatMessage, Contact, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
 import { hasAskedToJoin } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
+import { shownAt } from '../../messaging/messageOrder';
 import { selectNamed } from '../../messaging/selectNamed';
 import { callsIn, type MentionCandidate, mentionCandidates, mentionsEveryone } from '../../messaging/sending/mentions';
 import type { Reader } from '../../messaging/wording/groupSystemText';
@@ -115,9 +116,9 @@ function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, m
           : previewOf(message, reader, unreadMention !== null),
     isDraft: draft !== '',
     unreadMention,
-    time: message ? chatListTimeLabel(message.id, message.time, today) : '',
+    time: message ? chatListTimeLabel(shownAt(message), message.time, today) : '',
     unread,
-    sortKey: message?.id ?? channelCreatedAt(contact.did),
+    sortKey: message ? shownAt(message) : channelCreatedAt(contact.did),
   };
 }
 

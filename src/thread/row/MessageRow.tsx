@@ -1,6 +1,7 @@
 import { memo, useLayoutEffect, useRef } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
+import { shownAt } from '../../messaging/messageOrder';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { dayDividerLabel, rowTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
@@ -37,7 +38,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const t = useT();
   return (
     <>
-      {startsDay && <DayDivider ms={message.id} />}
+      {startsDay && <DayDivider ms={shownAt(message)} />}
       {startsUnread && <p className={styles.unread}>{t('thread.newMessagesBelow')}</p>}
       {isNotice(message) ? <SystemRow message={message} isFocused={props.isFocused} /> : <BubbleRow {...props} />}
     </>
