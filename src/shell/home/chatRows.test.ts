@@ -105,8 +105,8 @@ test('what came while the gateway’s clock was 40 days ahead stands in the list
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
   const rows = rowsOf({ contacts, conversations: { [BEA]: [ahead], [CAL]: [message(T + 1)] } });
   expect(rows.map(({ contact, time }) => [contact.name, time])).toEqual([
-    ['Cal', '08:00'],
-    ['Bea', '08:00'],
+    ['Cal', clockTimeLabel(T + 1)],
+    ['Bea', clockTimeLabel(T)],
   ]);
 });
 

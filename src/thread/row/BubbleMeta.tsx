@@ -7,6 +7,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { isEncrypted } from '../../messaging/conversationKind';
+import { shownAt } from '../../messaging/messageOrder';
 import { rowTimeLabel } from '../../messaging/wording/timeLabels';
 import { classes } from '../../ui';
 import { useNow, useToday } from '../../ui/useNow';
@@ -27,7 +28,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
     <span className={styles.meta}>
       {message.isEdited && <EditHistory message={message} />}
       {message.cameLater && <span title={t('msg.cameLaterHint')}>{t('msg.cameLater')}</span>}
-      <span>{rowTimeLabel(message.id, message.time)}</span>
+      <span>{rowTimeLabel(shownAt(message), message.time)}</span>
       {isEncrypted(contact) && !isAgentDid(message.senderDid) && (
         <button
           type="button"

@@ -82,7 +82,7 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
       {...{
         role: isSelecting ? 'checkbox' : 'article',
         'aria-checked': isSelected,
-        'aria-label': `${sender}: ${text}, ${rowTimeLabel(message.id, message.time)}`,
+        'aria-label': `${sender}: ${text}, ${rowTimeLabel(shownAt(message), message.time)}`,
       }}
     >
       {isSelecting && <span className={styles.check} />}

@@ -10,6 +10,7 @@ import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { messagesOf } from '../../messaging/conversations';
+import { shownAt } from '../../messaging/messageOrder';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { momentLabel } from '../../messaging/wording/timeLabels';
@@ -34,7 +35,7 @@ export function GroupReadReceiptModal({ did, msgId, onClose }: Props) {
   return (
     <BottomSheet
       title={t('thread.readDetailsTitle')}
-      second={`${shorten(preview, PREVIEW_LENGTH)} · ${momentLabel(message.id)}`}
+      second={`${shorten(preview, PREVIEW_LENGTH)} · ${momentLabel(shownAt(message))}`}
       flush
       tall
       onClose={onClose}
