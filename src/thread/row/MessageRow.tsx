@@ -3,7 +3,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { shownAt } from '../../messaging/messageOrder';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
-import { dayDividerLabel } from '../../messaging/wording/timeLabels';
+import { dayDividerLabel, rowTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { classes } from '../../ui';
 import { useNow } from '../../ui/useNow';
@@ -82,7 +82,7 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
       {...{
         role: isSelecting ? 'checkbox' : 'article',
         'aria-checked': isSelected,
-        'aria-label': `${sender}: ${text}, ${message.time}`,
+        'aria-label': `${sender}: ${text}, ${rowTimeLabel(shownAt(message), message.time)}`,
       }}
     >
       {isSelecting && <span className={styles.check} />}
