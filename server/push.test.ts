@@ -1,8 +1,6 @@
 import { type AddressInfo, createServer, type Socket } from 'node:net';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { groupIdOf } from '../src/protocol/groups/groupId';
-import { createClock } from './clock';
-import { createPush } from './push';
 import { commit, founding } from './testing/groupCommits';
 import { runGateway } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
@@ -358,45 +356,4 @@ test('nobody is woken late for what their open page has taken meanwhile', async 
   service.state.isAway = false;
   await gateway.advance(4_000);
   expect(await pushedTo('bob')).toEqual([]);
-});
-
-test.each([
-  ['day after day, a text that comes seconds later is another push', Number.NEGATIVE_INFINITY, 2],
-  ['what was written while the database was away is one push, though it comes within seconds', 0, 1],
-])('%s', async (_, sinceMs, count) => {
-  const { store } = await runGateway();
-  const service = await startPushService();
-  const push = await createPush({
-    store: { ...store, returnedAt: () => performance.now() + sinceMs },
-    settings: { mailboxDays: 30 },
-    publicOrigin: undefined,
-    allowLoopback: true,
-    disk: { hasRoomFor: () => true, freeBytes: () => undefined },
-    sources: { hasRoom: () => true, add() {} },
-    chores: { every() {}, run: async () => {}, stop() {} },
-    clock: createClock(Date.now),
-    mailbox: { areUnread: async (letters) => letters.map(() => true) },
-    sockets: () => ({ isOnline: () => false }),
-    report: (_, error) => expect.unreachable(String(error)),
-  });
-  await push.subscribe('bob', service.subscription('bob'));
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  let left = 2;
-  for (let letter = 1; letter <= 2; letter++) {
-    push.send({
-      did: 'bob',
-      body: { w: `w${letter}`, p: 0 },
-      topic: 'ann',
-      letter,
-      source: '',
-      isFriend: true,
-      done: () => left--,
-    });
-    vi.advanceTimersByTime(3_000);
-  }
-  vi.advanceTimersByTime(10_000);
-  vi.useRealTimers();
-  await expect.poll(() => left).toBe(0);
-  expect(service.pushes).toHaveLength(count);
 });

@@ -9,7 +9,7 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { fingerprint, secretFrom, sha256 } from './credentials';
 import type { Disk } from './disk';
-import { createLatePushes } from './latePushes';
+import { createLatePushes, RETURNING_MS } from './latePushes';
 import type { Mailbox } from './mail/mailbox';
 import { isPrivateAddress } from './networks';
 import { createPublicLookup } from './publicLookup';
@@ -39,8 +39,6 @@ const MOST_OF_A_KEY = 100;
 const MOST_ANSWERED = 16 * 1024;
 const MOST_ANNOUNCED = 10;
 const COLLECTING_MS = 300;
-/** When the database has just come back, all that was written meanwhile comes within this time. */
-const RETURNING_MS = 10_000;
 /** What a subscription takes on the disk besides its address. */
 const ROW_BYTES = 500;
 
@@ -178,6 +176,11 @@ export async function createPush(deps: Deps) {
     if (letter === undefined) return (await sendTo(subscription, push)) === 'taken';
     const { host } = new URL(subscription.endpoint);
     const one = { did, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
+    // What was written while the database was away comes over many lines, and to several gateways.
+    if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < RETURNING_MS) {
+      await late.add(one, 'returning');
+      return false;
+    }
     if (await late.join(one)) return false;
     const outcome = await sendTo(subscription, push);
     if (outcome === 'refused' || outcome === 'away') await late.add(one, outcome);
@@ -268,14 +271,10 @@ export async function createPush(deps: Deps) {
       const isFriend = push.isFriend || before?.isFriend === true;
       collected.set(about, { ...push, isFriend, done: [...(before?.done ?? []), done] });
       if (before) return;
-      const returnsUntil = (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) + RETURNING_MS;
-      setTimeout(
-        () => {
-          sendSoon(collected.get(about)!);
-          collected.delete(about);
-        },
-        Math.max(COLLECTING_MS, returnsUntil - performance.now()),
-      );
+      setTimeout(() => {
+        sendSoon(collected.get(about)!);
+        collected.delete(about);
+      }, COLLECTING_MS);
     },
   };
 }

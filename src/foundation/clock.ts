@@ -64,7 +64,11 @@ export function createSharedClock() {
   function judge({ ts, earliest, latest = ts }: GatewayTime) {
     const agrees = (time: number, other = Date.now()) => Math.abs(time - other) < JUMP_MS;
     const backMs = Math.max(0, latest - ts);
-    if (earliest === undefined) return { jumpMs: 0, backMs, isSure: agrees(ts) };
+    if (earliest === undefined) {
+      // A former gateway says nothing of a jump, but this page has seen it.
+      const jumpMs = isKnown() && !agrees(ts) && agrees(steady()) ? ts - steady() : 0;
+      return { jumpMs, backMs: Math.max(0, -jumpMs), isSure: agrees(ts) };
+    }
     const isWrong = backMs > 0 && (agrees(latest) || (!agrees(ts) && agrees(latest, steady())));
     return { jumpMs: isWrong ? -backMs : Math.max(0, ts - earliest), backMs, isSure: true };
   }

@@ -18,6 +18,9 @@ const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEn
 export const entryAt = (wallTime: number, id: MessageId, senderDid: Did): CausalEntry | undefined =>
   wallTime === id ? undefined : { wallTime, logicalCounter: 0, senderDid };
 
+/** When it was written, as far as this device knows: a gateway's clock may have been wrong. */
+export const shownAt = ({ id, causalEntry }: ChatMessage): number => causalEntry?.wallTime ?? id;
+
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const order =
     wallTime(a) - wallTime(b) || (a.causalEntry?.logicalCounter ?? 0) - (b.causalEntry?.logicalCounter ?? 0);

@@ -38,14 +38,15 @@ const HOUR = 3_600_000;
 /** By so much the gateway's clock is wrong, one after the other: each may follow on each. */
 const WRONG_DAYS = [0, 40, 0, -40, 40, -40, 0];
 
-const devices: [what: string, aheadMs: number][] = [
+const devices: [what: string, aheadMs: number, isFormer?: true][] = [
   ['right', 0],
+  ['right, and the gateway a former one', 0, true],
   ['five days behind', -5 * DAY],
   ['a year ahead', 365 * DAY],
 ];
 test.each(devices)(
   'while the gateway’s clock is 40 days ahead, or behind, each text goes in its time and none before. The device’s own is %s',
-  (_, deviceIsAheadMs) => {
+  (_, deviceIsAheadMs, isFormer) => {
     stubPage();
     vi.useFakeTimers({ now: T + deviceIsAheadMs });
     onTestFinished(() => {
@@ -55,6 +56,7 @@ test.each(devices)(
     const time = () => Date.now() - deviceIsAheadMs;
     const wrongBy = (ms: number): GatewayTime => {
       const ts = time() + ms;
+      if (isFormer) return { ts };
       return ms < 0 ? { ts, earliest: ts, latest: time() } : { ts, earliest: time() };
     };
     const store = messagingStore();

@@ -7,6 +7,7 @@ import type { Did } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { beganReply, takeDraft } from '../messaging/stored/drafts';
 import { BottomSheet, Button, TextField, useCloseLayer } from '../ui';
+import { useNow } from '../ui/useNow';
 import styles from './ScheduleSendSheet.module.css';
 import { inHalfAnHour, isTonight, localTimeText, PRESETS, type Preset, sendTimeOf } from './sendTime';
 
@@ -17,16 +18,19 @@ export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose
   const t = useT();
   const [preset, setPreset] = useState<Preset>('30m');
   const [customText, setCustomText] = useState(() => inHalfAnHour(Date.now()));
+  // Evening comes while the sheet is open: what it says is what happens.
+  useNow('minute');
+  const drawnAt = Date.now();
   const labels: Record<Preset, TextKey> = {
     '30m': 'scheduleSend.in30m',
     '1h': 'scheduleSend.in1h',
-    smart: isTonight(Date.now()) ? 'scheduleSend.tonight20' : 'scheduleSend.tomorrow09',
+    smart: isTonight(drawnAt) ? 'scheduleSend.tonight20' : 'scheduleSend.tomorrow09',
     custom: 'scheduleSend.customTime',
   };
   return (
     <BottomSheet
       title={t('scheduleSend.title')}
-      footer={<Confirm did={did} draftText={draftText} preset={preset} customText={customText} />}
+      footer={<Confirm did={did} draftText={draftText} preset={preset} customText={customText} drawnAt={drawnAt} />}
       onClose={onClose}
     >
       <p className={styles.preview}>
@@ -65,7 +69,9 @@ export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose
   );
 }
 
-function Confirm({ did, draftText, preset, customText }: Props & { preset: Preset; customText: string }) {
+type Chosen = { preset: Preset; customText: string; drawnAt: number };
+
+function Confirm({ did, draftText, preset, customText, drawnAt }: Props & Chosen) {
   const t = useT();
   const store = useStore();
   const { scheduledMessages, toast } = useServices();
@@ -74,7 +80,7 @@ function Confirm({ did, draftText, preset, customText }: Props & { preset: Prese
 
   async function schedule() {
     const now = Date.now();
-    const sendAt = sendTimeOf(preset, customText, now);
+    const sendAt = sendTimeOf(preset, customText, preset === 'smart' ? drawnAt : now);
     if (sendAt <= now) {
       Haptics.warning();
       return toast(t('scheduleSend.timeMustBeFuture'));

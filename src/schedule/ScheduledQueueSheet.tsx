@@ -6,7 +6,7 @@ import { sameDid } from '../foundation/did';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import type { Did, ScheduledMessageRecord } from '../foundation/records';
-import { upcomingTimeLabel } from '../messaging/wording/timeLabels';
+import { momentLabel } from '../messaging/wording/timeLabels';
 import { BottomSheet, Button, EmptyState } from '../ui';
 import styles from './ScheduledQueueSheet.module.css';
 
@@ -57,7 +57,7 @@ function Waiting({ message: { id, text, scheduledForMs, refusal } }: { message: 
 
   return (
     <li className={styles.card}>
-      <time dateTime={new Date(scheduledForMs).toISOString()}>{upcomingTimeLabel(scheduledForMs, Date.now())}</time>
+      <time dateTime={new Date(scheduledForMs).toISOString()}>{momentLabel(scheduledForMs, Date.now())}</time>
       <p className={styles.text} dir="auto">
         {text}
       </p>

@@ -3,7 +3,7 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { findGroup } from '../contactList';
-import { clockTimeLabel } from '../wording/timeLabels';
+import { untilLabel } from '../wording/timeLabels';
 
 /** Why nothing may be written here. Some reasons are worth a toast besides the error line. */
 export type PostRefusal = { text: string; toast?: true };
@@ -24,6 +24,6 @@ export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];
   if (mutedUntil === 0) return { text: translate('groupErr.mutedPermanent'), toast: true };
   if (mutedUntil && mutedUntil > now)
-    return { text: translate('groupErr.mutedUntil', { time: clockTimeLabel(mutedUntil) }), toast: true };
+    return { text: translate('groupErr.mutedUntil', { time: untilLabel(mutedUntil, now) }), toast: true };
   return null;
 }
