@@ -75,13 +75,6 @@ export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'con
   return contact ? !contact.unconfirmed : findGroup(groups, groupId)?.standing !== 'unconfirmed';
 }
 
-/** What the user decides about somebody. Where copies of the list meet, the later decision holds, whatever the others do since. */
-export const decideOnContact = (
-  contacts: readonly Contact[],
-  did: Did,
-  change: (contact: Contact) => Contact,
-): readonly Contact[] => updateContact(contacts, did, (contact) => ({ ...change(contact), updatedAt: sharedNow() }));
-
 /** What the list says of a group. Its members are the others. Whoever was removed keeps seeing who was there. */
 function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Contact {
   const { name, avatarRef, isProvisional } = group;
