@@ -100,6 +100,7 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
       openFormerCopy: (copy) => decryptMigrationPayload(copy, PASSWORD).catch(() => null),
       mayGiveUpPeople: async () => false,
       tellOldPeople() {},
+      takeHandle() {},
       isInUse: () => true,
     });
 
