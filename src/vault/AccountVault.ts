@@ -13,7 +13,7 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { normalizeQuorId } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
-import type { Did, People } from '../foundation/records';
+import type { Contact, Did, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
@@ -171,18 +171,24 @@ export function createAccountVault({
   }
 
   /** What the gateway is to have of this account, which cannot come back by handle and password without a phrase. */
-  async function copyOf(data: VaultData, password: string, setAt = passwordSetAt()): Promise<VaultExtras['copy']> {
+  async function copyOf(
+    data: VaultData,
+    password: string,
+    setAt = passwordSetAt(),
+    contacts?: readonly Contact[],
+  ): Promise<VaultExtras['copy']> {
     if (!data.mnemonic) return undefined;
     const { makePhraseCopy } = await import('./cloudCopy');
-    return makePhraseCopy(data, password, { passwordSetAt: setAt });
+    return makePhraseCopy(data, password, { passwordSetAt: setAt, contacts });
   }
 
   /** The gateway may have lost the copy, and what stands in it may be out of date. */
-  async function renewCopy({ data, password }: Session): Promise<void> {
-    const copy = await copyOf(data, password);
+  async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
+    const copy = await copyOf(data, password, undefined, contacts);
     // Another account may have come meanwhile.
-    if (copy && current()?.data === data && changeVault({ copy })) dispatchWindowEvent('halvex:vault:copy-made');
+    return copy !== undefined && current()?.data === data && changeVault({ copy });
   }
+  const tellOfCopy = (isMade: boolean) => void (isMade && dispatchWindowEvent('halvex:vault:copy-made'));
 
   async function unlockVault(typed: string): Promise<VaultData> {
     const { data, password } = await openVault(typed);
@@ -200,7 +206,7 @@ export function createAccountVault({
       );
     else if (!(await port.loadPeople())) writeLocal(PEOPLE_DUE_KEY, '1');
     const opened = await open(data, password);
-    if (session) void renewCopy(session).catch(() => {});
+    if (session) void renewCopy(session).then(tellOfCopy, () => {});
     return opened;
   }
 
@@ -298,7 +304,7 @@ export function createAccountVault({
       const opened = current();
       if (opened) {
         session = { ...opened, data: { ...opened.data, quorId } };
-        void renewCopy(session).catch(() => {});
+        void renewCopy(session).then(tellOfCopy, () => {});
       }
       dispatchWindowEvent('halvex:handle:arrived', { quorId });
     },
@@ -309,7 +315,7 @@ export function createAccountVault({
       const opened = current();
       if (!opened) return;
       session = { ...opened, data: { ...opened.data, nickname } };
-      void renewCopy(session).catch(() => {});
+      void renewCopy(session).then(tellOfCopy, () => {});
     },
 
     /** Fails with "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
@@ -372,6 +378,12 @@ export function createAccountVault({
     ): Promise<{ contacts: unknown; madeAt?: number } | null> {
       const account = typed === undefined ? null : await decryptMigrationPayload(copy, typed).catch(() => null);
       return account && { contacts: account.contacts, madeAt: account.madeAt };
+    },
+
+    /** Into the copy that waits for the gateway, as many as it has room for. Whoever calls this sends it. */
+    carryPeople: async (contacts: readonly Contact[]): Promise<boolean> => {
+      const opened = current();
+      return opened !== null && renewCopy(opened, contacts);
     },
 
     /**

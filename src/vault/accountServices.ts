@@ -50,6 +50,7 @@ export function createAccountServices(host: AccountHost): AccountServices {
     accountCopy: createAccountCopy({
       ...host,
       takeHandle: accountVault.takeHandle,
+      carryPeople: accountVault.carryPeople,
       openFormerCopy: async (copy) =>
         (await accountVault.openFormerCopy(copy)) ??
         host.askFormerPassword((password) => accountVault.openFormerCopy(copy, password)),

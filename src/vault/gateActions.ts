@@ -109,8 +109,9 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
     const { fetchCloudCopy } = await import('./cloudCopy');
     const copy = await fetchCloudCopy({ httpBase: resolveHttpBase() }, quorId, password);
     if (typeof copy === 'string') return refuse(CLOUD_ERRORS[copy]);
-    const { mnemonic: secret, nickname, passwordSetAt } = copy;
-    const account = { secret, quorId, nickname, password: copy.password, isKnownPassword: true, passwordSetAt };
+    const { mnemonic: secret, nickname, contacts, passwordSetAt } = copy;
+    const known = { password: copy.password, isKnownPassword: true, passwordSetAt };
+    const account = { secret, quorId, nickname, contacts, ...known };
     return install(account, 'vault.restoreFailed');
   }
 

@@ -39,6 +39,8 @@ export type MessageOutboxEntry = QueueJob & {
   notify?: false;
   /** What it unsends or edits, as it was before. */
   former?: ChatMessage;
+  /** Since when it has been on its way right behind that message, which had waited in a dead connection. */
+  behindTextAt?: number;
   /** Its readers refuse that, and it has yet to be undone here. */
   isTooLate?: true;
   /** Its writer has put it in other words, which nobody else needs to know. */

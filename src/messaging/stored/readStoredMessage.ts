@@ -74,6 +74,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     status: statusOf(fields),
     readByDids: dids(fields.readByDids),
     reactions: readList(fields.reactions, MOST_PEOPLE, reaction),
+    isUnreacted: flag(fields.isUnreacted),
     pinned: flag(fields.pinned),
     cameLater: flag(fields.cameLater),
     isUnread: flag(fields.isUnread),

@@ -82,7 +82,7 @@ export function ChatList() {
     (did: Did) => {
       opened.current = document.activeElement as HTMLElement | null;
       if (store.get().storedStateLoaded) threads.openThread(did);
-      else store.set('wantedThread', did);
+      else threads.wantThread(did);
     },
     [store, threads],
   );

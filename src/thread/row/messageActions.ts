@@ -17,15 +17,11 @@ import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { canBeNamed, findMessage, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
 import { canForward, isAnswerToGroup } from '../../messaging/messageRules';
 import { quoteOf } from '../../messaging/quoteOf';
+import { reactionWord } from '../../messaging/reactionWord';
 import { selectNamed } from '../../messaging/selectNamed';
 import { isConnected } from '../../messaging/session';
 import { endEdit, keepComposer, setComposer } from '../../messaging/stored/drafts';
-import {
-  encodeEditControl,
-  encodeReactionControl,
-  encodeRecallControl,
-  type PeerControl,
-} from '../../protocol/controlMessage';
+import { encodeEditControl, encodeRecallControl, type PeerControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 
@@ -100,13 +96,8 @@ export function createMessageActions(deps: Deps) {
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
     applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, author: message.senderDid, emoji: mine });
-    // Between two people, the assistant's answers stand on this device alone. In a group they are the user's own messages.
-    const isAnswer = isAgentDid(message.senderDid);
-    if (open.thread.isGroup || !isAnswer)
-      await services.sendControl(
-        open.thread.did,
-        encodeReactionControl(sharedId, mine, isAnswer ? open.me.did : message.senderDid),
-      );
+    const word = reactionWord(open.thread.did, message, mine, open.me.did);
+    if (word) await services.sendControl(open.thread.did, word);
   }
 
   /** One after another, so that they keep their order. The thread on screen stays the same. */
