@@ -146,7 +146,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const phrase = keys.mnemonic || found;
     const inVault = accountInVault();
     /** Words that this account would lose to a bare key. */
-    const hidesWords = !phrase && Boolean(inVault && getVaultHints()?.evmAddress);
+    const hidesWords = !keepsVault && !phrase && Boolean(inVault && getVaultHints()?.evmAddress);
     const isNewPassword = !account.isKnownPassword;
     const isNewHandle = account.isNew || account.isNewHandle;
     const isOther = !isSame && found === null && (inVault ? !isInVault(keys) : owner !== null);
