@@ -12,18 +12,19 @@ import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
 import type { GroupChange } from '../../protocol/groups/groupChange';
-import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
+import { claimOf, encodeCommit } from '../../protocol/groups/groupCommit';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import { isLastWord } from '../../protocol/groups/lastWord';
+import { noteOf } from '../../protocol/groups/notes';
 import type { Committed, GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
 import {
-  committedRecord,
   type GroupEntry,
   hasLeftElsewhere,
   isActive,
   nextToCommit,
+  viewOf,
   withLink,
   withoutUntold,
   withSaid,
@@ -225,7 +226,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     const next = entry && nextToCommit(entry, handing());
     const session = connected();
     const last = sent.get(id);
-    const record = entry && committedRecord(entry, entries.me());
+    const record = entry && viewOf(entry, entries.me());
     if (!next || !record || !session || !read.has(id) || last?.id === next.id) return;
     if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
       const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
@@ -238,7 +239,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       commitDue(id);
     }, REPEAT_AFTER_MS);
     sent.set(id, { id: next.id, timer });
-    const submit = (payload: string) => session.gateway.submitGroupCommit(id, record.epoch, payload);
+    const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
     if ('by' in next && next.by !== entries.me()) {
       const isStillNext = () => nextToCommit(entries.get(id) ?? entry, handing())?.id === next.id;
       const turn = Math.random() * record.members.length * TURN_MS;
@@ -248,12 +249,11 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       };
       return void setTimeout(() => handIn().catch(report), turn);
     }
-    const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
+    const number = (noteOf(entry.log.numbers, entries.me()) ?? 0) + 1;
     const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };
     const byName = next.byName ?? store.get().myIdentity?.nickname ?? '';
-    const copy = { ...commitCopy(record), byName, proof };
     withPresentLink(id, next.change)
-      .then((change) => encodeCommitBody({ ...copy, change }, session.crypto.signCommit))
+      .then((change) => encodeCommit({ groupId: id, byName, change, proof }, session.crypto.signCommit))
       .then(submit)
       .catch(report);
   }
