@@ -1,10 +1,10 @@
 /** Photos, files and voice notes as people send, see and find them. */
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { appIn } from './appInPage';
 import { attach, befriend, openThread } from './steps';
 import { startAppForFile } from './testApp';
@@ -99,7 +99,9 @@ test('a pasted picture is sent, and copied cells are pasted as text', async () =
 
 test('a file from another window goes to the chat that is named in place of the privacy shield', async () => {
   const { page } = ada;
-  const files = [join(mkdtempSync(join(tmpdir(), 'halvex-drop-')), 'elsewhere.txt')];
+  const folder = mkdtempSync(join(tmpdir(), 'halvex-drop-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const files = [join(folder, 'elsewhere.txt')];
   writeFileSync(files[0]!, 'elsewhere');
   const { x, y } = (await page.getByLabel('Message…').boundingBox())!;
   const devTools = await page.context().newCDPSession(page);

@@ -15,11 +15,17 @@ import { useCallController } from './useCallController';
 const QUALITY = { good: 'call.netGood', moderate: 'call.netModerate', poor: 'call.netPoor' } as const;
 
 /** The whole window. A running call is left for the chats by Escape or Back; a ringing one only by an answer. */
-export function CallOverlay({ call }: { call: CallUiState }) {
+export function CallOverlay({ call, unasked }: { call: CallUiState; unasked: boolean }) {
   const { toggleCallMinimized } = useCallController();
   const canMinimize = call.phase === 'connecting' || call.phase === 'connected';
   return (
-    <FullScreenLayer label={call.peerName} stage unasked onClose={canMinimize ? toggleCallMinimized : undefined}>
+    <FullScreenLayer
+      label={call.peerName}
+      stage
+      unfocused
+      unasked={unasked}
+      onClose={canMinimize ? toggleCallMinimized : undefined}
+    >
       <Stage call={call} canMinimize={canMinimize} />
     </FullScreenLayer>
   );

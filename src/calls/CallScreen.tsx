@@ -2,15 +2,21 @@ import { CallOverlay } from './CallOverlay';
 import { CallSound } from './CallSound';
 import { CallWindow } from './CallWindow';
 import { useCallController } from './useCallController';
+import { useOpensByItself } from './useOpensByItself';
 
 /** There as long as the call. Its sound stays in its place while the rest changes size. */
 export function CallScreen() {
   const { callUi, callMinimized } = useCallController();
+  const opensByItself = useOpensByItself(callMinimized);
   if (!callUi) return null;
   return (
     <>
       <CallSound stream={callUi.remoteStream} speakerOn={callUi.speakerOn} />
-      {callMinimized ? <CallWindow call={callUi} /> : <CallOverlay call={callUi} />}
+      {callMinimized ? (
+        <CallWindow call={callUi} />
+      ) : (
+        <CallOverlay call={callUi} unasked={opensByItself && callUi.phase === 'incoming'} />
+      )}
     </>
   );
 }

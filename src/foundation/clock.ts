@@ -16,6 +16,8 @@ const LEAP_MS = 1_000;
 const PATIENCE_MS = 3_000;
 /** Clocks that differ by more do not agree, and one that moves by more has jumped. */
 const JUMP_MS = 15 * 60_000;
+/** No gateway keeps mail for longer. */
+const MAIL_KEPT_MS = 31 * 86_400_000;
 /** A better correction than this is not worth a write. */
 const PRECISION_MS = 200;
 
@@ -56,14 +58,19 @@ export function createSharedClock() {
   const isSure = () => isKnown() && word!.isSure;
 
   /**
-   * A clock that was put forward is not believed before it has held, and one that was set back only against the word of this device:
-   * a gateway's clock may be wrong at any moment, and what is deleted by it is gone.
+   * A clock that was put forward is not believed before it has held, and one that was set back only by the word of this device, be it as
+   * wrong as ever: a gateway's clock may be wrong at any moment, and what is deleted by it is gone.
    */
   function judge({ ts, earliest, latest = ts }: GatewayTime) {
-    const agrees = (time: number) => Math.abs(time - Date.now()) < JUMP_MS;
+    const agrees = (time: number, other = Date.now()) => Math.abs(time - other) < JUMP_MS;
     const backMs = Math.max(0, latest - ts);
-    if (earliest === undefined) return { jumpMs: 0, backMs, isSure: agrees(ts) };
-    return { jumpMs: backMs > 0 && agrees(latest) ? -backMs : Math.max(0, ts - earliest), backMs, isSure: true };
+    if (earliest === undefined) {
+      // A former gateway says nothing of a jump, but this page has seen it.
+      const jumpMs = isKnown() && !agrees(ts) && agrees(steady()) ? ts - steady() : 0;
+      return { jumpMs, backMs: Math.max(0, -jumpMs), isSure: agrees(ts) };
+    }
+    const isWrong = backMs > 0 && (agrees(latest) || (!agrees(ts) && agrees(latest, steady())));
+    return { jumpMs: isWrong ? -backMs : Math.max(0, ts - earliest), backMs, isSure: true };
   }
 
   function onKnown(listener: () => void): () => void {
@@ -91,13 +98,30 @@ export function createSharedClock() {
 
     /**
      * When a text goes that came just now. Its writer may have counted from a clock that was ahead, and it would stand for weeks, or from
-     * one that was set back, and it would be over as soon as that is right again.
+     * one that was set back, and it would be over as soon as that is right again. Nor has it stood since a time to which the clock was
+     * only set back.
      */
     endOf(expireAt: number, takenAt: number, writtenAt = takenAt): number {
-      const [time, held] = [now(), steady()];
-      if (writtenAt - latest() >= JUMP_MS) return takenAt + Math.max(0, expireAt - writtenAt);
-      const isBehind = held - time >= JUMP_MS && takenAt < time + JUMP_MS && expireAt <= held;
-      return isBehind ? expireAt + held - time : expireAt;
+      const lastsMs = Math.max(0, expireAt - writtenAt);
+      const behindMs = steady() - now();
+      /** By how much a time is wrong that was noted since. */
+      const lackOf = (time: number) => (behindMs >= JUMP_MS && time < now() + JUMP_MS ? behindMs : 0);
+      if (writtenAt - latest() >= JUMP_MS) return takenAt + lackOf(takenAt) + lastsMs;
+      // This version counts from the time that holds, and so from much later than it has written.
+      return lastsMs < lackOf(writtenAt) ? expireAt + behindMs : expireAt;
+    },
+
+    /**
+     * Where a text stands that the gateway took at this time. While this device vouches that its clock has jumped, that counts from before:
+     * the text would stand weeks below, or above, all that is written once the clock is right.
+     */
+    placeOf(takenAt: number): number {
+      const jumpMs = word?.jumpMs ?? 0;
+      const isWrong =
+        jumpMs > 0
+          ? takenAt - steady() >= JUMP_MS && Math.abs(steady() - Date.now()) < JUMP_MS
+          : -jumpMs >= MAIL_KEPT_MS && takenAt < now() + JUMP_MS;
+      return isWrong ? takenAt - jumpMs : takenAt;
     },
 
     /** As it is told to other tabs. */

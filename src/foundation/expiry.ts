@@ -35,8 +35,9 @@ export const hasLeft = ({ status }: Disappearing): boolean => status !== 'sendin
 const endOf = (message: Disappearing): number =>
   hasLeft(message) ? (message.expireAt ?? Number.POSITIVE_INFINITY) : Number.POSITIVE_INFINITY;
 
-/** By the writer's own date: its end comes from the same clock. */
-export const isAhead = ({ id = 0, claimedId = id }: Disappearing, now: number): boolean => claimedId > now + AHEAD_MS;
+/** By the writer's own date, while its end comes from the same clock: one that was corrected lies before it. */
+export const isAhead = ({ id = 0, claimedId = id, expireAt = claimedId }: Disappearing, now: number): boolean =>
+  claimedId > now + AHEAD_MS && expireAt >= claimedId;
 
 /** What the time is for a message of this date. */
 export function timeFor(message: Disappearing, time: number | Moment): number {

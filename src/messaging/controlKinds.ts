@@ -106,8 +106,8 @@ export const controlKinds = {
     from: 'anybody',
     inGroups: true,
     waits: true,
-    changes({ emoji, ...name }, { threadDid, actorDid }, { store }) {
-      change(store, threadDid, (messages) => toggleReaction(messages, name, actorDid, emoji));
+    changes({ emoji, ...name }, { threadDid, actorDid, isSelf }, { store }) {
+      change(store, threadDid, (messages) => toggleReaction(messages, name, actorDid, emoji, isSelf));
     },
   },
   expire: {

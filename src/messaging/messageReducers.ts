@@ -76,12 +76,22 @@ export function withReaction(all: readonly MessageReaction[] = [], did: Did, emo
 }
 
 /** Also of what was unsent, where none are shown: it may come back, since its readers were told too late. */
-export function toggleReaction(messages: Messages, name: MessageName, did: Did, emoji: string): Messages {
+export function toggleReaction(
+  messages: Messages,
+  name: MessageName,
+  did: Did,
+  emoji: string,
+  isSelf = false,
+): Messages {
   const me = normalizeDid(did);
   const message = findMessage(messages, name);
   if (!me || !message) return messages;
   const reactions = withReaction(message.reactions, me, emoji);
-  return messages.with(messages.indexOf(message), { ...message, reactions: reactions.length ? reactions : undefined });
+  return messages.with(messages.indexOf(message), {
+    ...message,
+    reactions: reactions.length ? reactions : undefined,
+    ...(isSelf && { isUnreacted: !emoji || undefined }),
+  });
 }
 
 /** So many former versions of a message are kept: nobody may fill the others' devices by editing. */

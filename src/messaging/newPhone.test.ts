@@ -4,7 +4,7 @@ import { messageContent } from '../protocol/messageContent';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
 import { forgetFormerResets } from './receiving/formerResets';
-import { person } from './testing/fixtures';
+import { message, person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
 
@@ -140,6 +140,73 @@ test('what a friend unsends, edits and reacts to while somebody moves to a new p
   await bob.connect();
   await eventually(() => expect(rows(bob, ann)).toEqual([['seen'], [null], ['spelling'], ['answer', '👍']]));
 });
+
+test('what a friend changes before they hear that it came stands on the new phone once, and as it is by now', async () => {
+  const { ann, old, seedHex } = await befriend();
+  const again = await openWith(ann, 'Bob', { disk: old.disk });
+  await again.connect();
+  await again.services.messageSender.send(ann.did, { body: 'answer' });
+  // The line breaks as their texts come.
+  again.services.sendControl = async () => ({ outcome: 'failed' });
+  for (const body of ['speling', 'liked']) await ann.services.messageSender.send(old.did, { body });
+  const actions = createMessageActions({ ...ann, now: Date.now });
+  const rowOf = (body: string) => ann.thread(old.did).find(({ text }) => decodeEnvelope(text).body === body)!;
+  await eventually(() => expect(rowOf('answer')).toBeTruthy());
+  for (const body of ['liked', 'answer']) await actions.sendReaction(old.did, rowOf(body).id, '👍');
+  const onBobs = (user: TestUser) =>
+    user
+      .thread(ann.did)
+      .flatMap(({ isSystem, text, reactions = [] }) =>
+        isSystem ? [] : [`${decodeEnvelope(text).body}${reactions.map(({ emoji }) => emoji).join('')}`],
+      )
+      .sort();
+  await eventually(() => expect(onBobs(again)).toEqual(['answer👍', 'liked👍', 'seen', 'speling']));
+  await again.services.stateSaver.saveOrFail();
+  again.close();
+
+  // The assistant has answered Ann alone, before all that.
+  const agent = 'did:quor:agent:guide';
+  const answer = message(rowOf('seen').id - 1, 'for Ann', { senderDid: agent });
+  ann.store.set('conversations', (all) => ({ ...all, [old.did]: [answer, ...all[old.did]!] }));
+  await actions.sendReaction(old.did, answer.id, '👍');
+  await actions.sendEdit(old.did, rowOf('speling').id, 'spelling');
+  for (const body of ['liked', 'answer']) await actions.sendReaction(old.did, rowOf(body).id, '👍');
+  const told = vi.spyOn(ann.services.session!.crypto, 'encrypt');
+
+  const bob = await openWith(ann, 'Bob', { seedHex, disk: { ...createTestDisk(), app: old.disk.app } });
+  await bob.connect();
+  await eventually(() => expect(onBobs(bob)).toEqual(['answer', 'liked', 'seen', 'spelling']));
+  expect(told.mock.calls.filter(([, text]) => text.includes(agent))).toEqual([]);
+});
+
+test.each([
+  ['at once', 0],
+  ['while the text keeps its time, and nobody takes an edit of it', HOUR / 20],
+  ['an hour later', HOUR],
+])(
+  'an edited text that a friend lacks comes in its new words to a new phone that is there %s',
+  async (_when, laterMs) => {
+    const { ann: first, old, seedHex } = await befriend();
+    await first.services.messageSender.send(old.did, { body: 'speling' });
+    await createMessageActions({ ...first, now: Date.now }).sendEdit(
+      old.did,
+      first.thread(old.did).at(-1)!.id,
+      'spelling',
+    );
+    await first.services.stateSaver.saveOrFail();
+    first.close();
+
+    gateway().advance(laterMs);
+    const ann = await openWith(old, 'Ann', { disk: first.disk, now: () => Date.now() + laterMs });
+    await ann.connect();
+    const bob = await openWith(ann, 'Bob', { seedHex, now: () => Date.now() + laterMs });
+    await bob.connect();
+    await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', 'spelling']));
+    await eventually(() => expect(texts(bob, ann)).toEqual(['spelling']));
+    await eventually(async () => expect(await ann.services.messageOutbox.getPendingCount()).toBe(0));
+    expect(texts(ann, bob)).toEqual(['seen', 'spelling']);
+  },
+);
 
 test.each([
   ['with their chats', true],

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import { createSharedClock, type GatewayTime } from '../foundation/clock';
 import { hasExpired } from '../foundation/expiry';
-import { encodeRichMessage } from '../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { messagesOf } from './conversations';
 import { correctFuture } from './correctFuture';
 import { sweepExpired, withOverdue } from './overdue';
@@ -35,79 +35,99 @@ test('what is over by the device’s clock alone leaves the screen, and comes ba
 });
 
 const HOUR = 3_600_000;
-/** What a gateway says whose clock was put forward or set back by so much a moment ago. */
-const wrongBy = (ms: number): GatewayTime => {
-  const ts = Date.now() + ms;
-  return ms < 0 ? { ts, earliest: ts, latest: Date.now() } : { ts, earliest: Date.now() };
-};
+/** By so much the gateway's clock is wrong, one after the other: each may follow on each. */
+const WRONG_DAYS = [0, 40, 0, -40, 40, -40, 0];
 
-test('while the gateway’s clock is 40 days ahead, back, and right again, each text goes in its time and none before', () => {
-  stubPage();
-  vi.useFakeTimers({ now: T });
-  onTestFinished(() => {
-    vi.useRealTimers();
-    vi.unstubAllGlobals();
-  });
-  const store = messagingStore();
-  const clock = createSharedClock();
-  const stop = clock.onKnown(() => correctFuture(store, { stateSaver: {} as never }, clock));
-  const ends = new Map<string, { at: number; late: number }>();
+const devices: [what: string, aheadMs: number, isFormer?: true][] = [
+  ['right', 0],
+  ['right, and the gateway a former one', 0, true],
+  ['five days behind', -5 * DAY],
+  ['a year ahead', 365 * DAY],
+];
+test.each(devices)(
+  'while the gateway’s clock is 40 days ahead, or behind, each text goes in its time and none before. The device’s own is %s',
+  (_, deviceIsAheadMs, isFormer) => {
+    stubPage();
+    vi.useFakeTimers({ now: T + deviceIsAheadMs });
+    onTestFinished(() => {
+      vi.useRealTimers();
+      vi.unstubAllGlobals();
+    });
+    const time = () => Date.now() - deviceIsAheadMs;
+    const wrongBy = (ms: number): GatewayTime => {
+      const ts = time() + ms;
+      if (isFormer) return { ts };
+      return ms < 0 ? { ts, earliest: ts, latest: time() } : { ts, earliest: time() };
+    };
+    const store = messagingStore();
+    const clock = createSharedClock();
+    onTestFinished(clock.onKnown(() => correctFuture(store, { stateSaver: {} as never }, clock)));
 
-  function write(phase: string, days: number) {
-    for (const [name, ms] of Object.entries({ minute: 60_000, day: DAY, month: 30 * DAY }))
-      for (const app of ['this', 'older']) {
-        const { now, steady } = clock.moment();
-        const claimed = (app === 'this' ? Math.max(now, steady) : now) + ms;
-        const body = `${phase} ${name} ${app}`;
-        const text = encodeRichMessage({ body, id: now, expireAt: claimed });
-        const row = message(now + ends.size, text, { expireAt: clock.endOf(claimed, now) });
-        expect(hasExpired(row, clock.moment()), body).toBe(false);
-        store.set('conversations', (all) => ({ ...all, [BEA]: [...messagesOf(all, BEA), row] }));
-        // What was dated by a clock that was ahead counts from when that came out.
-        ends.set(body, { at: Date.now() + ms, late: days > 0 ? 3 * HOUR : 0 });
-      }
-  }
-  function look(phase: string) {
-    sweepExpired(store, clock.moment(), clock.isSure());
-    const shown = messagesOf(store.get().conversations, BEA).map(({ text }) => text);
-    for (const [body, { at, late }] of ends) {
-      const isThere = shown.some((text) => text.includes(body));
-      if (Date.now() < at) expect(isThere, `${body}, ${phase}`).toBe(true);
-      if (Date.now() > at + late) expect(isThere, `${body}, ${phase}`).toBe(false);
+    type Letter = { body: string; id: number; expireAt: number; takenAt: number; lastsMs: number; writtenAt: number };
+    const unread: Letter[][] = WRONG_DAYS.map(() => []);
+    const ends = new Map<string, { from: number; to: number }>();
+
+    /** `isOlder`: by an app that knows nothing of jumps. */
+    function write(body: string, lastsMs: number, takenAt: number, isOlder = false): Letter {
+      const { now, steady } = clock.moment();
+      const expireAt = (isOlder ? now : Math.max(now, steady)) + lastsMs;
+      return { body, id: now, expireAt, takenAt, lastsMs, writtenAt: time() };
     }
-  }
-
-  for (const [phase, days] of [
-    ['before', 0],
-    ['ahead', 40],
-    ['right', 0],
-    ['back', -40],
-    ['right again', 0],
-  ] as const) {
-    // The gateway takes a text by a time that its writer has yet to hear of.
-    const { now: written, steady } = clock.moment();
-    const end = Math.max(written, steady) + DAY;
-    clock.ask()(wrongBy(days * DAY));
-    if (phase !== 'before') {
-      const text = encodeRichMessage({ body: `while ${phase}`, id: written, expireAt: end });
-      const expireAt = clock.endOf(end, clock.now(), written);
-      const row = message(clock.now(), text, { claimedId: written, expireAt });
+    function read({ body, id: claimedId, expireAt: claimed, takenAt, lastsMs, writtenAt }: Letter) {
+      // As the dispatcher takes it.
+      const { now, steady } = clock.moment();
+      const latest = Math.max(now, steady);
+      const cameAt = takenAt > latest + 5 * 60_000 ? latest : takenAt;
+      const expireAt = clock.endOf(claimed, cameAt, claimedId);
+      const text = encodeRichMessage({ body, id: claimedId, expireAt: claimed });
+      const row = message(cameAt + ends.size, text, { claimedId, expireAt });
+      // It stands between its neighbours where this device knows better. What was taken while the clock was behind looks old afterwards.
+      const place = clock.placeOf(cameAt);
+      if (!deviceIsAheadMs && (takenAt >= writtenAt || clock.now() < time()))
+        expect([place > writtenAt - HOUR, place < time() + HOUR], body).toEqual([true, true]);
+      const to = time() + lastsMs;
+      // What comes too late is not shown at all.
+      if (writtenAt + lastsMs > time()) expect(hasExpired(row, clock.moment()), body).toBe(false);
+      if (hasExpired(row, clock.moment())) return;
       store.set('conversations', (all) => ({ ...all, [BEA]: [...messagesOf(all, BEA), row] }));
-      ends.set(`while ${phase}`, { at: Date.now() + DAY, late: 0 });
+      // What was dated by a clock that was ahead counts from when that came out.
+      ends.set(body, { from: writtenAt + lastsMs, to: to + 3 * HOUR });
     }
-    look(phase);
-    write(phase, days);
-    for (let hour = 0; hour < 3; hour++) {
-      vi.advanceTimersByTime(HOUR);
+    function look(phase: string) {
+      sweepExpired(store, clock.moment(), clock.isSure());
+      const shown = new Set(messagesOf(store.get().conversations, BEA).map(({ text }) => decodeEnvelope(text).body));
+      for (const [body, { from, to }] of ends) {
+        if (time() < from) expect(shown.has(body), `${body}, ${phase}`).toBe(true);
+        if (time() > to) expect(shown.has(body), `${body}, ${phase}`).toBe(false);
+      }
+    }
+
+    for (const [i, days] of WRONG_DAYS.entries()) {
+      const phase = `phase ${i}, ${days} days`;
+      const takenAt = time() + days * DAY;
+      // By somebody who has yet to hear of that time.
+      const early = i ? [write(`on the way into ${phase}`, DAY, takenAt)] : [];
       clock.ask()(wrongBy(days * DAY));
+      for (const letter of [...early, ...unread[i]!]) read(letter);
       look(phase);
+      for (const [name, ms] of Object.entries({ minute: 60_000, day: DAY, month: 30 * DAY })) {
+        read(write(`${phase}: ${name}`, ms, takenAt));
+        read(write(`${phase}: ${name}, older app`, ms, takenAt, true));
+        // Their reader was away, or ended before it was stored.
+        for (let next = i + 1; next < WRONG_DAYS.length; next++)
+          unread[next]!.push(write(`${phase}: ${name}, read in phase ${next}`, ms, takenAt));
+      }
+      for (let hour = 0; hour < 3; hour++) {
+        vi.advanceTimersByTime(HOUR);
+        clock.ask()(wrongBy(days * DAY));
+        look(phase);
+      }
     }
-  }
-  for (let day = 0; day < 32; day++) {
-    vi.advanceTimersByTime(DAY);
-    clock.ask()(wrongBy(0));
-    look(`day ${day}`);
-  }
-  expect(messagesOf(store.get().conversations, BEA)).toEqual([]);
-  stop();
-});
+    for (let day = 0; day < 32; day++) {
+      vi.advanceTimersByTime(DAY);
+      clock.ask()(wrongBy(0));
+      look(`day ${day}`);
+    }
+    expect(messagesOf(store.get().conversations, BEA)).toEqual([]);
+  },
+);

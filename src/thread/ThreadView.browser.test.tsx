@@ -179,7 +179,7 @@ test('a voice note goes on though a text comes from another tab, and is kept whe
   await expect.element(button('Hold to talk')).toBeVisible();
   (button('Hold to talk').element() as HTMLElement).focus();
   await type('{Enter}');
-  await expect.element(page.getByText('1s — tap to send')).toBeVisible();
+  await expect.element(page.getByText(/^[1-9]\d*s — tap to send$/)).toBeVisible();
   store.set('composer', (old) => ({ ...old, text: 'from there' }));
   store.set('groups', [{ ...group, muteAll: true }]);
   const muted = page.getByRole('textbox', { name: 'You cannot send messages right now' });

@@ -24,4 +24,6 @@ test('of a message that is gone the new words stay, and no place among those tha
   change((messages) => applyRecall(messages, T, BEA))(store);
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: 'hello' });
   expect([...store.get().selection!.msgIds]).toEqual([T + 1]);
+  change(() => [])(store);
+  expect(store.get().selection).toBeNull();
 });

@@ -16,7 +16,8 @@ export function followBegun({ store }: Pick<App, 'store'>): () => void {
     const isGone = (did: Did, id: MessageId) => isThere(before, did, id) && !isThere(conversations, did, id);
 
     const left = selection && [...selection.msgIds].filter((id) => !isGone(selection.did, id));
-    if (left && left.length < selection.msgIds.size) store.set('selection', { ...selection, msgIds: new Set(left) });
+    if (left && left.length < selection.msgIds.size)
+      store.set('selection', left.length ? { ...selection, msgIds: new Set(left) } : null);
     if (composer.editing && isGone(composer.did, composer.editing.id)) endEdit(store, 'keep');
   });
 }

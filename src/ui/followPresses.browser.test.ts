@@ -47,12 +47,14 @@ type Second = {
   right?: number;
   trembles?: boolean;
   isByItself?: boolean;
+  /** The hand lies still, and the system takes that for two single clicks. */
+  isStill?: boolean;
   typed?: string;
   hasMenu?: boolean;
 };
 
 /** The browser takes our word for when it was: no machine is too slow for a double click. */
-async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, typed, hasMenu }: Second = {}) {
+async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, isStill, typed, hasMenu }: Second = {}) {
   const now = Date.now() / 1_000;
   const click = async (x: number, timestamp: number, clickCount: number) => {
     const at = { ...onScreen({ ...FINGER, x }), button: 'left', clickCount } as const;
@@ -64,11 +66,12 @@ async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, type
   if (hasMenu)
     for (const type of ['mousePressed', 'mouseReleased'] as const)
       await cdp().send('Input.dispatchMouseEvent', { type, ...onScreen(FINGER), button: 'right', clickCount: 1 });
-  for (const x of trembles ? [FINGER.x + 4, FINGER.x - 4, FINGER.x + right] : [FINGER.x + right]) {
+  const way = trembles ? [FINGER.x + 4, FINGER.x - 4, FINGER.x + right] : [FINGER.x + right];
+  for (const x of isStill ? [] : way) {
     await cdp().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...onScreen({ ...FINGER, x }) });
     await new Promise(requestAnimationFrame);
   }
-  await click(FINGER.x + right, now + 0.02 + afterMs / 1_000, trembles || isByItself ? 1 : 2);
+  await click(FINGER.x + right, now + 0.02 + afterMs / 1_000, trembles || isByItself || isStill ? 1 : 2);
 }
 
 const turnInto = (name: string) => (button: HTMLElement) => button.replaceChildren(name);
@@ -92,6 +95,7 @@ const cases: [what: string, buttons: () => HTMLElement[], second: Second, expect
   ['a neighbour that moved up', () => [button('a', leave), button('b')], {}, 'a'],
   ['what has opened above it', () => [button('a', cover('b'))], {}, 'a'],
   ['the same, with a hand that trembles', () => [button('a', giveWayTo('b'))], { right: 8, trembles: true }, 'a'],
+  ['the same, with a slow hand', () => [button('a', giveWayTo('b'))], { afterMs: 470, isStill: true }, 'a'],
 
   ['a button that lies there as before', () => [button('a')], {}, 'aa'],
   ['a neighbour that lay there', () => [button('a', turnInto('c')), button('b')], { right: 22 }, 'ab'],
@@ -99,6 +103,7 @@ const cases: [what: string, buttons: () => HTMLElement[], second: Second, expect
   ['what is there half a second later', () => [button('a', giveWayTo('b'))], { afterMs: 520 }, 'ab'],
   ['a button that a letter has changed', () => [button('a', giveWayTo('b'))], { typed: 'x' }, 'ab'],
   ['what the other button has opened', () => [button('a', giveWayTo('b'))], { hasMenu: true }, 'ab'],
+  ['what a screen reader clicks at the same place', () => [button('a', giveWayTo('b'))], { isByItself: true }, 'ab'],
   ['what a screen reader clicks', () => [button('a', giveWayTo('b'))], { right: 3, isByItself: true }, 'ab'],
 ];
 test.each(cases)('the second half of a double click meets %s', async (_what, buttons, second, expected) => {
@@ -114,10 +119,12 @@ test.each([
   ['one tap after the other', false],
   ['while the page is busy, so that both come before the first click', true],
 ])('a finger that taps twice, %s', async (_when, isBusy) => {
-  const touch = (type: 'touchStart' | 'touchEnd') =>
-    cdp().send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [onScreen(FINGER)] });
   const tapTwice = async () => {
-    const events = (['touchStart', 'touchEnd', 'touchStart', 'touchEnd'] as const).map((type) => () => touch(type));
+    const now = Date.now() / 1_000;
+    const events = (['touchStart', 'touchEnd', 'touchStart', 'touchEnd'] as const).map((type, at) => () => {
+      const touchPoints = type === 'touchEnd' ? [] : [onScreen(FINGER)];
+      return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: now + at * 0.05 });
+    });
     if (isBusy) await Promise.all(events.map((send) => send()));
     else for (const send of events) await send();
   };

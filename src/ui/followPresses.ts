@@ -43,7 +43,8 @@ function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
 const contains = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: y }: MouseEvent) =>
   x >= left && x <= right && y >= top && y <= bottom;
 
-const distance = (a: MouseEvent, b: MouseEvent) => Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY);
+type Point = Pick<MouseEvent, 'clientX' | 'clientY'>;
+const distance = (a: Point, b: Point) => Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY);
 
 /** A click that was prevented has only ended a hold, which did its work before. */
 const acted = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event);
@@ -72,6 +73,7 @@ export function followPresses(): () => void {
   const toCome = new Set<string>();
   /** Of the mouse, since it pressed last. */
   let moves = 0;
+  let lastPlace = { clientX: 0, clientY: 0 };
   let hasJumped = false;
   let control: Element | undefined;
   let heldKey: KeyboardEvent | undefined;
@@ -91,8 +93,9 @@ export function followPresses(): () => void {
     if (event.button !== 0) return beginAnew();
     toCome.clear();
     unmeant = undefined;
-    hasJumped = event.pointerType === 'mouse' && moves < 2;
+    hasJumped = event.pointerType === 'mouse' && (moves === 1 || (!moves && distance(event, lastPlace) > 0));
     moves = 0;
+    lastPlace = event;
     const before = control;
     const reached = controlOf(event.target as Element);
     control = reached;
@@ -108,8 +111,8 @@ export function followPresses(): () => void {
   function beginMouse(event: MouseEvent) {
     const last = recent.at(-1);
     if (!last) return;
-    // The system counts the clicks of a mouse, and begins anew where a hand trembles. Without that no hand has clicked: screen readers
-    // and voices jump to what is named.
+    // The system counts the clicks of a mouse, and begins anew where a hand trembles, or was slow. A mouse that came there in one step
+    // was moved by no hand: screen readers and voices jump to what is named.
     if (unmeant && hasJumped && event.detail === 1) {
       toCome.clear();
       take(unmeant, control!);
@@ -121,7 +124,8 @@ export function followPresses(): () => void {
   }
 
   function goOn(event: Event) {
-    if (!event.isTrusted) return;
+    // A key or a screen reader clicks without a pointer, and counts no clicks.
+    if (!event.isTrusted || (event.type === 'click' && !(event as MouseEvent).detail)) return;
     if (event.type === 'mousedown') beginMouse(event as MouseEvent);
     if (toCome.delete(event.type)) {
       event.stopImmediatePropagation();

@@ -29,6 +29,7 @@ const TABLES = [
   'visible',
   'other_friends',
   'wakes',
+  'late_pushes',
   'text_usage',
 ];
 /** At once. */

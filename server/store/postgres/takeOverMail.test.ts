@@ -1,6 +1,7 @@
-import { expect, inject, test } from 'vitest';
+import { expect, inject, onTestFinished, test } from 'vitest';
 import { createDatabase } from '../../testing/postgres';
 import { runGateway, temporaryFolder } from '../../testing/runGateway';
+import { runPushService } from '../../testing/runPushService';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
 import { takeOver } from './takeOver';
 
@@ -36,3 +37,28 @@ test.runIf(inject('postgresUrl'))(
     }
   },
 );
+
+test('a phone whose push service was away when its gateway moved into PostgreSQL is woken from there, once', async () => {
+  const dataDir = temporaryFolder();
+  const alone = await runGateway({ dataDir, databaseUrl: undefined, pushToLoopback: true });
+  const service = await runPushService();
+  onTestFinished(service.stop);
+  const [ann, bob] = [await connectTestClient(alone.origin), await connectTestClient(alone.origin)];
+  await bob.post('/push/subscribe', { did: bob.did, subscription: service.subscription('bob') });
+  await bob.close();
+  service.state.isAway = true;
+  ann.relay(testEnvelope(ann.did, bob.did));
+  await expect.poll(() => alone.store.query('SELECT 1 FROM late_pushes')).toHaveLength(1);
+  await alone.stop();
+
+  const databaseUrl = await createDatabase(inject('postgresUrl')!);
+  await takeOver({ folder: dataDir, url: databaseUrl, report: () => {} });
+  const gateway = await runGateway({ databaseUrl, pushToLoopback: true });
+  service.state.isAway = false;
+  await expect
+    .poll(async () => {
+      await gateway.advance(15_000);
+      return service.pushes.map(({ to }) => to);
+    })
+    .toEqual(['bob']);
+});

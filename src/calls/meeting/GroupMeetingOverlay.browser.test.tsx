@@ -114,8 +114,13 @@ test('a member leaves at once, the host is asked; beside the chats a tap opens t
   await button('Mute').click();
   expect(meetings.toggleMute).toHaveBeenCalledOnce();
   expect(await accessibilityFaults()).toEqual([]);
+  // What opens by itself lets taps pass, here until the test ends it. Whoever brings it back goes on at once.
+  const { style } = document.documentElement;
+  style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
   await button('Expand').click();
-  await expect.element(page.getByRole('dialog', { name: 'Team' })).toBeVisible();
+  await page.getByRole('dialog', { name: 'Team' }).getByRole('button', { name: 'Mute' }).click();
+  expect(meetings.toggleMute).toHaveBeenCalledTimes(2);
+  style.removeProperty('--let-taps-pass');
 });
 
 test('of a camera that is switched off not the black picture is seen, but whose it is', async () => {

@@ -6,6 +6,7 @@ import { sameDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { FullScreenLayer, IconButton, useCloseLayer } from '../../ui';
+import { useOpensByItself } from '../useOpensByItself';
 import { EndMeetingSheet } from './EndMeetingSheet';
 import styles from './GroupMeetingOverlay.module.css';
 import { MeetingControls } from './MeetingControls';
@@ -23,6 +24,7 @@ const NOBODY: ReadonlySet<Did> = new Set();
 export function GroupMeetingOverlay({ meeting }: { meeting: MeetingUi }) {
   const store = useStore();
   const isMinimized = useApp((state) => state.meetingMinimized);
+  const opensByItself = useOpensByItself(isMinimized);
   const setMinimized = (next: boolean) => store.set('meetingMinimized', next);
   const [speaking, setSpeaking] = useState(NOBODY);
   const [lastSpeaker, setLastSpeaker] = useState<Did | null>(null);
@@ -64,7 +66,13 @@ export function GroupMeetingOverlay({ meeting }: { meeting: MeetingUi }) {
           onExpand={() => setMinimized(false)}
         />
       ) : (
-        <FullScreenLayer label={meeting.groupName} stage unasked onClose={() => setMinimized(true)}>
+        <FullScreenLayer
+          label={meeting.groupName}
+          stage
+          unfocused
+          unasked={opensByItself}
+          onClose={() => setMinimized(true)}
+        >
           <Room
             {...{ meeting, seats, primary, pinnedDid, isSpeakerView }}
             onSpeakerView={setSpeakerView}

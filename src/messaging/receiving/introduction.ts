@@ -132,6 +132,7 @@ export function createIntroduction({ store, services }: App): Life {
       hasArrived = hasJustArrived();
       otherDevice.loggedIn({ hasArrived });
       ownKeys.loggedIn();
+      services.receipts.loggedIn();
       warnUnlessConfirmed();
       repeatBundle();
       void publishKeys().then(speakSoon);

@@ -3,20 +3,22 @@
  * encrypted anew, and what had left without a word that it arrived waits again, ahead of everything else for that person.
  */
 import type { Store } from '../../foundation/app';
-import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
+import { includesDid, isAgentDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
-import {
-  encodeEditControl,
-  encodeExpireControl,
-  encodeReactionControl,
-  encodeRecallControl,
-} from '../../protocol/controlMessage';
+import { encodeEditControl, encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap } from '../../protocol/controls/messageControls';
-import { decodeEnvelope, withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
+import {
+  clampMessageId,
+  decodeEnvelope,
+  encodeRichMessage,
+  withinEditWindow,
+  withinRecallWindow,
+} from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { beginTexts, hasLeft, mayLeaveAgain } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
+import { reactionWord } from '../reactionWord';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs } from './persistentQueue';
 import type { MessageOutboxEntry } from './renumbering';
@@ -48,6 +50,30 @@ export function createResending({ store, services, now, update }: Deps) {
   const isJustSent = (did: Did, row: ChatMessage, entries: Entries) =>
     row.status === 'sending' && !row.recalled && !entries[row.id] && hasLeft(did, sharedIdOf(row));
 
+  /** Null where there is nothing to say. Others may still show what was taken back. */
+  function ownReaction(did: Did, row: ChatMessage): string | null {
+    const me = store.get().myIdentity?.did ?? '';
+    const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji ?? '';
+    return emoji || row.isUnreacted ? reactionWord(did, row, emoji, me) : null;
+  }
+
+  /**
+   * Somebody may have the first words of a message, and would take others under its id for another one. So these leave again, and the
+   * edit behind them. Null for what was not edited, and while readers would refuse the edit: a message that comes some minutes late is
+   * still filed under the time at which it was written.
+   */
+  function beforeEdits(row: ChatMessage): ChatMessage | null {
+    const [first] = row.editHistory ?? [];
+    const id = sharedIdOf(row);
+    const isOpen = withinEditWindow(id, now()) || clampMessageId(id, now()) !== id;
+    if (!row.isEdited || !first || !isOpen) return null;
+    const text = encodeRichMessage({ ...decodeEnvelope(row.text), body: first.text });
+    return { ...row, text, isEdited: undefined, editedAt: undefined, editHistory: undefined, reactions: undefined };
+  }
+
+  const editWord = (row: ChatMessage) =>
+    encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, row.editedAt);
+
   /** In all tabs. What was said of the former copy says nothing of this one. */
   function showWaiting(did: Did, rows: readonly ChatMessage[]) {
     const moves = rows.map(({ id }) => ({
@@ -75,16 +101,21 @@ export function createResending({ store, services, now, update }: Deps) {
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
     for (const [i, row] of rows.entries()) {
-      const { id, text, senderDid: me, reactions } = row;
+      const { id } = row;
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
+      const former = beforeEdits(row);
+      const { text } = former ?? row;
       entries[id] = { ...common, id, text, handedOver: true, sessions: sessions[i], createdAt };
+      const tellBehind = (part: number, text: string, more?: Partial<MessageOutboxEntry>) => {
+        const behind = { id: id + part, createdAt: createdAt + part };
+        entries[behind.id] = { ...common, ...behind, text, notify: false, ...more };
+      };
+      // The gateway's answer says whether it came in time. Until then the message stands in its former place here.
+      if (former) tellBehind(0.25, editWord(row), { former, handedOver: true });
       // The user's own reaction has found nothing there.
-      const emoji = reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
-      if (!emoji) continue;
-      const reaction = encodeReactionControl(sharedIdOf(row), emoji, me);
-      const behind = { id: id + 0.5, createdAt: createdAt + 0.5 };
-      entries[behind.id] = { ...common, ...behind, text: reaction, notify: false };
+      const reaction = ownReaction(did, row);
+      if (reaction) tellBehind(0.5, reaction);
     }
   }
 
@@ -112,16 +143,16 @@ export function createResending({ store, services, now, update }: Deps) {
    * changes nothing. An unsending or edit is taken for a while only.
    */
   function tellChanges(entries: Entries, did: Did, lost: readonly ChatMessage[]) {
-    const { conversations, myIdentity } = store.get();
     const tell = (id: MessageId, text: string) => tellLast(entries, did, id, text);
-    const theirs = messagesOf(conversations, did).filter((row) => !row.isSystem && !lost.includes(row));
+    const theirs = messagesOf(store.get().conversations, did).filter(
+      (row) => !row.isSystem && !isAgentDid(row.senderDid) && !lost.includes(row),
+    );
     for (const row of theirs.slice(-MOST_AT_ONCE)) {
-      const { id, isSelf, recalled, isEdited, editedAt, reactions, senderDid } = row;
-      const emoji = reactions?.find(({ dids }) => includesDid(dids, myIdentity?.did ?? ''))?.emoji;
-      if (emoji) tell(id + 0.5, encodeReactionControl(sharedIdOf(row), emoji, senderDid));
+      const { id, isSelf, recalled, isEdited } = row;
+      const reaction = ownReaction(did, row);
+      if (reaction) tell(id + 0.5, reaction);
       if (isSelf && recalled && withinRecallWindow(id, now())) tell(id + 0.25, encodeRecallControl(sharedIdOf(row)));
-      if (isSelf && isEdited && !recalled && withinEditWindow(id, now()))
-        tell(id + 0.25, encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, editedAt));
+      if (isSelf && isEdited && !recalled && withinEditWindow(id, now())) tell(id + 0.25, editWord(row));
     }
   }
 
@@ -175,6 +206,21 @@ export function createResending({ store, services, now, update }: Deps) {
     },
 
     isForgotten: (envelopeId: string | undefined): boolean => envelopeId !== undefined && forgotten.delete(envelopeId),
+
+    /** Whoever got it from the other device knows it by this id. */
+    showHeldBack(held: readonly MessageOutboxEntry[]): void {
+      const rows = held.flatMap(({ id, conversationId: did }) => {
+        const row = rowsOf(did).find((one) => one.id === id && one.status === 'sending');
+        return row ? [{ did, row }] : [];
+      });
+      services.stateSaver.moveMessages(
+        rows.map(({ did, row }) => ({
+          did,
+          from: row.id,
+          to: { id: row.id, status: row.reported ?? 'failed', reported: undefined, claimedId: sharedIdOf(row) },
+        })),
+      );
+    },
 
     /** Nobody has had it like this: what was read meanwhile were later ones. */
     leavesAnew({ id, conversationId: did }: MessageOutboxEntry): void {

@@ -66,6 +66,7 @@ const records = storedRecords<ChatMessage>(
     reported: asIs,
     readByDids: whenFilled,
     reactions: whenFilled,
+    isUnreacted: whenTrue,
     pinned: whenTrue,
     cameLater: whenTrue,
     isUnread: whenTrue,

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
 import type { Contact, MessageId } from '../../foundation/records';
 import { isHere, markBegun, openSheet } from '../../foundation/sheets';
@@ -58,6 +58,22 @@ test('a thread that was opened before all were read, and left again, does not co
   threads.exitThreadView();
   threads.openWanted();
   expect(store.get().inThread).toBe(false);
+});
+
+test('whoever taps a chat while the app starts is not led to the one that a notification had opened it for', () => {
+  vi.stubGlobal('location', new URL(`https://example.org/?chatWith=${CAL}&source=pwa`));
+  const history = { state: null, replaceState: vi.fn() };
+  vi.stubGlobal('history', history);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { store, threads } = start({ openingLink: { kind: 'chat', did: CAL } });
+  threads.wantThread(BEA);
+  expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
+  // Nor after a reload.
+  expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
+  // An invitation still asks.
+  store.set('openingLink', { kind: 'befriend', did: CAL });
+  threads.wantThread(BEA);
+  expect(store.get().openingLink).not.toBeNull();
 });
 
 test('whoever is led elsewhere sees what they are led to, and finds again what they had begun', () => {

@@ -10,6 +10,7 @@ import { isBeingRead } from '../../messaging/isBeingRead';
 import { emptyComposer } from '../../messaging/state';
 import { isKept, keepComposer, resumeComposer } from '../../messaging/stored/drafts';
 import { findMentionOfMe, firstUnreadId } from '../../thread/list/unreadMessages';
+import { settleOpeningLink } from '../session/openingLink';
 import type { SettingsSectionId, Tab } from '../state/viewState';
 
 export type OpenThreadOptions = { focusMsgId?: MessageId; fromDeepLink?: boolean };
@@ -90,7 +91,15 @@ export function createThreads({ store, services }: Deps) {
     /** While the others are read: what it changes, and what others hear of it, waits for them. */
     showThread,
 
-    /** The thread that was tapped before all were read. */
+    /** Tapped before all were read. Whoever chooses a chat no longer means the one that the page was opened for. */
+    wantThread(did: Did): void {
+      if (store.get().openingLink?.kind === 'chat') {
+        settleOpeningLink();
+        store.set('openingLink', null);
+      }
+      store.set('wantedThread', did);
+    },
+
     openWanted(): void {
       const { wantedThread: did, inThread, activeContactDid } = store.get();
       if (did === null) return;

@@ -5,6 +5,7 @@
 
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
+import { whyNothingLeaves } from '../../foundation/departure';
 import { includesDid, isAgentDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
@@ -17,15 +18,11 @@ import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { canBeNamed, findMessage, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
 import { canForward, isAnswerToGroup } from '../../messaging/messageRules';
 import { quoteOf } from '../../messaging/quoteOf';
+import { reactionWord } from '../../messaging/reactionWord';
 import { selectNamed } from '../../messaging/selectNamed';
 import { isConnected } from '../../messaging/session';
 import { endEdit, keepComposer, setComposer } from '../../messaging/stored/drafts';
-import {
-  encodeEditControl,
-  encodeReactionControl,
-  encodeRecallControl,
-  type PeerControl,
-} from '../../protocol/controlMessage';
+import { encodeEditControl, encodeRecallControl, type PeerControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 
@@ -63,6 +60,14 @@ export function createMessageActions(deps: Deps) {
     return me && thread && !thread.isAi ? { me, thread } : null;
   }
 
+  /** The same for what the others are told. Null, with the reason shown, where nobody would hear of it. */
+  function openFor(did: Did): ReturnType<typeof conversation> {
+    const open = conversation(did);
+    const why = open && whyNothingLeaves();
+    if (why) services.messageSender.refuse(did, translate(why));
+    return why ? null : open;
+  }
+
   /** What the others are told takes effect here at once. */
   const applyOwn = (threadDid: Did, actorDid: Did, control: PeerControl) =>
     applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
@@ -93,20 +98,15 @@ export function createMessageActions(deps: Deps) {
   }
 
   async function sendReaction(did: Did, msgId: MessageId, emoji: string): Promise<void> {
-    const open = conversation(did);
+    const open = openFor(did);
     const messages = messagesOf(store.get().conversations, did);
     const message = messages.find(({ id }) => id === msgId);
     if (!open || !message || message.recalled || !canBeNamed(messages, message)) return;
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
     applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, author: message.senderDid, emoji: mine });
-    // Between two people, the assistant's answers stand on this device alone. In a group they are the user's own messages.
-    const isAnswer = isAgentDid(message.senderDid);
-    if (open.thread.isGroup || !isAnswer)
-      await services.sendControl(
-        open.thread.did,
-        encodeReactionControl(sharedId, mine, isAnswer ? open.me.did : message.senderDid),
-      );
+    const word = reactionWord(open.thread.did, message, mine, open.me.did);
+    if (word) await services.sendControl(open.thread.did, word);
   }
 
   /** One after another, so that they keep their order. The thread on screen stays the same. */
@@ -175,7 +175,7 @@ export function createMessageActions(deps: Deps) {
 
     /** What never left is taken back and needs no word; else the others are asked to forget it. */
     async sendRecall(did: Did, message: ChatMessage): Promise<void> {
-      const open = conversation(did);
+      const open = openFor(did);
       if (!open || message.isSystem || message.recalled) return;
       const { me, thread } = open;
       if (!message.isSelf && !isAnswerToGroup(message, thread)) return;
@@ -196,7 +196,7 @@ export function createMessageActions(deps: Deps) {
     },
 
     async sendEdit(did: Did, msgId: MessageId, text: string): Promise<void> {
-      const open = conversation(did);
+      const open = openFor(did);
       const message = messagesOf(store.get().conversations, did).find(({ id }) => id === msgId);
       if (!open || !message) return;
       const { me, thread } = open;

@@ -1,0 +1,14 @@
+import { isAgentDid, isGroupDid } from '../foundation/did';
+import type { ChatMessage, Did } from '../foundation/records';
+import { encodeReactionControl } from '../protocol/controlMessage';
+import { sharedIdOf } from './messageReducers';
+
+/**
+ * Tells the others in a conversation of the user's reaction to a message. Null for an answer of the assistant between two people, which
+ * stands on this device alone. A group has it as a message of the user, who asked.
+ */
+export function reactionWord(threadDid: Did, message: ChatMessage, emoji: string, me: Did): string | null {
+  const isAnswer = isAgentDid(message.senderDid);
+  if (isAnswer && !isGroupDid(threadDid)) return null;
+  return encodeReactionControl(sharedIdOf(message), emoji, isAnswer ? me : message.senderDid);
+}
