@@ -75,6 +75,7 @@ async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, isSt
 }
 
 const turnInto = (name: string) => (button: HTMLElement) => button.replaceChildren(name);
+const isCalled = (label: string) => (button: HTMLElement) => button.setAttribute('aria-label', label);
 const giveWayTo = (name: string) => (old: HTMLElement) => old.replaceWith(button(name));
 const cover = (name: string) => () => {
   const above = document.body.appendChild(button(name));
@@ -98,6 +99,7 @@ const cases: [what: string, buttons: () => HTMLElement[], second: Second, expect
   ['the same, with a slow hand', () => [button('a', giveWayTo('b'))], { afterMs: 470, isStill: true }, 'a'],
 
   ['a button that lies there as before', () => [button('a')], {}, 'aa'],
+  ['a button that counts', () => [Object.assign(button('a', isCalled('2x')), { title: 'Speed' })], {}, 'aa'],
   ['a neighbour that lay there', () => [button('a', turnInto('c')), button('b')], { right: 22 }, 'ab'],
   ['what has opened elsewhere', () => [button('a', () => place.append(button('b')))], { right: 40 }, 'ab'],
   ['what is there half a second later', () => [button('a', giveWayTo('b'))], { afterMs: 520 }, 'ab'],
