@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
 import { followPresses } from './followPresses';
+import { clickAt, onScreen } from './testing/doubleClick';
 
 let done: string[];
 let stop: () => void;
@@ -36,12 +37,6 @@ function button(name: string, act?: (button: HTMLElement) => void): HTMLButtonEl
 }
 const clicked = () => done.filter((one) => !one.includes(' ')).join('');
 
-function onScreen({ x, y }: typeof FINGER) {
-  const frame = window.frameElement!.getBoundingClientRect();
-  const scale = frame.width / innerWidth;
-  return { x: frame.left + x * scale, y: frame.top + y * scale };
-}
-
 type Second = {
   afterMs?: number;
   right?: number;
@@ -53,15 +48,9 @@ type Second = {
   hasMenu?: boolean;
 };
 
-/** The browser takes our word for when it was: no machine is too slow for a double click. */
 async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, isStill, typed, hasMenu }: Second = {}) {
   const now = Date.now() / 1_000;
-  const click = async (x: number, timestamp: number, clickCount: number) => {
-    const at = { ...onScreen({ ...FINGER, x }), button: 'left', clickCount } as const;
-    await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp });
-    await cdp().send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at, timestamp: timestamp + 0.02 });
-  };
-  await click(FINGER.x, now, 1);
+  await clickAt(FINGER, 1, now);
   if (typed) await userEvent.keyboard(typed);
   if (hasMenu)
     for (const type of ['mousePressed', 'mouseReleased'] as const)
@@ -71,7 +60,8 @@ async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, isSt
     await cdp().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...onScreen({ ...FINGER, x }) });
     await new Promise(requestAnimationFrame);
   }
-  await click(FINGER.x + right, now + 0.02 + afterMs / 1_000, trembles || isByItself || isStill ? 1 : 2);
+  const clickCount = trembles || isByItself || isStill ? 1 : 2;
+  await clickAt({ ...FINGER, x: FINGER.x + right }, clickCount, now + 0.02 + afterMs / 1_000);
 }
 
 const turnInto = (name: string) => (button: HTMLElement) => button.replaceChildren(name);
