@@ -154,6 +154,8 @@ test('only a newer password takes the place of another one', async () => {
     ['one that was set before', 'third', 9, 412],
     ['one from a clock that is years ahead', 'third', future, 200],
     ['a newer one', 'fourth', future, 200],
+    ['one with a fraction', 'fifth', future + 0.5, 400],
+    ['one that no calendar has', 'fifth', 1e300, 400],
   ];
   for (const [what, auth_token, setAt, status] of uploads) {
     gateway.advance(1_000);
@@ -196,6 +198,7 @@ test('people are written from the newest version alone, and given to whoever pro
   expect(await get(ann)).toEqual({ status: 404, error: 'none' });
   expect(await put(0, 'one')).toEqual({ status: 200, rev: 1 });
   expect(await put(0, 'from another device')).toMatchObject({ status: 412 });
+  expect(await put(0.5, 'of half a version')).toMatchObject({ status: 400 });
   expect(await put(1, 'two')).toEqual({ status: 200, rev: 2 });
   expect(await get(ann, 1)).toEqual({ status: 200, rev: 2, sealed: 'two' });
   expect(await get(ann, 2)).toEqual({ status: 200, rev: 2 });

@@ -2,9 +2,9 @@
 import { createQueues } from '../src/foundation/queues';
 import { readAsText, readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
+import type { Connection, FrameHandlers } from './connection';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
-import type { Connection, FrameHandlers } from './sockets';
 import { LITTLE_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 

@@ -10,12 +10,12 @@ import { join } from 'node:path';
 import type { Did } from '../src/foundation/records';
 import { createChores } from './chores';
 import { createClock } from './clock';
+import type { ReceivedFrame } from './connection';
 import { createEnds } from './ends';
 import { startListening } from './listening';
 import { createQuota } from './rates';
 import { startServices } from './services';
 import { defaultSettings, type Settings } from './settings';
-import type { ReceivedFrame } from './sockets';
 import type { Store } from './store/store';
 import { createSwitches, type Switches } from './switches';
 

@@ -9,11 +9,12 @@ import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
 import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import type { Allowances } from './allowances';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from './connection';
 import { makerOf } from './credentials';
 import type { Disk } from './disk';
 import type { Rounds } from './rounds';
 import type { Siblings } from './siblings';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, MOST_SENT_NOW, type Sockets } from './sockets';
+import { MOST_SENT_NOW, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 

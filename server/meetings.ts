@@ -5,8 +5,9 @@
  */
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, gatewayOf } from './connection';
 import type { Siblings } from './siblings';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, gatewayOf, type Sockets } from './sockets';
+import type { Sockets } from './sockets';
 
 const STAY_MS = 600_000;
 const MOST_OTHERS = 3;

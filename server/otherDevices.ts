@@ -1,7 +1,8 @@
 /** An account belongs on one device at a time. Where it is on several, each of them hears of the others, whichever gateway it is on. */
 import type { Did } from '../src/foundation/records';
+import { type Connection, gatewayOf } from './connection';
 import type { Siblings } from './siblings';
-import { type Connection, gatewayOf, type Sockets } from './sockets';
+import type { Sockets } from './sockets';
 
 /** A phone that changed networks leaves a dead socket behind, so only those count that answer. */
 const ANSWER_MS = 3_000;

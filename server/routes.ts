@@ -8,7 +8,7 @@ import {
   type UncheckedBody,
 } from '../src/foundation/gatewayRequests';
 import { readHandle } from '../src/foundation/handle';
-import { readNumber } from '../src/foundation/readers';
+import { readTime, readWhole } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { AccountPeople } from './accountPeople';
 import type { Alerts } from './alerts';
@@ -167,7 +167,9 @@ export function createRoutes(deps: Deps): Route[] {
     if (!handle || !did || typeof authToken !== 'string' || !authToken || typeof blob !== 'string' || !blob)
       return refuse(400, 'incomplete');
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
-    const passwordSetAt = readNumber(body.password_set_at);
+    const passwordSetAt = readTime(body.password_set_at);
+    // No moment that a clock shows, and nothing that every database could keep.
+    if (passwordSetAt !== (body.password_set_at ?? undefined)) return refuse(400, 'not a time');
     const filed = await vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
     if (filed === 'filed') return done();
     return refuse({ taken: 409, unproven: 401, 'another password': 412, 'no room left': 507 }[filed], filed);
@@ -194,8 +196,9 @@ export function createRoutes(deps: Deps): Route[] {
 
   async function putPeople({ bearer, body }: Asked<'POST /quorid/vault/people'>) {
     if (bearer === undefined) return unproven;
-    const base = readNumber(body.base);
-    if (base === undefined || typeof body.sealed !== 'string' || !body.sealed) return refuse(400, 'incomplete');
+    const base = readWhole(body.base);
+    if (base === undefined || base !== body.base || typeof body.sealed !== 'string' || !body.sealed)
+      return refuse(400, 'incomplete');
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
     const filed = await accountPeople.put(bearer, base, body.sealed);
     if (filed === 'no room left') return refuse(507, filed);

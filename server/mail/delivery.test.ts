@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Connection, Sockets } from '../sockets';
+import type { Connection } from '../connection';
+import type { Sockets } from '../sockets';
 import { createDelivery } from './delivery';
 import type { Letter, Mailbox } from './mailbox';
 

@@ -8,10 +8,17 @@ import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
+import type { Connection } from '../connection';
 import { createRounds } from '../rounds';
-import { type Connection, MOST_SENT_NOW, type Sockets } from '../sockets';
+import { MOST_SENT_NOW, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import { type Delivered, deliveryId, type Letter, type Mailbox, type Wake } from './mailbox';
+
+/**
+ * `live`: nothing older waits in the mailbox. `reading`: a page is on its way from the database, and `waiting` is who comes later because
+ * others were sent much in this round. `behind` has still to take what was sent.
+ */
+type Stage = 'live' | 'reading' | 'waiting' | 'behind';
 
 type Flow = {
   connection: Connection;
@@ -19,13 +26,8 @@ type Flow = {
   sent: number;
   /** The last letter behind which a ping was answered. */
   proven: number;
-  /** Nothing older waits in the mailbox. */
-  live: boolean;
-  /** A page is on its way from the database. */
-  reading: boolean;
-  /** It is its turn later, since others were sent much in this round. */
-  waits: boolean;
-  /** What it brings does not count: all has to be read from the beginning. */
+  stage: Stage;
+  /** What is being read does not count: all has to be read from the beginning. */
   isUnsure: boolean;
   /** Up to this number there is something to read. */
   due: number;
@@ -127,7 +129,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       if (typeof id !== 'string' || id.length > MOST_OF_AN_ID) continue;
       const n = flow.open.get(id);
       if (n !== undefined) deliveries.push([id, n]);
-      else if (!flow.live && flow.named.size < MOST_NAMED) flow.named.add(id);
+      else if (flow.stage !== 'live' && flow.named.size < MOST_NAMED) flow.named.add(id);
     }
     settle(flow, deliveries);
   }
@@ -168,16 +170,16 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       flow.ahead = 0;
       flow.proven = sent;
       flow.answeredAt = elapsed();
-      if (!flow.names || !flow.live) flow.heardAt = elapsed();
+      if (!flow.names || flow.stage !== 'live') flow.heardAt = elapsed();
       settleProven(flow);
-      if (!flow.live) sendPageInTime(flow);
+      if (flow.stage !== 'live') sendPageInTime(flow);
       else if (flow.sent > sent) proveSoon(flow);
     });
   }
 
   /** A ping for each live delivery would cost as much as the delivery, and says nothing of a client that names them. */
   function proveSoon(flow: Flow) {
-    if (flow.names && flow.live) return;
+    if (flow.names && flow.stage === 'live') return;
     if (!unproven.size)
       setTimeout(() => {
         const flows = [...unproven];
@@ -188,12 +190,12 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   }
 
   function sendPage(flow: Flow) {
-    if (flow.reading) return;
+    if (flow.stage === 'reading') return;
     const { connection } = flow;
-    flow.reading = true;
+    flow.stage = 'reading';
     flow.due = 0;
     mailbox.after(connection.did, flow.sent, (page, last) => {
-      flow.reading = false;
+      flow.stage = 'behind';
       if (!flows.has(connection)) return;
       if (flow.isUnsure) {
         flow.isUnsure = false;
@@ -208,22 +210,23 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function sendPageInTime(flow: Flow) {
     const { connection } = flow;
     if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return sendPage(flow);
-    if (flow.waits) return;
-    flow.waits = true;
+    if (flow.stage === 'reading' || flow.stage === 'waiting') return;
+    flow.stage = 'waiting';
     nextRound(sources.surroundingsOf(connection.did))
       .then(() => {
-        flow.waits = false;
-        if (flows.has(connection) && !flow.live) sendPageInTime(flow);
+        if (flow.stage !== 'waiting') return;
+        flow.stage = 'behind';
+        if (flows.has(connection)) sendPageInTime(flow);
       })
       .catch((error) => report('mail could not be sent', error));
   }
 
   function takePage(flow: Flow, page: Letter[], last?: number) {
     const { connection } = flow;
-    flow.live = last !== undefined;
+    flow.stage = last === undefined ? 'behind' : 'live';
     for (const letter of page) {
       if (connection.backlog() > MOST_BACKLOG) {
-        flow.live = false;
+        flow.stage = 'behind';
         break;
       }
       send(flow, letter);
@@ -231,25 +234,20 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       countSent(letter.envelope.length);
       if (letter.wake) watch(connection.did, letter.n, letter.wake);
     }
-    if (!flow.live) {
+    if (flow.stage !== 'live') {
       const mayGoOn = flow.ahead < flow.window && connection.backlog() <= MOST_BACKLOG;
       return mayGoOn ? connection.next(() => sendPageInTime(flow)) : askForProof(flow);
     }
     flow.sent = Math.max(flow.sent, last!);
     flow.named.clear();
     if (flow.ahead && !flow.names) askForProof(flow);
-    if (flow.due > flow.sent) readOn(flow);
-  }
-
-  function readOn(flow: Flow) {
-    flow.live = false;
-    sendPage(flow);
+    if (flow.due > flow.sent) sendPage(flow);
   }
 
   /** The numbers may have fallen: new letters then bear those of letters that were sent before. */
   function readAnew(flow: Flow) {
     flow.proven = 0;
-    if (flow.reading) flow.isUnsure = true;
+    if (flow.stage === 'reading') flow.isUnsure = true;
     else flow.sent = 0;
   }
 
@@ -281,7 +279,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       if (isUnsure) readAnew(flow);
       if (n <= flow.sent) continue;
       flow.due = Math.max(flow.due, n);
-      if (flow.live) readOn(flow);
+      if (flow.stage === 'live') sendPage(flow);
     }
   });
 
@@ -330,9 +328,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
         connection,
         sent: 0,
         proven: 0,
-        live: false,
-        reading: false,
-        waits: false,
+        stage: 'behind',
         isUnsure: false,
         due: 0,
         whenRead: [],
@@ -359,21 +355,21 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);
         if (!flow) continue;
-        if (!flow.live) {
+        if (flow.stage !== 'live') {
           flow.due = Math.max(flow.due, n);
           continue;
         }
         if (!mailbox.isNext(flow.sent, n)) {
-          if (n > flow.sent) readOn(flow);
+          if (n > flow.sent) sendPage(flow);
           continue;
         }
         if (sentNow >= MOST_SENT_NOW && letter.envelope.length > SHORT_BYTES) {
-          flow.live = false;
+          flow.stage = 'behind';
           sendPageInTime(flow);
           continue;
         }
         countSent(letter.envelope.length);
-        if (connection.backlog() > MOST_BACKLOG) flow.live = false;
+        if (connection.backlog() > MOST_BACKLOG) flow.stage = 'behind';
         else send(flow, letter, n);
         proveSoon(flow);
       }
@@ -383,7 +379,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     /** Runs behind the mail that is on its way from the database. */
     whenRead(connection: Connection, run: () => void) {
       const flow = flows.get(connection);
-      if (flow?.reading) flow.whenRead.push(run);
+      if (flow?.stage === 'reading') flow.whenRead.push(run);
       else run();
     },
 

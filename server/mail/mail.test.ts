@@ -117,26 +117,32 @@ test('a repeat is dropped for a day, also after a restart; a copy for somebody e
   await nextDay.next('INCOMING_MESSAGE');
 });
 
-test('the time of an edit stays known when the gateway is killed, though its reader had it before anything was written', async () => {
-  const dataDir = temporaryFolder();
-  const first = await runGateway({ dataDir });
-  const [ann, bob] = [await connectTestClient(first.origin), await connectTestClient(first.origin)];
-  await bob.receipt([]);
-  const edit = testEnvelope(ann.did, bob.did, { notify: false, service: true });
-  ann.relay(edit);
-  const { data } = await bob.next('INCOMING_MESSAGE');
-  await bob.receipt([data.delivery_id!]);
-  await ann.receipt();
+test.each([
+  ['an edit', { notify: false, service: true }],
+  ['a text', {}],
+])(
+  'the time of %s stays known when the gateway is killed, though its reader had it before anything was written',
+  async (_what, fields) => {
+    const dataDir = temporaryFolder();
+    const first = await runGateway({ dataDir });
+    const [ann, bob] = [await connectTestClient(first.origin), await connectTestClient(first.origin)];
+    await bob.receipt([]);
+    const letter = testEnvelope(ann.did, bob.did, fields);
+    ann.relay(letter);
+    const { data } = await bob.next('INCOMING_MESSAGE');
+    await bob.receipt([data.delivery_id!]);
+    await ann.receipt();
 
-  const second = await runGateway({ dataDir: asIfKilled(dataDir) });
-  await second.advance(3_600_000);
-  const again = await connectTestClient(second.origin, { identity: ann.identity });
-  again.relay(edit);
-  await again.receipt();
-  // By it the writer judges whether the others have taken it.
-  const taken = again.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
-  expect(taken).toEqual([[edit.id, expect.closeTo(data.relayed_at, -4)]]);
-});
+    const second = await runGateway({ dataDir: asIfKilled(dataDir) });
+    await second.advance(3_600_000);
+    const again = await connectTestClient(second.origin, { identity: ann.identity });
+    again.relay(letter);
+    await again.receipt();
+    // By it the writer judges whether the others take a change, and files a text where they have it.
+    const taken = again.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
+    expect(taken).toEqual([[letter.id, expect.closeTo(data.relayed_at, -4)]]);
+  },
+);
 
 test('a cut in the middle of the flush loses nothing and changes neither order nor ids', async () => {
   const gateway = await runGateway();

@@ -346,8 +346,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
         }
         const [reader] = waiting.readers.splice(at, 1);
         if (!waiting.readers.length) held[n - firstHeld] = undefined;
-        // Their sender takes back what comes too late: of an edit that comes once more it must be known that it had been there in time.
-        if (waiting.letter.isService) repeats.keep(reader!.mark);
+        // What comes once more stands with its sender where its reader has it; of an edit it must be known that it had been there in time.
+        if (waiting.letter.isService || !waiting.quiet) repeats.keep(reader!.mark);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
       remove(recipient, written);

@@ -3,10 +3,10 @@ import { type Fields, readFields, readText } from '../../src/foundation/readers'
 import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
+import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../connection';
 import { personDid } from '../credentials';
 import { createQuota } from '../rates';
 import type { Refusals } from '../refusals';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../sockets';
 import type { Delivery } from './delivery';
 import { type Call, deliveryId, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
 

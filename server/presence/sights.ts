@@ -1,6 +1,6 @@
 /** What each person here sees of the others, as the answers of the database say. Knows no database itself, and nothing here waits. */
 import type { Did, PresenceMode, PresenceState } from '../../src/foundation/records';
-import type { Connection } from '../sockets';
+import type { Connection } from '../connection';
 import type { Row } from './lists';
 
 export const MOST_ALLOWED = 5_000;

@@ -247,8 +247,8 @@ export class CryptoWorkerClient {
   groupSenderDistribution = (groupId: GroupId): Promise<SenderKeyDistribution> =>
     this.call('GROUP_SENDER_DISTRIBUTION', { groupId });
 
-  groupAdvanceEpoch = (groupId: GroupId, epoch: number): Promise<SenderKeyDistribution> =>
-    this.call('GROUP_ADVANCE_EPOCH', { groupId, epoch });
+  groupAdvanceEpoch = (groupId: GroupId, epoch: number, from: string): Promise<SenderKeyDistribution> =>
+    this.call('GROUP_ADVANCE_EPOCH', { groupId, epoch, from });
 
   groupAcceptDistribution = (distribution: SenderKeyDistribution) =>
     this.call('GROUP_ACCEPT_DISTRIBUTION', { distribution });
@@ -262,6 +262,10 @@ export class CryptoWorkerClient {
 
   /** `identityKey` belongs into the text: `ed25519Hex`. */
   signCommit = (text: string): Promise<string> => this.call('SIGN_COMMIT', { text });
+
+  seal = (text: string): Promise<string> => this.call('SEAL', { text });
+
+  unseal = (sealed: string): Promise<string | null> => this.call('UNSEAL', { sealed });
 
   /** Says of each commit whether its sender made it. */
   checkCommits = (commits: SignedCommit[]): Promise<boolean[]> => this.call('CHECK_COMMITS', { commits });

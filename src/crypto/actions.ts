@@ -67,11 +67,16 @@ export type Actions = {
   DROP_SESSION: [{ peerDid: Did }, true];
   GROUP_SENDER_DISTRIBUTION: [{ groupId: GroupId }, SenderKeyDistribution];
   GROUP_ACCEPT_DISTRIBUTION: [{ distribution: SenderKeyDistribution }, true];
-  GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number }, SenderKeyDistribution];
+  /** `from`: the chain that is to end. Where another tab was faster, nothing changes. */
+  GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number; from?: string }, SenderKeyDistribution];
   GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string }, GroupCiphertext];
   GROUP_DECRYPT: [{ ciphertext: GroupCiphertext; rank?: number }, string];
   /** The signature in hex. */
   SIGN_COMMIT: [{ text: string }, string];
+  /** For what the page keeps of keys: sealed like the worker's own records. */
+  SEAL: [{ text: string }, string];
+  /** Null for what cannot be opened any more. */
+  UNSEAL: [{ sealed: string }, string | null];
   CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];
   CREATE_BACKUP: [{ passphrase: string; history: unknown }, HistoryBackup];
   /** A file of JSON. */
@@ -136,6 +141,8 @@ export const ACTIONS = {
   GROUP_ENCRYPT: task,
   GROUP_DECRYPT: work,
   SIGN_COMMIT: own,
+  SEAL: here,
+  UNSEAL: here,
   CHECK_COMMITS: here,
   CREATE_BACKUP: here,
   OPEN_BACKUP: here,

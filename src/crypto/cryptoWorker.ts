@@ -191,6 +191,8 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       return true;
     },
     GROUP_DECRYPT: messages.groupDecrypt,
+    SEAL: ({ text }) => store.seal(asText(text)),
+    UNSEAL: ({ sealed }) => store.unseal(asText(sealed)),
     CHECK_COMMITS: ({ commits }) =>
       commits.map(({ sender, text, identityKey, signature }) => isCommitOf(sender, text, identityKey, signature)),
     CREATE_BACKUP: async ({ passphrase, history }) =>

@@ -43,10 +43,12 @@ export const ENGINE_TASKS: {
     engine.group_accept_distribution(JSON.stringify(distribution));
     return true;
   },
-  GROUP_ADVANCE_EPOCH: ({ engine }, { groupId, epoch }) =>
-    JSON.parse(
-      engine.group_advance_epoch(asText(groupId), Math.max(1, Math.trunc(Number(epoch)) || 1)),
-    ) as SenderKeyDistribution,
+  GROUP_ADVANCE_EPOCH({ engine }, { groupId, epoch, from }) {
+    const present = JSON.parse(engine.group_sender_distribution(asText(groupId))) as SenderKeyDistribution;
+    // Tabs of an older version name none.
+    if (from && from !== present.chain_id) return present;
+    return JSON.parse(engine.group_advance_epoch(asText(groupId), Math.max(1, Math.trunc(Number(epoch)) || 1)));
+  },
   GROUP_ENCRYPT: ({ engine }, { groupId, plaintext }) =>
     JSON.parse(engine.group_encrypt(asText(groupId), asText(plaintext))) as GroupCiphertext,
   SIGN_COMMIT: ({ engine }, { text }) => engine.sign_commit(asText(text)),

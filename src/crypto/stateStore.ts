@@ -75,9 +75,15 @@ export type StateStore = ReturnType<typeof createStateStore>;
 
 export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Subtle; now(): number }) {
   let wrapKey: CryptoKey | null = null;
-  const encrypt = (text: string) => encryptRecord(subtle, wrapKey, text);
+  const seal = (text: string) => encryptRecord(subtle, wrapKey, text);
+  const unseal = async (sealed: unknown): Promise<string | null> =>
+    (await decryptStoredRecord(subtle, sealed, wrapKey, async () => []).catch(() => null))?.text ?? null;
 
   return {
+    /** What others keep like the records here. */
+    seal,
+    unseal,
+
     /** Begins a leadership: from here on nobody else's stores succeed. */
     async claim(owner: string, atLeast: number): Promise<Term> {
       const fresh = (await kv.get('storage_wrap_key')) ?? (await generateWrapKey(subtle));
@@ -157,9 +163,9 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
         ...Object.entries(changes.sessions).map(([name, text]) => [`sessions:${name}`, text] as const),
       ];
       await Promise.all([
-        ...texts.map(async ([key, text]) => writes.set(key, text && (await encrypt(text)))),
+        ...texts.map(async ([key, text]) => writes.set(key, text && (await seal(text)))),
         ...[...(unsaved ?? [])].map(async ([id, text]) =>
-          writes.set(`unsaved:${id}`, { at: now(), record: await encrypt(text) } satisfies UnsavedText),
+          writes.set(`unsaved:${id}`, { at: now(), record: await seal(text) } satisfies UnsavedText),
         ),
       ]);
       await kv.updateMany(['leader'], (stored) => {
@@ -171,8 +177,7 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
 
     async findUnsaved(name: string): Promise<string | null> {
       const kept = readFields((await kv.get(`unsaved:${name}`)) ?? (await kv.get(`unsaved:${formerName(name)}`)));
-      const opened = await decryptStoredRecord(subtle, kept?.record, wrapKey, async () => []).catch(() => null);
-      return opened?.text ?? null;
+      return unseal(kept?.record);
     },
 
     async forgetUnsaved(names: readonly string[]): Promise<void> {

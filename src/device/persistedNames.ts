@@ -139,7 +139,7 @@ export const KV_KEYS = {
   halvex_media_outbox_v1: ['messaging: files that wait to be sent, and one record with the bytes of each', 'clear'],
   halvex_media_cache_v1: ['messaging: what lies in the directory below, and small files where there is none', 'clear'],
   halvex_pending_profile_avatar_v1: ['messaging: profile photo that waits for its upload', 'clear'],
-  halvex_sk_outbox_v1: ['groups: own keys, one record per group with who has which', 'clear'],
+  halvex_sk_outbox_v1: ['groups: who has which own key, and the former ones, sealed', 'clear'],
   halvex_group_letters_v1: ['groups: invitations and requests that wait to be sent', 'clear'],
   halvex_group_sk_retry_v1: ['groups: messages that wait for their key, one record per group', 'clear'],
   halvex_groups_v1: ['groups: what their logs say', 'clear'],

@@ -68,6 +68,12 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: Time;
   isDeleted?: boolean;
+  /** Since when they are in the list, or gone from it, where the user has decided something about them after that. */
+  since?: Time;
+  /** When the user decided on a field of theirs, where that was later. */
+  decidedAt?: Readonly<Partial<Record<string, Time>>>;
+  /** The safety number that was compared before is no longer theirs. */
+  unverifiedAt?: Time;
   /** What they wrote could not be read here, and comes once more as soon as their app is open. */
   owesTexts?: boolean;
   /** Somebody who wrote without being a friend yet; absent means confirmed. */

@@ -2,7 +2,6 @@
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
-import { keepToMembers } from '../messaging/formerTexts';
 import { createPostman } from '../messaging/sending/postman';
 import { invitePayload, linkPayload, missedPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
@@ -11,6 +10,7 @@ import { createGroupTimers, timerToTell } from './keys/groupTimers';
 import { createHearsay } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
+import { keepFormerTexts } from './keys/keepFormerTexts';
 import { createKeySharing } from './keys/keySharing';
 import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
@@ -28,8 +28,10 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const hearsay = createHearsay(deps);
   const timers = createGroupTimers(deps);
   const messages = createInboundGroupMessages(deps, { payloads, hearsay, timers });
-  const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing);
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
+  // Before that nobody was asked for a key.
+  const drainSoon = (groupId: GroupId) => void messages.drain(groupId).catch(report);
+  const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing, drainSoon);
 
   const sharingSoon = new Set<GroupId>();
   function shareSoon(groupId: GroupId) {
@@ -92,12 +94,12 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     },
 
     start() {
+      sharing.tidy();
       const stop = services.groupLogs.onCommitted(async (committed) => {
-        if (committed.change.kind === 'add') keepToMembers(committed.groupId);
         if (committed.isOwn) await tellOwn(committed);
         shareSoon(committed.groupId);
       });
-      const undo = [stop, timers.start(), services.otherDevice.onTaken(whenTaken)];
+      const undo = [stop, keepFormerTexts(store), timers.start(), services.otherDevice.onTaken(whenTaken)];
       return () => {
         for (const end of undo) end();
         payloads.stop();

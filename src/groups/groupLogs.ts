@@ -5,7 +5,7 @@ import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
 import type { GroupId, GroupRecord } from '../foundation/records';
 import { untilItWorks } from '../foundation/untilItWorks';
 import { onWindowEvent } from '../foundation/windowEvents';
-import { findContact, findGroup, upsertGroupContact } from '../messaging/contactList';
+import { findContact, findGroup, hasAnswered, upsertGroupContact } from '../messaging/contactList';
 import { blockedSince } from '../messaging/contacts/blocklist';
 import { placeRows } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
@@ -101,7 +101,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
   /** Whoever was muted is so again once they are back, by the app of whoever may do that. */
   async function muteAgain({ groupId, change: made }: Committed) {
-    if (made.kind !== 'add') return;
+    if (made.kind !== 'add' || !hasAnswered(store.get(), groupId)) return;
     const mutes = entries.get(groupId)?.log.mutes;
     for (const [i, did] of made.dids.entries()) {
       const expiresAt = mutes?.[did]?.owed;

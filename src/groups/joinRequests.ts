@@ -5,7 +5,7 @@ import { sharedNow } from '../foundation/clock';
 import { includesDid, sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 import type { Arrival } from '../messaging/arrival';
-import { findContact, findGroup, updateContact } from '../messaging/contactList';
+import { findContact, findGroup, hasAnswered, updateContact } from '../messaging/contactList';
 import { opensGroup } from '../protocol/groups/groupId';
 import { kickPayload } from '../protocol/groups/groupPayloads';
 import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
@@ -28,6 +28,7 @@ export async function takeJoinRequest(
     const group = findGroup(store.get().groups, groupId);
     if (!group || group.isClosed || !isGroupMember(group, me) || isGroupMember(group, senderDid))
       return 'nothing to do';
+    if (!hasAnswered(store.get(), groupId)) return 'nothing to do';
     if (includesDid(group.bannedDids, senderDid)) return 'removed';
     if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
     return opensGroup(group, token, sharedNow()) ? 'welcome' : 'the link does not count, or no longer';
@@ -44,8 +45,8 @@ export async function takeJoinRequest(
 }
 
 /**
- * The user has asked to be let in, and the owner says that they were removed before. So does the log; other members whom a link names
- * have no say in it.
+ * The user has asked to be let in, and the owner says that they were removed before. Other members whom a link names have no say in it,
+ * and the owner is only who the last link says. So this ends that request, and the user may follow another link.
  */
 export function takeRefusal({ store }: App, { groupId }: PayloadOf<'group_kick'>, senderDid: Did): void {
   const group = findGroup(store.get().groups, groupId);

@@ -1,4 +1,5 @@
 /** Looking people and groups up, and adding them to the contact list. */
+import type { AppState } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import { contactByDid } from '../foundation/contactByDid';
 import { isPersonDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
@@ -65,12 +66,14 @@ export function updateContact(
 export const withAnswered = (contacts: readonly Contact[], did: Did): readonly Contact[] =>
   updateContact(contacts, did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact));
 
-/** What the user decides about somebody. Where copies of the list meet, the later decision holds, whatever the others do since. */
-export const decideOnContact = (
-  contacts: readonly Contact[],
-  did: Did,
-  change: (contact: Contact) => Contact,
-): readonly Contact[] => updateContact(contacts, did, (contact) => ({ ...change(contact), updatedAt: sharedNow() }));
+/**
+ * Strangers can bring anybody into a group. Before the user answers there, their device does nothing in it, so that nobody learns
+ * whether it is in use. The chat may have been deleted since.
+ */
+export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'contacts'>, groupId: GroupId): boolean {
+  const contact = findContact(contacts, groupId);
+  return contact ? !contact.unconfirmed : findGroup(groups, groupId)?.standing !== 'unconfirmed';
+}
 
 /** What the list says of a group. Its members are the others. Whoever was removed keeps seeing who was there. */
 function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Contact {

@@ -23,6 +23,8 @@ import { knownClock, messagingStore, person, T } from './testing/fixtures';
 
 const DAY_MS = 86_400_000;
 const NIGHT_MS = DAY_MS / 3;
+/** So often the gateway writes down what it took. */
+const COMMIT_MS = 20;
 
 type Letter = { id: string; envelope: CipherEnvelope & { text: string; service?: true }; at: number };
 type Page = { isClosed: boolean };
@@ -79,7 +81,7 @@ const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const never = () => new Promise<never>(() => {});
 
 /** It knows again what it took, and keeps letters until they are settled. */
-function createGateway(chance: Chance) {
+function createGateway() {
   let taken = new Map<string, Letter>();
   const boxes = new Map<Did, Letter[]>();
   const readers = new Map<Did, (letter: Letter) => void>();
@@ -101,10 +103,10 @@ function createGateway(chance: Chance) {
         did,
         boxOf(did).filter(({ id }) => !ids.includes(id)),
       ),
-    /** Of what was read at once it had written down only what changes texts. */
+    /** What it took last it had yet to write down. */
     kill() {
       const waiting = new Set([...boxes.values()].flat());
-      const isKept = (letter: Letter) => letter.envelope.service || waiting.has(letter) || chance.below(2) > 0;
+      const isKept = (letter: Letter) => waiting.has(letter) || Date.now() - letter.at > COMMIT_MS;
       taken = new Map([...taken].filter(([, letter]) => isKept(letter)));
     },
   };
@@ -398,7 +400,7 @@ const view = ({ rows }: Tab) =>
   });
 
 async function play(chance: Chance, log: string[]): Promise<void> {
-  const gateway = createGateway(chance);
+  const gateway = createGateway();
   const didOf = () => `did:quor:${Buffer.from(chance.bytes(16)).toString('hex')}`;
   const [one, other] = [didOf(), didOf()];
   const all = [

@@ -98,6 +98,7 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
       port: createAccountPort(user),
       running: () => ({ did: user.did, exportPrivateKey: user.services.session!.crypto.exportPrivateKey }),
       openFormerCopy: (copy) => decryptMigrationPayload(copy, PASSWORD).catch(() => null),
+      carryPeople: async () => false,
       mayGiveUpPeople: async () => false,
       tellOldPeople() {},
       isInUse: () => true,

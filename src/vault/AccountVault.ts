@@ -12,7 +12,7 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { normalizeQuorId } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
-import type { People } from '../foundation/records';
+import type { Contact, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
@@ -167,18 +167,20 @@ export function createAccountVault({
     data: VaultData,
     password: string,
     passwordSetAt = waitingCopy()?.password_set_at ?? 0,
+    contacts?: readonly Contact[],
   ): Promise<VaultExtras['copy']> {
     if (!data.mnemonic) return undefined;
     const { makePhraseCopy } = await import('./cloudCopy');
-    return makePhraseCopy(data, password, { passwordSetAt });
+    return makePhraseCopy(data, password, { passwordSetAt, contacts });
   }
 
   /** The gateway may have lost the copy, and what stands in it may be out of date. */
-  async function renewCopy({ data, password }: Session): Promise<void> {
-    const copy = await copyOf(data, password);
+  async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
+    const copy = await copyOf(data, password, undefined, contacts);
     // Another account may have come meanwhile.
-    if (copy && current()?.data === data && changeVault({ copy })) dispatchWindowEvent('halvex:vault:copy-made');
+    return copy !== undefined && current()?.data === data && changeVault({ copy });
   }
+  const tellOfCopy = (isMade: boolean) => void (isMade && dispatchWindowEvent('halvex:vault:copy-made'));
 
   /** It is the same account: the chats that it was to bring along have still to come. */
   const stillMissing = (): VaultExtras => ({ lacksHistory: lacksHistory() || undefined });
@@ -199,7 +201,7 @@ export function createAccountVault({
       );
     else if (!(await port.loadPeople())) writeLocal(PEOPLE_DUE_KEY, '1');
     const opened = await open(data, password);
-    if (session) void renewCopy(session).catch(() => {});
+    if (session) void renewCopy(session).then(tellOfCopy, () => {});
     return opened;
   }
 
@@ -285,7 +287,7 @@ export function createAccountVault({
       const opened = current();
       if (!opened) return;
       session = { ...opened, data: { ...opened.data, nickname } };
-      void renewCopy(session).catch(() => {});
+      void renewCopy(session).then(tellOfCopy, () => {});
     },
 
     /** Fails with "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
@@ -340,6 +342,12 @@ export function createAccountVault({
     ): Promise<{ contacts: unknown; madeAt?: number } | null> {
       const account = typed === undefined ? null : await decryptMigrationPayload(copy, typed).catch(() => null);
       return account && { contacts: account.contacts, madeAt: account.madeAt };
+    },
+
+    /** Into the copy that waits for the gateway, as many as it has room for. Whoever calls this sends it. */
+    carryPeople: async (contacts: readonly Contact[]): Promise<boolean> => {
+      const opened = current();
+      return opened !== null && renewCopy(opened, contacts);
     },
 
     /**

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { uploadPhraseCopy } from './accountRequests';
@@ -95,6 +96,55 @@ test('only the gateway says that there is no copy: a hotel does not', async () =
   }
   network.answer = undefined;
   expect([await page.online(), await page.friends()]).toEqual([true, ['b']]);
+});
+
+test.each([
+  ['an older version', () => Response.json({ error: 'not found' }, { status: 404 })],
+  ['another make', () => new Response('Method Not Allowed', { status: 405 })],
+  ['another make, which answers with its page', () => new Response('<!doctype html>')],
+])('a gateway of %s keeps no people: some of them go with the phrase, and come back with it', async (_what, refuse) => {
+  const host: Partial<AccountHost> = {
+    fetch: async (...request) => (request[0].includes('vault/people') ? refuse() : fetchWithTimeout(...request)),
+  };
+  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
+  let page = await newDevice().start(undefined, host);
+  await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
+  page.enter();
+  expect(await page.online()).toBe(true);
+  const trip: Contact = { did: `did:quor:group:${'1'.repeat(16)}`, name: 'Trip', isGroup: true };
+  const others = Array.from({ length: 40 }, (_, i) => ({
+    did: `did:quor:${String(i).padStart(32, '0')}`,
+    name: `${i}`,
+  }));
+  await page.setFriends(() => [trip, bob!, ...others]);
+  expect(await page.online()).toBe(true);
+
+  page = await newDevice().start(undefined, host);
+  const typed = { text: '', quorId, nickname: '', password: 'first one', confirmPassword: '' };
+  expect(await page.gateActions.restore(typed)).toHaveProperty('data');
+  page.enter();
+  expect([await page.online(), arePeopleDue()]).toEqual([true, false]);
+  const contacts = await page.contactStore.loadContacts();
+  expect([contacts.length, contacts[0], contacts[1]]).toMatchObject([30, trip, bob!]);
+});
+
+test('who first logged in at a gateway that knew nobody of theirs finds everybody at the one that does', async () => {
+  const { secret, quorId, page: first } = await signUp();
+  await first.setFriends((all) => [...all, bob!]);
+  await first.online();
+  const laptop = newDevice();
+  let page = await laptop.start(undefined, {
+    async fetch(...request) {
+      if (!request[0].includes('vault/people')) return fetchWithTimeout(...request);
+      return request[1]?.method ? Response.json({ rev: 1 }) : Response.json({ error: 'none' }, { status: 404 });
+    },
+  });
+  await page.installAccount({ secret, quorId, password: 'first one' });
+  page.enter();
+  await page.setFriends((all) => [...all, cal!]);
+  expect([await page.online(), await page.friends()]).toEqual([true, ['c']]);
+  page = await laptop.start();
+  expect([await page.online(), await page.friends()]).toEqual([true, ['b', 'c']]);
 });
 
 test('a device that still has the former password hears of it, and takes over the new one', async () => {

@@ -10,10 +10,10 @@ import { authHeadersForDid } from '../foundation/daemonTokens';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase } from '../foundation/origin';
 import { type Fields, parseFields, readTime } from '../foundation/readers';
-import type { Did, People } from '../foundation/records';
+import type { Contact, Did, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
-import { fetchPeopleText, type Gateway, uploadPeopleText, uploadPhraseCopy } from './accountRequests';
+import { fetchPeopleText, type Gateway, type NoPlace, uploadPeopleText, uploadPhraseCopy } from './accountRequests';
 import { openLongText, sealLongText } from './passwordBox';
 import { PEOPLE_DUE_KEY } from './signIn';
 import { changeVault, waitingCopy } from './vaultRecord';
@@ -46,7 +46,7 @@ export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
 export type AccountCopyDeps = {
   port: Pick<
     AccountPort,
-    'loadPeople' | 'restorePeople' | 'joinPeople' | 'settleRequests' | 'takeProfile' | 'readPeople'
+    'loadPeople' | 'restorePeople' | 'joinPeople' | 'areAlike' | 'settleRequests' | 'takeProfile' | 'readPeople'
   >;
   running(): RunningAccount | null;
   /**
@@ -54,6 +54,8 @@ export type AccountCopyDeps = {
    * answer gives those friends up.
    */
   openFormerCopy(copy: string): Promise<Fields | null>;
+  /** Has these people travel in the phrase's copy, where the vault is open: it takes the password to make one. */
+  carryPeople(contacts: readonly Contact[]): Promise<unknown>;
   /** The copy does not open, be it damaged or another one. Whether the user gives up who is in it and not here. */
   mayGiveUpPeople(): Promise<boolean>;
   /** Friends and blocked people have come here as they were at that time, 0 when nobody knows it. */
@@ -65,22 +67,15 @@ export type AccountCopyDeps = {
 
 type Known = { rev: number; people: People | null; madeAt: number };
 
-/** In whatever order they stand. */
-const linesOf = (people: People): string =>
-  Object.entries(people)
-    .flatMap(([part, records]) =>
-      Object.entries(records).map(([key, one]) => JSON.stringify([part, one.did ?? key, one])),
-    )
-    .sort()
-    .join();
-
 export function createAccountCopy(deps: AccountCopyDeps) {
-  const { port, running, openFormerCopy, mayGiveUpPeople, tellOldPeople, isInUse, fetch } = deps;
+  const { port, running, openFormerCopy, carryPeople, mayGiveUpPeople, tellOldPeople, isInUse, fetch } = deps;
   /** The copy as this tab last saw it. */
-  let seen: (Known & { did: Did }) | null = null;
+  let seen: (Known & { did: Did; httpBase: string }) | null = null;
+  /** Who went along with the phrase, at a gateway that has no other place for them. */
+  let carried = '';
   let last: Promise<boolean> = Promise.resolve(true);
 
-  /** What the copy holds goes onto this device, unless the account has left it meanwhile. */
+  /** What the copy says later than this device goes onto it, unless the account has left it meanwhile. */
   const takeIn = (did: Did, people: People) =>
     aloneOnDevice(async () => {
       if (running()?.did !== did) return false;
@@ -91,10 +86,15 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     });
 
   /** Null when it cannot be had now. */
-  async function look(gateway: Gateway, did: Did, seedHex: string): Promise<(Known & { formerCopy?: string }) | null> {
-    const known = seen?.did === did ? seen : null;
+  async function look(
+    gateway: Gateway,
+    did: Did,
+    seedHex: string,
+  ): Promise<(Known & { formerCopy?: string }) | NoPlace | null> {
+    // Another gateway may count otherwise.
+    const known = seen?.did === did && seen.httpBase === gateway.httpBase ? seen : null;
     const found = await fetchPeopleText(gateway, known?.rev);
-    if (!found) return null;
+    if (!found || 'noPlace' in found) return found;
     if ('none' in found) return { rev: 0, people: null, madeAt: 0, formerCopy: found.formerCopy };
     if (found.sealed === undefined) return known;
     // What the own key does not open is damaged. The next upload mends it, from a device that has its people already.
@@ -103,12 +103,25 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     return { rev: found.rev, people, madeAt: people ? madeAtOf(fields, people) : 0 };
   }
 
+  /** The gateway keeps the phrase alone. A few friends go with it. */
+  async function sendAlong(did: Did): Promise<boolean> {
+    // There is nothing to wait for.
+    if (readLocal(PEOPLE_DUE_KEY) && !(await takeIn(did, port.readPeople(null)))) return false;
+    const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted) ?? [];
+    const next = JSON.stringify([did, contacts]);
+    if (running()?.did !== did) return false;
+    if (contacts.length && next !== carried) await carryPeople(contacts);
+    carried = next;
+    return true;
+  }
+
   async function syncPeople(gateway: Gateway, { did, exportPrivateKey }: RunningAccount): Promise<boolean> {
     const seedHex = await exportPrivateKey();
     let isGivenUp = false;
     for (let round = 0; round < MOST_ROUNDS; round++) {
       const copy = await look(gateway, did, seedHex);
       if (!copy) return false;
+      if ('noPlace' in copy) return sendAlong(did);
       if (readLocal(PEOPLE_DUE_KEY) || !(await port.loadPeople())) {
         if (copy.rev && !copy.people && !isGivenUp) {
           isGivenUp = await mayGiveUpPeople();
@@ -123,15 +136,18 @@ export function createAccountCopy(deps: AccountCopyDeps) {
         if (!former || !(await takeIn(did, arriving))) return false;
         const madeAt = copy.people ? copy.madeAt : madeAtOf(former, arriving);
         if (arriving.contacts.length && ageOf(madeAt) > OLD_AFTER_MS) tellOldPeople(madeAt);
+      } else if (copy.people && copy.people !== seen?.people) {
+        // The own name has arrived before: of two without a date this device's holds.
+        if (!(await takeIn(did, { ...copy.people, self: [] }))) return false;
       }
       const own = await port.loadPeople();
       // Signed out meanwhile: the copy keeps its people.
       if (!own || running()?.did !== did) return false;
-      const people = copy.people ? port.joinPeople(copy.people, own) : own;
+      const people = copy.people ? port.joinPeople(copy.people, own, isInUse() ? 'own' : 'copy') : own;
       port.settleRequests(people);
       port.takeProfile(people);
       const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEWED_AFTER_MS;
-      const isNews = !copy.people || isDue || linesOf(people) !== linesOf(copy.people);
+      const isNews = !copy.people || isDue || !port.areAlike(people, copy.people);
       const madeAt = isInUse() ? sealingTime() : copy.madeAt;
       const rev = isNews
         ? await uploadPeopleText(gateway, copy.rev, await sealLongText(JSON.stringify({ ...people, madeAt }), seedHex))
@@ -140,7 +156,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
       if (rev === 'refused') return false;
       // The phrase is worth having alone, too.
       if (rev === 'too large') console.warn('[AccountCopy] too many people for the gateway');
-      else seen = { did, rev, people, madeAt: isNews ? madeAt : copy.madeAt };
+      else seen = { did, httpBase: gateway.httpBase, rev, people, madeAt: isNews ? madeAt : copy.madeAt };
       return true;
     }
     return false;

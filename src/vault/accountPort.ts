@@ -9,8 +9,10 @@ export type AccountPort = {
   loadPeople(): Promise<People | null>;
   /** Adds them to what is stored, even nobody to nothing, and to what a running session shows. Conversations stay. */
   restorePeople(people: People): Promise<unknown>;
-  /** A copy with what this device knows better. */
-  joinPeople(copy: People, own: People): People;
+  /** A copy with what this device knows better. `seen` is the one that knows how people call themselves now; the own one, unless it says so. */
+  joinPeople(copy: People, own: People, seen?: 'copy' | 'own'): People;
+  /** Whether two copies say the same of what the user has decided. */
+  areAlike(one: People, other: People): boolean;
   /** Requests to be friends that the user has answered on another device, as `people` tell, wait no longer on this one. */
   settleRequests(people: People): void;
   /** The own name and picture, where they were chosen later than the ones that this device has. */

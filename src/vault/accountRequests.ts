@@ -45,19 +45,32 @@ export async function uploadPhraseCopy(
 export type PeopleText = { rev: number; sealed?: string };
 /** "none" may come with a phrase copy of an older version, which holds friends under the password it was made with. */
 export type NoPeopleText = { none: true; formerCopy?: string };
+/** This gateway keeps nobody's people. */
+export type NoPlace = { noPlace: true };
+
+/** What somebody says who does not know a path: gateways of older versions, and those of another make. */
+const UNKNOWN_PATH: readonly number[] = [200, 400, 404, 405, 501];
+
+/** The network of a hotel answers any question, but not as a gateway that is well. */
+const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promise<boolean> => {
+  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, REQUEST_LIMIT_MS).catch(() => null);
+  return answer?.ok === true && (await fieldsOf<'GET /health'>(answer))?.status === 'healthy';
+};
 
 /** Null when the gateway cannot say. */
-export async function fetchPeopleText(gateway: Gateway, knownRev = 0): Promise<PeopleText | NoPeopleText | null> {
+export async function fetchPeopleText(
+  gateway: Gateway,
+  knownRev = 0,
+): Promise<PeopleText | NoPeopleText | NoPlace | null> {
   const answer = await askGateway(gateway, `people?rev=${knownRev}`).catch(() => null);
   const fields = answer && (await fieldsOf<'GET /quorid/vault/people'>(answer));
   if (answer?.ok && fields) {
     const rev = readNumber(fields.rev);
-    return rev ? { rev, sealed: readText(fields.sealed) } : null;
+    if (rev) return { rev, sealed: readText(fields.sealed) };
   }
-  // Gateways of older versions have no such path, and say so with other words.
-  return answer?.status === 404 && fields?.error === 'none'
-    ? { none: true, formerCopy: readText(fields.former_copy) }
-    : null;
+  if (answer?.status === 404 && fields?.error === 'none')
+    return { none: true, formerCopy: readText(fields.former_copy) };
+  return answer && UNKNOWN_PATH.includes(answer.status) && (await isGateway(gateway)) ? { noPlace: true } : null;
 }
 
 /** `base` is the version that the text was made from. Answers the new one's number; "older" when there is a newer one. */

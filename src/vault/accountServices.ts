@@ -49,6 +49,7 @@ export function createAccountServices(host: AccountHost): AccountServices {
     accountVault,
     accountCopy: createAccountCopy({
       ...host,
+      carryPeople: accountVault.carryPeople,
       openFormerCopy: async (copy) =>
         (await accountVault.openFormerCopy(copy)) ??
         host.askFormerPassword((password) => accountVault.openFormerCopy(copy, password)),

@@ -104,8 +104,9 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
     const { fetchCloudCopy } = await import('./cloudCopy');
     const copy = await fetchCloudCopy({ httpBase: resolveHttpBase() }, quorId, password);
     if (typeof copy === 'string') return refuse(CLOUD_ERRORS[copy]);
-    const { mnemonic: secret, nickname } = copy;
-    return install({ secret, quorId, nickname, password: copy.password, isKnownPassword: true }, 'vault.restoreFailed');
+    const { mnemonic: secret, nickname, password: known, contacts } = copy;
+    const account = { secret, quorId, nickname, password: known, isKnownPassword: true, contacts };
+    return install(account, 'vault.restoreFailed');
   }
 
   async function restoreFromSecret(input: RestoreInput): Promise<GateResult> {

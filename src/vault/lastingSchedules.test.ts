@@ -1,12 +1,16 @@
 /**
- * One account on three devices. Its user adds, deletes and blocks people, signs out and in, sets passwords and loses phones at
- * random, while any page may end at any write. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
+ * One account on three devices. Its user adds, deletes, blocks and mutes people, joins and leaves groups, takes new names, signs out
+ * and in, sets passwords and loses phones at random, while any page may end at any write, and any answer of the gateway get lost. In the
+ * end all devices show the same. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
  */
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
 import { type Chance, createChance } from '../crypto/core/testing/chance';
-import type { Did } from '../foundation/records';
+import { isGroupDid } from '../foundation/did';
+import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
+import type { Contact, Did } from '../foundation/records';
 import { blockPeer, loadBlocklist, saveBlocklist, unblockPeer } from '../messaging/contacts/blocklist';
+import { ProfileStore } from '../messaging/stored/profileStore';
 import { generate12Words } from './seedDerivation';
 import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
 import { openVault } from './vaultRecord';
@@ -16,13 +20,18 @@ beforeAll(async () => {
   gateway = await startGateway({ lookupsPerMinute: 100_000 });
 });
 afterAll(() => gateway.stop());
-beforeEach(weakenPasswords);
+beforeEach(() => {
+  weakenPasswords();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
 
 const PEOPLE: readonly Did[] = ['b', 'c', 'd', 'e'].map((letter) => `did:quor:${letter.repeat(32)}`);
+const GROUPS: readonly Did[] = ['1', '2'].map((digit) => `did:quor:group:${digit.repeat(16)}`);
+const contactOf = (did: Did): Contact => ({ did, name: did, ...(isGroupDid(did) && { isGroup: true }) });
 type Word = 'friend' | 'deleted' | 'blocked' | 'unblocked';
 
 let accounts = 0;
@@ -35,10 +44,32 @@ async function run(chance: Chance, log: string[]) {
   const passwords = ['password 0'];
   /** What the user said last of somebody, on which device, and whether that device has been online since. */
   const words = new Map<Did, { word: Word; by: number; isSafe: boolean }>();
+  /** Whom the user has muted, or no longer. */
+  const mutes = new Map<Did, { isMuted: boolean; by: number; isSafe: boolean }>();
   let newest = { password: passwords[0]!, by: 0, isSafe: false };
 
+  let uploads = 0;
+  let isLineBad = false;
+  /** A page on this device, which its user may have in hand or not. */
+  async function start(device: number, writesLeft?: number): Promise<Page> {
+    const isInUse = chance.below(3) > 0;
+    let started: Page | undefined;
+    started = await devices[device]!.start(writesLeft, {
+      isInUse: () => isInUse,
+      async fetch(...request) {
+        const loses = () => isLineBad && chance.below(4) === 0;
+        if (started?.isDead() || loses()) throw new TypeError('No line');
+        if (request[0].endsWith('/vault/people')) uploads++;
+        const answer = await fetchWithTimeout(...request);
+        if (loses()) throw new TypeError('The answer got lost');
+        return answer;
+      },
+    });
+    return started;
+  }
+
   let current = 0;
-  let page: Page = await devices[0]!.start();
+  let page = await start(0);
   const account = { secret: phrase, quorId };
   await page.installAccount({ ...account, password: passwords[0]!, isNew: true });
   page.enter();
@@ -49,30 +80,53 @@ async function run(chance: Chance, log: string[]) {
     if (loadBlocklist().some((peer) => peer.did === did)) return 'blocked';
     return (await page.contactStore.loadContacts()).some((contact) => contact.did === did) ? 'friend' : undefined;
   };
-  const say = (did: Did, word: Word) => words.set(did, { word, by: current, isSafe: false });
+  function say(did: Did, word: Word) {
+    words.set(did, { word, by: current, isSafe: false });
+    mutes.delete(did);
+  }
 
   async function setPerson(did: Did): Promise<void> {
     const now = await stateOf(did);
     const next: Word =
-      now === 'friend' ? chance.pick(['deleted', 'blocked']) : now === 'blocked' ? 'unblocked' : 'friend';
-    log.push(`${next} ${did[9]}`);
+      now === 'friend'
+        ? isGroupDid(did)
+          ? 'deleted'
+          : chance.pick(['deleted', 'blocked'])
+        : now === 'blocked'
+          ? 'unblocked'
+          : 'friend';
+    log.push(`${next} ${did.at(-1)}`);
     if (next === 'blocked') saveBlocklist(blockPeer(loadBlocklist(), did, did));
     if (next === 'unblocked') saveBlocklist(unblockPeer(loadBlocklist(), did));
     if (next !== 'unblocked')
       await page.setFriends((all) =>
-        next === 'friend' ? [...all, { did, name: did }] : all.filter((contact) => contact.did !== did),
+        next === 'friend' ? [...all, contactOf(did)] : all.filter((contact) => contact.did !== did),
       );
     if (!page.isDead()) return void say(did, next);
     // Half of it may have been stored.
-    page = await devices[current]!.start();
+    page = await start(current);
     const after = await stateOf(did);
     if (after !== now) say(did, after ?? (now === 'blocked' ? 'unblocked' : 'deleted'));
   }
 
   const steps: Record<string, () => Promise<unknown>> = {
-    person: () => setPerson(chance.pick(PEOPLE)),
+    person: () => setPerson(chance.pick([...PEOPLE, ...GROUPS])),
+    mute: async () => {
+      const friends = await page.contactStore.loadContacts();
+      if (!friends.length) return;
+      const { did, muted: isMuted } = chance.pick(friends);
+      log.push(`${isMuted ? 'unmuted' : 'muted'} ${did.at(-1)}`);
+      await page.setFriends((all) => all.map((one) => (one.did === did ? { ...one, muted: !isMuted } : one)));
+      if (!page.isDead()) mutes.set(did, { isMuted: !isMuted, by: current, isSafe: false });
+      else mutes.delete(did);
+    },
+    name: async () => ProfileStore.choose({ nickname: `Name ${log.length}` }),
     online: async () => {
-      if (!(await page.online())) return;
+      isLineBad = chance.below(3) === 0;
+      const isUp = await page.online();
+      isLineBad = false;
+      if (!isUp) return;
+      for (const mute of mutes.values()) if (mute.by === current) mute.isSafe = true;
       for (const word of words.values()) if (word.by === current) word.isSafe = true;
       if (newest.by === current) newest.isSafe = true;
     },
@@ -94,7 +148,7 @@ async function run(chance: Chance, log: string[]) {
         if (!page.isDead()) throw error;
       });
       page.enter();
-      if (page.isDead()) page = await devices[current]!.start();
+      if (page.isDead()) page = await start(current);
       const isSet = await openVault(password).catch(() => null);
       if (isSet) newest = { password, by: current, isSafe: false };
     },
@@ -111,37 +165,63 @@ async function run(chance: Chance, log: string[]) {
     },
     lose: async () => {
       devices[current] = createLastingDevice(gateway.origin, Date.now);
-      for (const [did, word] of words) if (word.by === current && !word.isSafe) words.delete(did);
+      for (const said of [words, mutes])
+        for (const [did, { by, isSafe }] of said) if (by === current && !isSafe) said.delete(did);
       if (newest.by === current && !newest.isSafe) newest = { ...newest, by: -1 };
     },
   };
-  const bag = 'person person person person online online signOut unlock unlock words cloud lose'.split(' ');
+  const bag =
+    'person person person person mute mute name online online online signOut unlock unlock words cloud lose'.split(' ');
 
-  for (let i = 0; i < 14; i++) {
+  for (let i = 0; i < 18; i++) {
     // Nobody decides twice within a millisecond.
     const decidedAt = Date.now();
     await vi.waitUntil(() => Date.now() > decidedAt + 1, { interval: 1 });
     const device = chance.pick([0, 0, 0, 1, 1, 2]);
     const isDying = chance.below(5) === 0;
-    if (device !== current || isDying) page = await devices[device]!.start(isDying ? chance.below(9) : undefined);
+    if (device !== current || isDying) page = await start(device, isDying ? chance.below(9) : undefined);
     current = device;
     const step = chance.pick(bag);
     const isIn = page.did() !== null;
-    if (['person', 'online', 'signOut'].includes(step) !== isIn && step !== 'lose') continue;
+    if (['person', 'mute', 'name', 'online', 'signOut'].includes(step) !== isIn && step !== 'lose') continue;
     log.push(`${step} on ${device}${isDying ? ' dying' : ''}`);
     await steps[step]!().catch((error) => {
       if (!page.isDead()) throw error;
     });
-    if (page.isDead() || step === 'lose') page = await devices[device]!.start();
+    if (page.isDead() || step === 'lose') page = await start(device);
     if (!page.did() && devices[device]) expect(await devices[device]!.remnants(), 'behind the gate').toEqual([]);
   }
 
   // Everything that had the chance to leave its device comes back with the words alone.
-  const last = createLastingDevice(gateway.origin, Date.now);
-  page = await last.start();
-  await page.installAccount({ ...account, password: 'the very last' });
-  page.enter();
-  expect(await page.online()).toBe(true);
+  devices.push(createLastingDevice(gateway.origin, Date.now));
+  const onEach = async <T>(look: (device: number) => Promise<T>) => {
+    const seen: T[] = [];
+    for (const device of devices.keys()) {
+      page = await start(device);
+      for (const password of passwords) if (!page.did()) await page.unlock(password).catch(() => {});
+      if (!page.did()) await page.installAccount({ ...account, password: 'the very last' });
+      page.enter();
+      const isUp = await page.online();
+      // Others may have a former password still, and say that the copy of the phrase is not theirs.
+      if (device === devices.length - 1) expect(isUp).toBe(true);
+      seen.push(await look(device));
+    }
+    return seen;
+  };
+  await onEach(async () => {});
+  uploads = 0;
+  const [first, ...others] = await onEach(async () => ({
+    people: (await page.contactStore.loadContacts())
+      .map(({ did, muted }) => `${did.at(-1)}${muted ? ' muted' : ''}`)
+      .sort(),
+    blocked: page.blocked().sort(),
+    name: ProfileStore.load().nickname,
+  }));
+  for (const other of others) expect(other, 'on every device').toEqual(first);
+  expect(uploads, 'the copy rests').toBe(0);
+  for (const [did, { isMuted, isSafe }] of mutes)
+    if (isSafe && (await stateOf(did)) === 'friend')
+      expect(first?.people.includes(`${did.at(-1)} muted`), `${did.at(-1)} is muted`).toBe(isMuted);
   for (const [did, { word, isSafe }] of words)
     if (isSafe) {
       const state = await stateOf(did);
@@ -152,7 +232,7 @@ async function run(chance: Chance, log: string[]) {
         deleted: state !== 'friend',
         unblocked: state !== 'blocked',
       };
-      expect(holds[word], `${did[9]} was ${word}, and is ${state}`).toBe(true);
+      expect(holds[word], `${did.at(-1)} was ${word}, and is ${state}`).toBe(true);
     }
 }
 

@@ -19,11 +19,13 @@ export function createJoining({ store, services }: ActionDeps) {
   function openKnown(groupId: GroupId, me: Identity): true | null {
     const { groups, contacts } = store.get();
     const group = findGroup(groups, groupId);
+    // Whoever has refused before may have been named by a forged link.
+    if (group?.standing === 'asked') return null;
     if (findContact(contacts, groupId)?.removedFromGroup || group?.bannedDids.includes(me.did)) {
       say('groupErr.bannedCannotRejoin');
       return true;
     }
-    if (!group || group.standing === 'asked') return null;
+    if (!group) return null;
     // Its chat may have been deleted.
     store.set('contacts', (all) => upsertGroupContact(all, group));
     services.threads.openThread(groupId);

@@ -21,7 +21,12 @@ function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
   });
 }
 
-export function createGroupFanouts({ store, services, now }: GroupDeps, sharing: KeySharing) {
+/** `answered`: the user writes for the first time where strangers have brought them in. */
+export function createGroupFanouts(
+  { store, services, now }: GroupDeps,
+  sharing: KeySharing,
+  answered: (groupId: GroupId) => void,
+) {
   /** After connecting nothing is sent to a group before its log was read. */
   async function readLog(groupId: GroupId): Promise<void> {
     const isRead = await inTime(services.groupLogs.whenRead(groupId), LOG_WAIT_MS);
@@ -57,7 +62,10 @@ export function createGroupFanouts({ store, services, now }: GroupDeps, sharing:
       const group = sharing.openGroup(groupId);
       if (!group) throw new ErrorForUser('sendErr.notInGroup');
       // Whoever writes there wants to belong to it.
-      if (group.standing) await services.groupLogs.learn(groupId, { standing: undefined });
+      if (group.standing) {
+        await services.groupLogs.learn(groupId, { standing: undefined });
+        answered(groupId);
+      }
       await inTime(shareKey(group), KEYS_WAIT_MS);
 
       const kept = tries ? undefined : (former?.sk as GroupCiphertext | undefined);

@@ -4,6 +4,7 @@
  */
 import type { App } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
+import { createQueues } from '../../foundation/queues';
 import type { Did, GroupId } from '../../foundation/records';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 
@@ -16,6 +17,7 @@ type Question = { isSettled(): boolean; ask(): Promise<boolean> };
 export function createHearsay({ store, services }: App) {
   /** Those that are still open count until they have brought something. */
   const inVain = new Map<Did, number>();
+  const inTurnOf = createQueues();
   /** What is being asked about a group, and by the word of a person. */
   const underWay = new Map<GroupId | Did, Promise<unknown>>();
   const count = (did: Did, more: number) => void inVain.set(did, (inVain.get(did) ?? 0) + more);
@@ -28,20 +30,23 @@ export function createHearsay({ store, services }: App) {
     void all.then(() => underWay.get(name) === all && underWay.delete(name));
   }
 
-  /** Resolves when nothing more will be learned. What is asked already is not asked for everybody who says the same. */
-  async function follow(groupId: GroupId, by: Did, { isSettled, ask }: Question): Promise<void> {
+  /**
+   * Resolves when nothing more will be learned; false where it was not asked. What is asked already is not asked for everybody who says
+   * the same.
+   */
+  async function follow(groupId: GroupId, by: Did, { isSettled, ask }: Question): Promise<boolean> {
     const [id, did] = [normalizeDid(groupId), normalizeDid(by)];
-    if (isSettled()) return;
+    if (isSettled()) return true;
     if (underWay.has(id)) {
       await underWay.get(id);
-      if (isSettled()) return;
+      if (isSettled()) return true;
     }
     // Many texts may come at once from somebody whose word is true, and none of them may be dropped before that is known.
     while (isSpent(did)) {
       const open = underWay.get(id) ?? underWay.get(did);
-      if (!open) return;
+      if (!open) return false;
       await open;
-      if (isSettled()) return;
+      if (isSettled()) return true;
     }
     count(did, 1);
     let isInVain = false;
@@ -52,13 +57,21 @@ export function createHearsay({ store, services }: App) {
     } finally {
       if (!isInVain) count(did, -1);
     }
+    return true;
   }
 
   return {
     follow,
 
+    /** Many words in vain make the next one no less true: it is asked behind those before it, and only what is about its group waits. */
+    async askLater(groupId: GroupId, by: Did, ask: () => Promise<unknown>): Promise<void> {
+      const asked = inTurnOf(normalizeDid(by), ask);
+      note(normalizeDid(groupId), asked);
+      await asked;
+    },
+
     /** `by` has read the log up to this commit. */
-    readUpTo(groupId: GroupId, seq: number, by: Did): Promise<void> {
+    readUpTo(groupId: GroupId, seq: number, by: Did): Promise<boolean> {
       const hasRead = () => services.groupLogs.seqOf(groupId) >= seq;
       const ask = () => services.groupLogs.readUpTo(groupId, seq).then(hasRead);
       return follow(groupId, by, { isSettled: hasRead, ask });

@@ -70,7 +70,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   }
 
   /** The text may have come ahead of the invitation. */
-  function lookUp(groupId: GroupId, arrival: Arrival, seq: number): Promise<void> {
+  function lookUp(groupId: GroupId, arrival: Arrival, seq: number): Promise<unknown> {
     const word = `${groupId} ${arrival.senderDid}`;
     return hearsay.follow(groupId, arrival.senderDid, {
       isSettled: () => isShown(groupId) || seq <= (lookedUp.get(word) ?? -1),
@@ -186,7 +186,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       const { isTaken } = await inTurnOf(`${groupId} ${senderDid}`, async () => {
         const opened = await opening;
         const behind =
-          typeof opened !== 'string' && services.mailLanes.behindAuthor(parsePeerControl(opened.text), arrival);
+          typeof opened !== 'string' && services.mailLanes.behindAuthor(parsePeerControl(opened.text), inGroup);
         const takeInTurn = () => inTurnOf(groupId, () => takeOpened(opened, sk, inGroup));
         if (!behind) return { isTaken: await takeInTurn() };
         // A reaction waits for the message that it is about, and what its sender wrote next does not wait for the reaction.

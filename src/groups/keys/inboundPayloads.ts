@@ -3,7 +3,7 @@ import type { SenderKeyDistribution } from '../../crypto/actions';
 import { includesDid, isGroupDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
 import { parseFields } from '../../foundation/readers';
-import type { ChatMessage, Did } from '../../foundation/records';
+import type { ChatMessage, Did, GroupRecord } from '../../foundation/records';
 import type { Arrival } from '../../messaging/arrival';
 import { findGroup, withAnswered } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
@@ -39,19 +39,8 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
 
   /** The log alone says who belongs to the group: an invitation only has it read. */
   async function takeInvitation(payload: PayloadOf<'group_invite'>, arrival: Arrival): Promise<void> {
-    const {
-      groupId,
-      groupName: name,
-      members,
-      createdBy,
-      createdAt,
-      avatarRef,
-      inviteLink,
-      timer,
-      seq = 0,
-      at,
-    } = payload;
-    const { senderDid, relayedAt } = arrival;
+    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, seq = 0 } = payload;
+    const { senderDid } = arrival;
     if (!isGroupDid(groupId)) return;
     const { groupLogs } = services;
     const known = findGroup(store.get().groups, groupId);
@@ -65,8 +54,23 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       wasIn = isGroupMember(groupLogs.logged(groupId), me());
       return wasIn;
     }
+    const show = () => showInvitation(payload, arrival, { known, standing, wasIn });
     if (known) await groupLogs.whenRead(groupId);
-    else await hearsay.follow(groupId, senderDid, { isSettled: () => false, ask });
+    else if (!(await hearsay.follow(groupId, senderDid, { isSettled: () => false, ask })) && !standing) {
+      const isShown = hearsay.askLater(groupId, senderDid, ask).then(show);
+      return void isShown.catch((error) => warn('invitation not shown yet', error));
+    }
+    return show();
+  }
+
+  /** `wasIn`: when its log was first read. */
+  async function showInvitation(
+    payload: PayloadOf<'group_invite'>,
+    { senderDid, relayedAt }: Arrival,
+    { known, standing, wasIn }: { known?: GroupRecord; standing: GroupRecord['standing']; wasIn: boolean },
+  ): Promise<void> {
+    const { groupId, inviteLink, timer, seq = 0, at } = payload;
+    const { groupLogs } = services;
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
     await hearsay.readUpTo(groupId, seq, senderDid);
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });

@@ -2,24 +2,22 @@
  * Hands the user's own keys to the members of groups, by two rules: the key is as new as the group's epoch, so that whoever has gone
  * cannot read on, and everybody to whom something is sent has been handed the key that it names, or gets it right behind.
  */
-import type { SenderKeyDistribution } from '../../crypto/actions';
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
 import { createQueue, createQueues } from '../../foundation/queues';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
-import { findContact, findGroup } from '../../messaging/contactList';
+import { findGroup, hasAnswered } from '../../messaging/contactList';
 import type { Postman } from '../../messaging/sending/postman';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../groupServices';
+import { createChainStore, SENDER_KEY_OUTBOX_KEY } from './chainStore';
 import { timerToTell } from './groupTimers';
 import {
   among,
   chainOf,
   closed,
-  createOwnChains,
   isHeldBy,
   type OwnChain,
-  SENDER_KEY_OUTBOX_KEY,
   waitingFor,
   withChain,
   withDue,
@@ -42,12 +40,14 @@ function inCircle(dids: readonly Did[], me: Did): Did[] {
 const RENEW_EVERY_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, clock, locks }: GroupDeps, postman: Postman) {
-  const chains = createOwnChains(kv, clock);
+  const chains = createChainStore({ services, kv, clock });
   /** Former keys go by their age. */
   const now = () => clock.moment().steady;
   const renewals = createQueue();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
+  /** Chains whose key could not be found: there is nothing to try again soon. */
+  const lost = new Set<string>();
   /** Where somebody could not be reached yet. */
   const unfinished = new Map<GroupId, Did[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -56,10 +56,10 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
 
   /** The group as shown, if the user may write there. Who has not written to a group of strangers yet gives it nothing. */
   function openGroup(groupId: GroupId): GroupRecord | null {
-    const { groups, contacts, myIdentity } = store.get();
-    const group = findGroup(groups, groupId);
-    const isOpen = isGroupMember(group, myIdentity?.did) && !group?.isClosed && !group?.isProvisional;
-    return isOpen && group?.standing !== 'asked' && !findContact(contacts, groupId)?.unconfirmed ? group! : null;
+    const state = store.get();
+    const group = findGroup(state.groups, groupId);
+    const isOpen = isGroupMember(group, state.myIdentity?.did) && !group?.isClosed && !group?.isProvisional;
+    return isOpen && group?.standing !== 'asked' && hasAnswered(state, groupId) ? group! : null;
   }
 
   /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
@@ -70,17 +70,15 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
       const known = (await chains.read(id)).at(-1);
       if (known && known.epoch >= epoch && !isUseless) return known;
       const old = await crypto.groupSenderDistribution(id);
-      const next = Math.max(epoch, chainOf(old).epoch);
-      const distribution = isUseless || chainOf(old).epoch < epoch ? await crypto.groupAdvanceEpoch(id, next) : old;
+      let present = old;
+      while (chainOf(present).epoch < epoch || (isUseless && present.chain_id === old.chain_id)) {
+        await chains.keep(id, present);
+        const next = Math.max(epoch, chainOf(present).epoch);
+        present = await crypto.groupAdvanceEpoch(id, next, present.chain_id);
+      }
       postman.tryAgain(group.members);
-      return (await chains.update(id, (all) => withChain(withChain(all, old, now()), distribution, now()))).at(-1)!;
+      return (await chains.update(id, (all) => withChain(all, present, now()))).at(-1)!;
     });
-
-  /** As it is now: it opens no more than the last messages, of which a new member need not know many. */
-  async function distributionOf({ id, distribution }: OwnChain): Promise<SenderKeyDistribution> {
-    const fresh = await services.session!.crypto.groupSenderDistribution(distribution.group_id);
-    return chainOf(fresh).id === id ? fresh : distribution;
-  }
 
   /**
    * Who has gone gets nothing more, and nobody gets a key before the log names them. Whoever has left a group themselves still owes
@@ -92,9 +90,9 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     const group = known?.isProvisional || isGroupMember(known, store.get().myIdentity?.did) ? known : undefined;
     if (!postman.isReady() || group?.isProvisional) return;
     const logged = group && toDidSet(services.groupLogs.logged(groupId)?.members);
-    const all = await chains.update(groupId, (chains) =>
-      group ? among(chains, toDidSet(group.members)) : closed(chains, now()),
-    );
+    const all = group
+      ? await chains.update(groupId, (all) => among(all, toDidSet(group.members)))
+      : await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
     for (const chain of all) {
@@ -103,11 +101,12 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
         normalizeDid(store.get().myIdentity?.did ?? ''),
       );
       if (!waiting.length) continue;
-      const reached = await postman.deliverToEach(
-        waiting,
-        senderKeyPayload(await distributionOf(chain), told),
-        asService(),
-      );
+      const key = await chains.keyOf(groupId, chain);
+      if (!key) {
+        lost.add(chain.id);
+        continue;
+      }
+      const reached = await postman.deliverToEach(waiting, senderKeyPayload(key, told), asService());
       await chains.update(groupId, (all) => withHanded(all, chain.id, reached));
     }
   }
@@ -120,11 +119,12 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
 
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
-  const pending = async (groupId: GroupId): Promise<Did[]> => (await chains.read(groupId)).flatMap(waitingFor);
+  const pending = async (groupId: GroupId): Promise<Did[]> =>
+    (await chains.read(groupId)).flatMap((chain) => (lost.has(chain.id) ? [] : waitingFor(chain)));
 
   /** Hands over what is due, and goes on in the background until everybody has it. */
   async function finish(groupIds?: readonly GroupId[]): Promise<void> {
-    const ids = groupIds ?? (await chains.unfinished());
+    const ids = groupIds ?? (await chains.lookThrough());
     // What fails here is still due, in this group alone.
     await Promise.all(ids.map((id) => handOverAlone(id).catch(report)));
     for (const id of ids) {
@@ -162,6 +162,8 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     openGroup,
     othersIn,
     finish,
+    /** Former versions have left keys in the clear, also in groups where nobody writes. */
+    tidy: (): void => void chains.lookThrough().catch(report),
     rotateGroupSenderKey,
     shareSenderKeyToMembers,
 

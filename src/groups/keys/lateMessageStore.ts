@@ -14,7 +14,7 @@ export const GROUP_RETRY_MAX_PER_SENDER = 200;
 const MOST_OF_SENDER = 4_000_000;
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** As long as gateways keep mail. */
-const MAIL_LIFETIME_MS = 30 * 86_400_000;
+export const MAIL_LIFETIME_MS = 30 * 86_400_000;
 const MOST_ENTRIES = 10_000;
 
 export type GroupRetryEntry = {

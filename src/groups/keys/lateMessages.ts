@@ -9,7 +9,7 @@ import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import type { Arrival } from '../../messaging/arrival';
-import { findGroup } from '../../messaging/contactList';
+import { findGroup, hasAnswered } from '../../messaging/contactList';
 import { findTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { freeMessageId } from '../../messaging/messageReducers';
@@ -77,7 +77,7 @@ export function createLateMessages(
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
     const [chainId, message, theirs] = [sk.chain_id, `${senderDid} ${sk.id}`, missingOf(groupId, senderDid)];
     const { keys } = theirs;
-    if (!services.otherDevice.isOurs()) return;
+    if (!services.otherDevice.isOurs() || !hasAnswered(store.get(), groupId)) return;
     if (fromMe || text !== undefined || asked.has(message)) return;
     if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
     asked.add(message);

@@ -1,16 +1,26 @@
 import { expect, test } from 'vitest';
 import type { SenderKeyDistribution } from '../../crypto/actions';
-import { closed, isHeldBy, type OwnChains, waitingFor, withChain, withDue, withHanded, withUse } from './ownChains';
+import {
+  closed,
+  isHeldBy,
+  type OwnChains,
+  waitingFor,
+  withChain,
+  withDue,
+  withHanded,
+  withSealed,
+  withUse,
+} from './ownChains';
 
 const DAY = 86_400_000;
 const [BOB, CAL] = ['did:quor:b', 'did:quor:c'];
 const key = (n: number) => ({ chain_id: `k${n}`, epoch: n }) as unknown as SenderKeyDistribution;
 const ids = (chains: OwnChains) => chains.map(({ id }) => id);
 
-/** Made for Bob, who has it, and Cal, who was sent something that needs it. */
+/** Made for Bob, who has it, and Cal, who was sent something that needs it. Put away before the next one begins. */
 function withUsed(chains: OwnChains, n: number, now: number): OwnChains {
   const handed = withHanded(withDue(withChain(chains, key(n), now), `k${n}`, [BOB]), `k${n}`, [BOB]);
-  return withUse(withDue(handed, `k${n}`, [CAL], { isOwed: true }), `k${n}`);
+  return withSealed(withUse(withDue(handed, `k${n}`, [CAL], { isOwed: true }), `k${n}`), `k${n}`, 'sealed');
 }
 const used = (from: number, to: number, now: number, chains: OwnChains = []) =>
   Array.from({ length: to - from + 1 }, (_, i) => from + i).reduce((all, n) => withUsed(all, n, now), chains);
@@ -24,8 +34,6 @@ test('a former key is remembered, with those who may ask for it, while a text th
   // Nobody was sent anything with these.
   for (const n of [9, 10, 11]) chains = withChain(chains, key(n), 20 * DAY);
   expect(ids(chains)).toEqual([...ids(used(1, 8, 0)), 'k11']);
-  // The eighth was in use until the twentieth day, and some are kept whatever the clock says.
-  expect(ids(withChain(chains, key(12), 40 * DAY))).toEqual(['k5', 'k6', 'k7', 'k8', 'k12']);
   expect(ids(used(12, 200, 20 * DAY, chains))).toHaveLength(100);
 });
 

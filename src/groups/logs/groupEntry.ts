@@ -165,12 +165,20 @@ function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): GroupEntry {
   return someoneLeft ? { ...after, epoch: Math.max(before.epoch, after.epoch) + 1 } : after;
 }
 
+/** Only the end of the log tells whether the user belongs to the group, and whoever leaves before need not wait for that. */
+function viewOfLeaving(entry: GroupEntry, me: Did): GroupRecord {
+  const record = viewOf(entry, me) ?? provisional(entry.id, {});
+  return record.members.includes(me) ? record : { ...record, members: [...record.members, me] };
+}
+
 export function withOwnChange(
   entry: GroupEntry,
   own: Omit<OwnChange, 'id'>,
   me: Did,
 ): { entry: GroupEntry; verdict: Verdict } {
-  const record = entry.goneAt === undefined ? viewOf(entry, me) : undefined;
+  const isUnread = !entry.isWhole && entry.standing !== 'asked';
+  const view = own.change.kind === 'leave' && isUnread ? viewOfLeaving : viewOf;
+  const record = entry.goneAt === undefined ? view(entry, me) : undefined;
   const by: Actor = { did: me, name: own.byName };
   const verdict = record
     ? reduceGroup(record, own.change, by, own.at)
@@ -207,6 +215,8 @@ export function beginEntry(
   isHidden?: true,
 ): GroupEntry {
   const { goneAt, epoch = 0 } = entry ?? {};
+  // Another link may name others whom to ask.
+  if (entry?.standing === 'asked' && known?.standing === 'asked') return { ...entry, standIn: provisional(id, known) };
   if (entry && (goneAt === undefined || entry.due.length || (known?.lastCommitSeq ?? Infinity) <= goneAt)) return entry;
   return newEntry(id, {
     epoch: epoch + 1,
@@ -384,7 +394,11 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
   );
   const record = loggedRecord(next);
   const isInside = isIn(record, me);
-  if (next.goneAt !== undefined) return record && !isInside ? goneEntry(next, log.seq) : next;
+  if (next.goneAt !== undefined) {
+    // There is no such group, or none that the user is in.
+    const isNowhere = !record && !next.missing.length && next.due.every(({ change }) => change.kind === 'leave');
+    return isNowhere || (record && !isInside) ? goneEntry(next, log.seq) : next;
+  }
   if (!record || handedIn || next.due.length || next.standing === 'asked')
     return withEpoch(entry, withoutAsking(next, me), me);
   const hasLeft = next.leftAt > 0 && !next.isBack;

@@ -8,6 +8,7 @@ import type { GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { pauseAfter } from '../../foundation/untilItWorks';
 import type { GroupCommit, GroupRefusal, GroupSyncResult } from '../../gateway/wire';
+import { hasAnswered } from '../../messaging/contactList';
 import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
@@ -226,7 +227,9 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     const session = connected();
     const last = sent.get(id);
     const record = entry && committedRecord(entry, entries.me());
-    if (!next || !record || !session || !read.has(id) || last?.id === next.id) return;
+    // Whoever leaves names all members, and may not have read the log to its end.
+    if (!next || !record || !session || !entry.isWhole || !read.has(id) || last?.id === next.id) return;
+    if (!entry.due.length && !hasAnswered(store.get(), id)) return;
     if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
       const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
       return void isSaid.then(() => commitDue(id)).catch(report);

@@ -3,11 +3,14 @@ import type { Services, Store } from '../../foundation/app';
 import type { People } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import type { AccountPort } from '../../vault/accountPort';
+import { findContact } from '../contactList';
+import { markRead, messagesOf } from '../conversations';
+import { sinceOf } from '../stored/joinContact';
 import { joinOwnProfile } from '../stored/profileStore';
-import { storedBlocklist } from './blocklist';
+import { isBlocked, storedBlocklist } from './blocklist';
 import { awaitsAnswer, removeFriendRequest, storedRequests } from './friendRequests';
 import { confirmContact } from './isConfirmedPeer';
-import { joinPeople, readPeople } from './people';
+import { areAlike, joinPeople, readPeople } from './people';
 
 const SAME_MOMENT_MS = 60_000;
 
@@ -64,6 +67,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     loadPeople,
     readPeople,
     joinPeople,
+    areAlike,
 
     settleRequests({ contacts, requests }) {
       const { friendReqs, storedStateLoaded } = store.get();
@@ -74,7 +78,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
         );
         const friend = contacts.find((one) => one.did === did && !one.isDeleted);
         // Whoever was asked there answers all devices, and this one takes that for a request.
-        const isAnswer = friend && (friend.updatedAt ?? 0) > ts - SAME_MOMENT_MS;
+        const isAnswer = friend && sinceOf(friend) > ts - SAME_MOMENT_MS;
         if (!isAnswered && !isAnswer) continue;
         if (friend) {
           const { name, avatarEmoji = '🙂' } = friend;
@@ -88,7 +92,10 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       const { blocked, requests, ...known } = joinPeople(copy, (await loadPeople()) ?? readPeople(null));
       storedBlocklist.restore(blocked);
       storedRequests.restore(requests);
-      await services.contactStore.restoreKnown(known);
+      const { conversations, contacts: former } = store.get();
+      await services.contactStore.restoreKnown(known, (did) =>
+        messagesOf(conversations, did).some(({ isSystem }) => !isSystem),
+      );
       takeProfile(copy, true);
       if (!store.get().storedStateLoaded) return;
       // The running session shows them, too.
@@ -96,6 +103,10 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       store.set('friendReqs', storedRequests.load());
       store.set('verifiedPeers', await services.contactStore.loadVerified());
       await services.stateSaver.reread();
+      // Nothing shows the chats of those who have left the list: they would count as unread for ever.
+      const { contacts, blockedPeers } = store.get();
+      const left = former.filter(({ did }) => isBlocked(blockedPeers, did) || !findContact(contacts, did));
+      store.set('conversations', (all) => left.reduce((next, { did }) => markRead(next, did), all));
     },
   };
 }

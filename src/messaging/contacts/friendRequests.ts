@@ -124,6 +124,10 @@ function readRequest(value: unknown): FriendRequest | null {
   };
 }
 
+/** One that has left is not sent once more because a copy was made before. */
+const inOrder = (a: FriendRequest, b: FriendRequest): number =>
+  (a.updatedAt ?? 0) - (b.updatedAt ?? 0) || a.ts - b.ts || Number(!a.unsent) - Number(!b.unsent);
+
 const isSameRequest = (a: FriendRequest, b: FriendRequest) => a.did === b.did && a.direction === b.direction;
 
 /** One request for each person and direction: a newer one takes the place of the older. */
@@ -150,6 +154,7 @@ export const storedRequests = lastingList<FriendRequest>({
     }, []),
   keyOf: ({ did, direction }) => `${direction} ${did}`,
   bare: ({ did, direction, status, ts }) => ({ did, direction, status, ts, name: '', avatarEmoji: '' }),
+  meet: (copy, own) => (inOrder(own, copy) > 0 ? own : copy),
   most: FRIEND_REQUESTS_MAX_SAVED,
   isOwn: ({ direction, unsent }) => direction === 'out' || unsent === true,
 });

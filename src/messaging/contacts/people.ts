@@ -1,8 +1,10 @@
 /** Everybody whom the user knows, as one piece that leaves the device with the account and comes back with it. */
-import { QUOR_DID_PREFIX } from '../../foundation/did';
+import { sharedClock } from '../../foundation/clock';
+import { isGroupDid, QUOR_DID_PREFIX } from '../../foundation/did';
 import { readFields } from '../../foundation/readers';
 import type { Contact, Did, People } from '../../foundation/records';
 import { joinKnown, normalizeVerifiedPeers } from '../stored/contactStore';
+import { decisionsOf } from '../stored/joinContact';
 import type { Lasting } from '../stored/lastingRecords';
 import { mergeContacts } from '../stored/mergeContacts';
 import { joinOwnProfile, readOwnProfile } from '../stored/profileStore';
@@ -16,8 +18,10 @@ const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.in
 export function readPeople(value: unknown): People {
   const { contacts, blocked, requests, verified, self } = readFields(value) ?? {};
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
+  const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
-    contacts: mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels),
+    // Short copies leave out what the identifier says.
+    contacts: known.map((one) => (isGroupDid(one.did) && !one.isGroup ? { ...one, isGroup: true } : one)),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),
     verified: normalizeVerifiedPeers(verified),
@@ -25,8 +29,9 @@ export function readPeople(value: unknown): People {
   };
 }
 
-type One = Lasting & { did: Did; ts?: number };
-const timeOf = ({ updatedAt, ts }: One) => updatedAt ?? ts ?? 0;
+type One = Lasting & { did: Did; since?: number; ts?: number };
+/** When that was said; for contacts, since when they are in the list. */
+const timeOf = ({ since, updatedAt, ts }: One) => since ?? updatedAt ?? ts ?? 0;
 
 /** `records` without those that the `others` have overtaken. */
 function endedBy<T extends One>(
@@ -38,13 +43,24 @@ function endedBy<T extends One>(
   return records.map((one): T => {
     const at = times.get(one.did);
     if (one.isDeleted || at === undefined || !isOver(at, timeOf(one))) return one;
-    return { ...one, isDeleted: true, updatedAt: Math.max(at, timeOf(one)) + 1 };
+    const updatedAt = Math.max(at, one.updatedAt ?? timeOf(one)) + 1;
+    return { ...one, isDeleted: true, updatedAt, since: updatedAt === at + 1 ? undefined : at + 1 };
   });
 }
 
-/** A copy with what this device knows better. One device may have blocked whom another befriended: the later holds there, too. */
-export function joinPeople(copy: People, own: People): People {
-  const known = joinKnown(copy, own);
+/** One that was chosen by a clock ahead of time, which was set right since, would hold against all later ones. */
+function withoutFutureTimers(contacts: readonly Contact[]): readonly Contact[] {
+  if (!sharedClock.isKnown()) return contacts;
+  const latest = sharedClock.latest();
+  return contacts.map((one) => ((one.expireSetAt ?? 0) > latest ? { ...one, expireSetAt: undefined } : one));
+}
+
+/**
+ * A copy with what this device knows better. One device may have blocked whom another befriended: the later holds there, too. `seen`
+ * says which of the two knows how people call themselves now.
+ */
+export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'own'): People {
+  const known = joinKnown({ ...copy, contacts: withoutFutureTimers(copy.contacts) }, own, seen);
   const blocked = endedBy(
     storedBlocklist.join(copy.blocked, own.blocked),
     known.contacts,
@@ -53,11 +69,27 @@ export function joinPeople(copy: People, own: People): People {
   const isLater = (other: number, own: number) => other >= own;
   const contacts = endedBy(known.contacts, blocked, isLater);
   const requests = storedRequests.join(copy.requests, own.requests);
+  const [theirs = {}, mine = {}] = [copy.self[0], own.self[0]];
+  const self = seen === 'own' ? joinOwnProfile(theirs, mine) : joinOwnProfile(mine, theirs);
   return {
     contacts,
     blocked,
     requests: endedBy(requests, [...contacts, ...blocked], isLater),
     verified: known.verified,
-    self: [...copy.self, ...own.self].length ? [joinOwnProfile(copy.self[0] ?? {}, own.self[0] ?? {})] : [],
+    self: Object.keys(self).length ? [self] : [],
   };
+}
+
+/** In whatever order they stand, and however their friends call themselves: that each device hears for itself. */
+export function areAlike(one: People, other: People): boolean {
+  const textOf = ({ contacts, ...others }: People) =>
+    [
+      ...contacts.map(decisionsOf),
+      ...Object.entries(others).flatMap(([part, records]) =>
+        Object.entries(records).map(([key, record]) => JSON.stringify([part, record.did ?? key, record])),
+      ),
+    ]
+      .sort()
+      .join();
+  return textOf(one) === textOf(other);
 }

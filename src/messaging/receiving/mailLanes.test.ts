@@ -86,6 +86,17 @@ test('whose letters take long to open waits as long as all of them have taken, a
   expect(begun()).toBe('dan3');
 });
 
+test('a friend waits after a dear letter as long as that one took, however many there were', async () => {
+  const { come, end, begun, charge } = openPage();
+  for (let i = 0; i < 100; i++) {
+    come(BEA, `${i}`);
+    expect(begun()).toBe(`${i}`);
+    charge(BEA, 30);
+    await end(`${i}`);
+    await vi.advanceTimersByTimeAsync(30);
+  }
+});
+
 test('a letter that waits for something else holds up no other, and one that comes again while it waits is taken once', async () => {
   const { come, begun } = openPage();
   come(DAN, 'dan1', 'dan2');
@@ -154,7 +165,7 @@ test('a letter that was alone in hand when the page stood still twice comes last
 test('what speaks of somebody’s message waits for all that they had sent before, and for nothing else', async () => {
   const { come, end, behindAuthor } = openPage();
   const reactionTo = (author: Did) => parsePeerControl(encodeReactionControl(1, '👍', author));
-  const arrival = { delivery: { delivery_id: 'like' }, senderDid: BEA } as never;
+  const arrival = { delivery: { delivery_id: 'like' }, senderDid: BEA, threadDid: BEA } as never;
   come(DAN, 'dan1', 'dan2');
   come(BEA, 'like');
   come(DAN, 'dan3');
@@ -170,7 +181,7 @@ test('what speaks of somebody’s message waits for all that they had sent befor
 test('an unsending waits for a message of the same person that was set aside', async () => {
   const { come, end, behindAuthor, setAside } = openPage();
   const word = parsePeerControl(encodeRecallControl(1));
-  const arrival = { delivery: { delivery_id: 'recall' }, senderDid: BEA } as never;
+  const arrival = { delivery: { delivery_id: 'recall' }, senderDid: BEA, threadDid: BEA } as never;
   expect(behindAuthor(word, arrival)).toBeUndefined();
   setAside('hard');
   come(BEA, 'recall', 'hard');
@@ -178,7 +189,11 @@ test('an unsending waits for a message of the same person that was set aside', a
   void behindAuthor(word, arrival)!.isRead.then(isRead);
   await end('recall');
   await vi.advanceTimersByTimeAsync(10_000);
+  // It has failed once more.
+  come(BEA, 'hard');
+  await end('hard');
   expect(isRead).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(10_000);
   await end('hard');
   expect(isRead).toHaveBeenCalled();
 });

@@ -10,6 +10,7 @@ import type { Did } from '../../foundation/records';
 import type { parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
 import { rankOf, STANDINGS } from '../contacts/standing';
+import { findTarget } from '../controlKinds';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
 import { createHardLetters } from './hardLetters';
@@ -178,27 +179,42 @@ export function createMailLanes({ store, services }: Deps) {
 
     /**
      * For what speaks of a message that may still wait in a later lane: resolves once all that its author had sent before has been taken,
-     * or, where they speak of their own, what was set aside. Undefined for everything else.
+     * and what was set aside, as long as the message is not there. Undefined for everything else.
      */
-    behindAuthor(
-      control: Control,
-      { delivery, senderDid }: Arrival,
-    ): { author: Did; isRead: Promise<unknown> } | undefined {
+    behindAuthor(control: Control, arrival: Arrival): { author: Did; isRead: Promise<unknown> } | undefined {
+      const { delivery, senderDid } = arrival;
       const author = normalizeDid(authorOf(control, senderDid) ?? '');
       if (!author || sameDid(author, store.get().myIdentity?.did)) return undefined;
       const isOwn = sameDid(author, senderDid);
       const id = deliveryIdOf(delivery);
       const n = open.get(id)?.n ?? 0;
-      // What is tried again has a later number.
-      const isBefore = (one: Letter) => (isOwn ? one.id !== id && hardLetters.has(one.id) : one.n < n);
-      const earlier = [...open.values()].flatMap((one) => (one.from === author && isBefore(one) ? one.isTaken : []));
-      return isOwn && !earlier.length ? undefined : { author, isRead: Promise.all(earlier) };
+      const isMissing = () => control !== null && 'msgId' in control && !findTarget(control, arrival, store.get());
+      function earlier() {
+        const theirs = [...open.values()].filter((one) => one.from === author && one.id !== id);
+        // What was set aside fails again and again, and comes back with a later number.
+        return theirs.filter((one) => (hardLetters.has(one.id) ? isMissing() : !isOwn && one.n < n));
+      }
+      async function whenRead(letters: Letter[]): Promise<void> {
+        await Promise.all(letters.map(({ isTaken }) => isTaken));
+        const left = earlier();
+        if (left.length) await whenRead(left);
+      }
+      const letters = earlier();
+      return isOwn && !letters.length ? undefined : { author, isRead: whenRead(letters) };
     },
 
-    /** So long the crypto worker was busy with one of their letters. What is too much comes off what their next ones may cost. */
+    /**
+     * So long the crypto worker was busy with one of their letters. What is too much comes off what their next ones may cost. With a
+     * friend each counts for itself: where a device has much else to do, many of a thousand good ones take long.
+     */
     charge(from: Did, tookMs: number): void {
-      if (tookMs > CHEAP_MS) rest(writerOf(normalizeDid(from)), tookMs);
+      if (tookMs <= CHEAP_MS) return;
+      const writer = writerOf(normalizeDid(from));
+      if (!rankOf(store.get(), writer.did)) writer.dearMs = 0;
+      rest(writer, tookMs);
     },
+    /** It waits for its turn, or is being taken. */
+    isOpen: (id: string): boolean => open.has(id),
     isHard: hardLetters.has,
     /** It failed, though others could be stored. It is tried again, later and alone. */
     setAside(id: string): void {

@@ -12,7 +12,7 @@ import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../.
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
 import { messageContent } from '../../protocol/messageContent';
-import { decideOnContact, ensureContact, findContact, takesSignals, updateContact } from '../contactList';
+import { ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
@@ -188,7 +188,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
    */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {
     store.set('contacts', (all) =>
-      (byPeer ? updateContact : decideOnContact)(all, did, (contact) => {
+      updateContact(all, did, (contact) => {
         const { expireAfterSec = 0, expireSetAt = 0 } = contact;
         const isLater = setAt > expireSetAt || (setAt === expireSetAt && seconds > expireAfterSec);
         return isLater ? { ...contact, expireAfterSec: seconds, expireSetAt: setAt } : contact;

@@ -8,7 +8,7 @@ import { translate } from '../../foundation/translate';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 import { messagesOf, updateMessages } from '../conversations';
-import { findOwn, sharedIdOf } from '../messageReducers';
+import { applyMessageEdit, findOwn, sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs } from './persistentQueue';
 import type { MessageOutboxEntry } from './renumbering';
@@ -36,12 +36,25 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
 
 export function createLateChanges({ store, services, now, update }: Deps) {
   /** Whether readers refuse it if the gateway gets it at that time. */
-  function isLate({ conversationId, text, former }: MessageOutboxEntry, takenAt: number): boolean {
+  function isLate({ conversationId, text, former, behindTextAt = 0 }: MessageOutboxEntry, takenAt: number): boolean {
     if (!former) return false;
     const { id } = findNow(messagesOf(store.get().conversations, conversationId), former) ?? former;
+    const sentAt = Math.max(id, behindTextAt);
     // As readers count: the id may be a little ahead of the gateway's clock.
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-    return !isOpen(id, Math.max(takenAt, id));
+    return !isOpen(sentAt, Math.max(takenAt, sentAt));
+  }
+
+  /** Its readers take it: a later change that comes too late goes back to these words, though it was made in a tab that had yet to hear them. */
+  function hold({ text, former, createdAt }: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
+    const control = parsePeerControl(text);
+    if (!former || control?.kind !== 'edit') return;
+    const { newText, editedAt } = control;
+    for (const later of Object.values(entries)) {
+      if (!later.former || later.createdAt < createdAt || sharedIdOf(later.former) !== sharedIdOf(former)) continue;
+      const { senderDid } = later.former;
+      [later.former] = applyMessageEdit([later.former], sharedIdOf(former), newText, editedAt, senderDid, editedAt);
+    }
   }
 
   /** Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. */
@@ -98,5 +111,5 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     return dropped !== undefined;
   }
 
-  return { isLate, refuse, undo, drop };
+  return { isLate, hold, refuse, undo, drop };
 }

@@ -873,6 +873,48 @@ test('an unsending holds that reached the gateway right behind its text, which a
   expect(store.get().conversations[BEA]!.find(({ claimedId }) => claimedId === T)?.recalled).toBe(true);
 });
 
+test('nor is one too late whose text waited in a dead connection all the time, though the page ends right then', async () => {
+  const kv = createMemoryKv();
+  const { outbox, store, services, world, text } = outboxHarness(kv);
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  const recall = encodeRecallControl(T);
+  const word = { id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall } as const;
+  const [former] = store.get().conversations[BEA]!;
+  world.accepts = () => new Promise(() => {});
+  void outbox.deliver(text(T));
+  await vi.advanceTimersByTimeAsync(10);
+  world.isOnline = false;
+  applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+  await outbox.deliver({ ...word, former });
+  vi.setSystemTime(T + 3_600_000);
+  world.isOnline = true;
+  void outbox.flush();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(world.relayed).toEqual([text(T).text, recall]);
+
+  const next = outboxHarness(kv);
+  next.store.set('conversations', store.get().conversations);
+  next.world.accepts = () => T + 3_600_020;
+  await next.outbox.flush();
+  expect([next.store.get().conversations[BEA]![0]!.recalled, next.world.toasts]).toEqual([true, []]);
+});
+
+test('what is undone leaves the last words that the others have, though another tab had written these a moment before', async () => {
+  const { outbox, store, services, world } = outboxHarness();
+  const rows = () => store.get().conversations[BEA]!;
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  const [former] = rows();
+  const words = [encodeEditControl(T, 'better', T + 10), encodeRecallControl(T)];
+  for (const [i, text] of words.entries()) {
+    await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+    applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+  }
+  world.accepts = (text) => (text === words[0] ? T + 20 : T + 3_600_000);
+  await outbox.flush();
+  expect(decodeEnvelope(rows()[0]!.text).body).toBe('better');
+  expect(rows()[0]).toMatchObject({ isEdited: true, editedAt: T + 10 });
+});
+
 test.each([0, 500])(
   'edits that came too late one after another leave the first words, though one is undone %i ms later',
   async (slowness) => {

@@ -68,7 +68,7 @@ type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | nu
 
 type Deps = QueueDeps & {
   store: Store;
-  clock: Pick<SharedClock, 'whenKnown' | 'moment'>;
+  clock: Pick<SharedClock, 'whenKnown' | 'moment' | 'placeOf'>;
   nextMessageId(): MessageId;
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
@@ -113,6 +113,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
+  /** The gateway gets them one after the other, however long the line was dead: its readers count from then on. */
+  const isBehindText = ({ former }: MessageOutboxEntry) => former !== undefined && inFlight.has(former.id);
   const look = () => readWaiting(queue.getAll, { store, services });
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
 
@@ -182,6 +184,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       stored.text = leaving.text;
       stored.handedOver = true;
       stored.lastAttemptAt = now();
+      if (isBehindText(stored)) stored.behindTextAt ??= now();
       if (envelope) stored.encryptedEnvelope = envelope;
       if (fanout) stored.fanout = fanout;
       return stored;
@@ -216,7 +219,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
       if (stored && isLate) lateChanges.refuse(stored, entries);
-      else delete entries[entry.id];
+      else {
+        lateChanges.hold(entry, entries);
+        delete entries[entry.id];
+      }
       return stored ?? true;
     });
     if (isLate && typeof isOver === 'object') await lateChanges.undo(isOver);
@@ -388,7 +394,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       }
       isHeld = entry.isAgain === true && !portions.mayLeave(entry, entries);
       if (isHeld) continue;
-      if ((entry.isTooLate || !entry.handedOver) && (await lateChanges.drop(entry))) continue;
+      const mayBeLate = entry.isTooLate || (!entry.handedOver && !isBehindText(entry));
+      if (mayBeLate && (await lateChanges.drop(entry))) continue;
       // What is written at this moment waits behind it, or goes first and sees that this one has yet to leave.
       const turn = takeTurn(entry.conversationId);
       await turn.begins;
@@ -513,6 +520,16 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     /** And for one that waited for its time. */
     deliverScheduled: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
+
+    /** Another device has these texts, and may send them. Here they wait for the user's word. */
+    async holdBack(): Promise<void> {
+      const held = await queue.update((entries) => {
+        const texts = Object.values(entries).filter(({ notify }) => notify !== false);
+        for (const { id } of texts) delete entries[id];
+        return texts;
+      });
+      resending.showHeldBack(held);
+    },
 
     /** Takes a deleted message out of the outbox. One that somebody may have is not sent again. */
     async takeBack(id: MessageId): Promise<void> {

@@ -14,6 +14,8 @@ type Row<V> = {
   kept: 'account' | 'run';
   /** How it is written; undefined takes no room. */
   tidy(value: V): V | undefined;
+  /** The user chose it. Of two devices the one holds where they did so later; all else each device keeps as it sees it. */
+  isDecided?: true;
   /** Which holds when two copies of one contact meet. Later copies come second. */
   meet(old: V, next: V): V;
 };
@@ -36,27 +38,31 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
     tidy: uniqueDids,
     meet: (old, next) => uniqueDids(next?.length ? next : old),
   },
-  remark: { kept: 'account', tidy: trimmed, meet: filled },
-  pinned: { kept: 'account', tidy: whenTrue, meet: either },
-  pinnedAt: { kept: 'account', tidy: asIs, meet: greater },
-  muted: { kept: 'account', tidy: whenTrue, meet: either },
+  remark: { kept: 'account', tidy: trimmed, isDecided: true, meet: filled },
+  pinned: { kept: 'account', tidy: whenTrue, isDecided: true, meet: either },
+  pinnedAt: { kept: 'account', tidy: asIs, isDecided: true, meet: greater },
+  muted: { kept: 'account', tidy: whenTrue, isDecided: true, meet: either },
   expireAfterSec: { kept: 'account', tidy: asIs, meet: latest },
   expireSetAt: { kept: 'account', tidy: asIs, meet: greater },
   groupClosed: { kept: 'account', tidy: whenTrue, meet: either },
   removedFromGroup: { kept: 'account', tidy: whenTrue, meet: either },
   // A chat that either copy shows must not vanish.
-  archived: { kept: 'account', tidy: whenTrue, meet: both },
+  archived: { kept: 'account', tidy: whenTrue, isDecided: true, meet: both },
   isUnread: { kept: 'account', tidy: whenTrue, meet: latest },
   muteAll: { kept: 'account', tidy: whenTrue, meet: latest },
   tags: {
     kept: 'account',
     tidy: whenFilled,
+    isDecided: true,
     meet: (old, next) => (next || old ? [...new Set([...(old ?? []), ...(next ?? [])])] : undefined),
   },
-  starred: { kept: 'account', tidy: whenTrue, meet: latest },
-  blocked: { kept: 'account', tidy: whenTrue, meet: latest },
+  starred: { kept: 'account', tidy: whenTrue, isDecided: true, meet: latest },
+  blocked: { kept: 'account', tidy: whenTrue, isDecided: true, meet: latest },
   updatedAt: { kept: 'account', tidy: asIs, meet: greater },
   isDeleted: { kept: 'account', tidy: whenTrue, meet: latest },
+  since: { kept: 'account', tidy: asIs, meet: greater },
+  decidedAt: { kept: 'account', tidy: asIs, meet: latest },
+  unverifiedAt: { kept: 'account', tidy: asIs, meet: greater },
   owesTexts: { kept: 'account', tidy: whenTrue, meet: latest },
   // Who was confirmed once is confirmed.
   unconfirmed: { kept: 'account', tidy: whenTrue, meet: both },

@@ -6,6 +6,7 @@ import { createQueue } from '../../foundation/queues';
 import type { Contact, Did, People, VerifiedPeer } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { storedContactFields } from './contactFields';
+import { joinContact, laterDates, withDecisions } from './joinContact';
 import { lastingRecords } from './lastingRecords';
 import { mergeContacts } from './mergeContacts';
 import { byNormalDid, storedMap } from './storedMap';
@@ -33,8 +34,8 @@ const records = storedRecords<Contact>(
       expireAfterSec,
       expireSetAt,
       // One tab may have seen no more than a message of somebody whom another has just made a friend.
-      unconfirmed: mine.unconfirmed && theirs.unconfirmed,
-      updatedAt: Math.max(mine.updatedAt ?? 0, theirs.updatedAt ?? 0) || undefined,
+      unconfirmed: before ? joined.unconfirmed : mine.unconfirmed && theirs.unconfirmed,
+      ...laterDates(mine, theirs),
     };
   },
 );
@@ -84,14 +85,34 @@ function readKnown(stored: KvRecords): KnownPeople {
   };
 }
 
+/** Whether two lists hold the same, in whatever order. */
+const isAlike = (next: readonly unknown[], stored: unknown): boolean => {
+  const textOf = (list: readonly unknown[]) =>
+    list
+      .map((one) => JSON.stringify(one))
+      .sort()
+      .join();
+  return Array.isArray(stored) && textOf(next) === textOf(stored);
+};
+
 const didsOf = (contacts: readonly Contact[]) => toDidSet(contacts.map((contact) => contact.did));
 
-/** A copy with what this device knows better. */
-export function joinKnown(copy: KnownPeople, own: KnownPeople): KnownPeople {
-  const contacts = lasting.join(copy.contacts, own.contacts);
-  const gone = didsOf(contacts.filter((contact) => contact.isDeleted));
-  const verified = Object.entries({ ...copy.verified, ...own.verified }).filter(([did]) => !gone.has(did));
-  return { contacts, verified: Object.fromEntries(verified) };
+/** A copy with what this device knows better. `seen` says which of the two knows how people call themselves now. */
+export function joinKnown(copy: KnownPeople, own: KnownPeople, seen: 'copy' | 'own' = 'own'): KnownPeople {
+  const contacts = lasting.join(copy.contacts, own.contacts, (theirs, mine) => {
+    const [knows, other] = seen === 'own' ? [mine, theirs] : [theirs, mine];
+    // Those of a backup or a link have no date, and little more than a name.
+    return joinContact(theirs, mine, knows.updatedAt || !other.updatedAt ? knows : other);
+  });
+  const byDid = new Map(contacts.map((contact) => [contact.did, contact]));
+  const verified = { ...own.verified };
+  for (const [did, peer] of Object.entries(copy.verified))
+    if ((verified[did]?.verifiedAt ?? 0) <= (peer.verifiedAt ?? 0)) verified[did] = peer;
+  for (const [did, { verifiedAt = 0 }] of Object.entries(verified)) {
+    const contact = byDid.get(did);
+    if (contact?.isDeleted || verifiedAt <= (contact?.unverifiedAt ?? 0)) delete verified[did];
+  }
+  return { contacts, verified };
 }
 
 export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): number }) {
@@ -123,8 +144,17 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
           joined = records.join(loaded, theirs, mine);
           const all = lasting.withMarks([...theirs.filter(leavesMark), ...marks], joined.filter(leavesMark), now());
           const byDid = new Map(all.map((contact) => [contact.did, contact]));
-          const dated = (contact: Contact) => (leavesMark(contact) && byDid.get(contact.did)) || contact;
-          if (joined.some((contact) => contact !== dated(contact))) joined = joined.map(dated);
+          const former = new Map(theirs.filter(leavesMark).map((contact) => [contact.did, contact]));
+          const dated = (contact: Contact) => {
+            const next = leavesMark(contact) && byDid.get(contact.did);
+            if (!next) return contact;
+            const old = former.get(contact.did);
+            if (old) return withDecisions(old, next, now());
+            // A stranger may have been a friend before.
+            return next.since || next.decidedAt ? { ...next, since: undefined, decidedAt: undefined } : next;
+          };
+          const next = joined.map(dated);
+          if (joined.some((contact, i) => contact !== next[i])) joined = next;
           written = !stored || !records.isAlike(joined, theirs);
           if (!written) return undefined;
           return [...joined, ...all.filter((contact) => contact.isDeleted)].map(records.toStored);
@@ -140,12 +170,21 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
       return stored.has(CONTACTS_KEY) ? readKnown(stored) : null;
     },
 
-    /** Takes in a copy, even an empty one. The row of a stranger gives way to that of a friend, but for a timer that was chosen since. */
-    async restoreKnown(copy: KnownPeople): Promise<void> {
+    /**
+     * Takes in a copy, even an empty one. The row of a stranger gives way to that of a friend, but for a timer that was chosen since.
+     * Whoever was deleted on another device, and has a chat on this one that `isKept`, stays with it as a stranger. Nothing is written
+     * where all of it is known.
+     */
+    async restoreKnown(copy: KnownPeople, isKept: (did: Did) => boolean = () => false): Promise<void> {
+      let isNews = false;
       await kv.updateMany([CONTACTS_KEY, VERIFIED_KEY], (stored) => {
         const { contacts, verified } = joinKnown(copy, readKnown(stored));
         const friends = didsOf(contacts.filter((contact) => !contact.isDeleted));
-        const unknown = readList(stored.get(CONTACTS_KEY)).contacts.filter((contact) => !isKnown(contact));
+        const unknown = readList(stored.get(CONTACTS_KEY)).contacts.flatMap((contact) => {
+          if (!isKnown(contact)) return contact;
+          const isLeft = !friends.has(contact.did) && !contact.isGroup && isKept(contact.did);
+          return isLeft ? { ...contact, unconfirmed: true } : [];
+        });
         const strangers = unknown.filter((contact) => !friends.has(contact.did));
         const known = contacts.map((contact) => {
           const row = contact.isDeleted ? undefined : unknown.find(({ did }) => did === contact.did);
@@ -153,11 +192,18 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
           const { expireAfterSec, expireSetAt } = timerOf(contact, row, undefined);
           return { ...contact, expireAfterSec, expireSetAt };
         });
-        return [
-          [CONTACTS_KEY, [...known, ...strangers].map(records.toStored)],
-          [VERIFIED_KEY, verified],
-        ];
+        const all = [...known, ...strangers].map(records.toStored);
+        isNews =
+          !isAlike(all, stored.get(CONTACTS_KEY)) ||
+          !isAlike(Object.entries(verified), Object.entries(stored.get(VERIFIED_KEY) ?? {}));
+        return isNews
+          ? [
+              [CONTACTS_KEY, all],
+              [VERIFIED_KEY, verified],
+            ]
+          : [];
       });
+      if (!isNews) return;
       dispatchWindowEvent('halvex:contacts:saved');
       dispatchWindowEvent('halvex:verified:saved');
     },

@@ -6,7 +6,7 @@ import { editLocalJson } from '../../device/editLocalJson';
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { sharedNow } from '../../foundation/clock';
-import { type Lasting, lastingRecords } from './lastingRecords';
+import { type Lasting, lastingRecords, type Meet } from './lastingRecords';
 
 type Options<T> = {
   key: LocalKey;
@@ -14,6 +14,8 @@ type Options<T> = {
   read(value: unknown): readonly T[];
   keyOf(record: T): string;
   bare(record: T): T;
+  /** Which of two records of one person holds, where their dates alone do not say it. */
+  meet?: Meet<T>;
   /** The newest are kept, of the marks as many. */
   most?: number;
   /** What the user has begun has room of its own: whatever others send pushes out no more than that of others. */
@@ -27,10 +29,12 @@ export function lastingList<T extends Lasting>({
   read,
   keyOf,
   bare,
+  meet,
   most = Number.POSITIVE_INFINITY,
   isOwn = () => false,
 }: Options<T>) {
   const { withMarks, join } = lastingRecords(keyOf, bare);
+  const joined = (copy: readonly T[], own: readonly T[]) => join(copy, own, meet);
   const loadAll = () => read(readLocalJson(key));
   const newest = (all: readonly T[]) => {
     const shareOf = (one: T) => `${Boolean(one.isDeleted)} ${isOwn(one)}`;
@@ -44,7 +48,7 @@ export function lastingList<T extends Lasting>({
 
   return {
     read,
-    join,
+    join: joined,
     loadAll,
     load,
 
@@ -77,6 +81,11 @@ export function lastingList<T extends Lasting>({
     },
 
     /** Takes in a copy with its marks. */
-    restore: (copy: readonly T[]): void => void writeLocalJson(key, newest(join(copy, loadAll()))),
+    restore(copy: readonly T[]): void {
+      const stored = loadAll();
+      // What came last stands last, so that the same ones go each time where there is no room for all.
+      const all = joined(copy, stored).sort((a, b) => (a.updatedAt ?? 0) - (b.updatedAt ?? 0));
+      if (!isSame(newest(all), stored)) writeLocalJson(key, newest(all));
+    },
   };
 }

@@ -8,9 +8,13 @@ export type Lasting = { updatedAt?: number; isDeleted?: boolean };
 export type LastingRecords<T> = {
   /** What to store for a list that the app holds without its marks. Whoever is new there counts from now on. */
   withMarks(stored: readonly T[], list: readonly T[], now: number): T[];
-  /** Both with their marks. Of two records that are equally old the own one holds. */
-  join(copy: readonly T[], own: readonly T[]): T[];
+  /** Both with their marks. `meet` makes one record out of two. */
+  join(copy: readonly T[], own: readonly T[], meet?: Meet<T>): T[];
 };
+export type Meet<T> = (copy: T, own: T) => T;
+
+/** Of two that are equally old the copy's holds, on every device: each would write its own over the other's, for ever. */
+const later = <T extends Lasting>(copy: T, own: T): T => ((own.updatedAt ?? 0) > (copy.updatedAt ?? 0) ? own : copy);
 
 export function lastingRecords<T extends Lasting>(
   keyOf: (record: T) => string,
@@ -37,11 +41,11 @@ export function lastingRecords<T extends Lasting>(
       return [...next, ...gone];
     },
 
-    join(copy, own) {
+    join(copy, own, meet = later) {
       const joined = byKey(own);
       for (const other of copy) {
         const mine = joined.get(keyOf(other));
-        if (!mine || timeOf(other) > timeOf(mine)) joined.set(keyOf(other), other);
+        joined.set(keyOf(other), mine ? meet(other, mine) : other);
       }
       return [...joined.values()];
     },

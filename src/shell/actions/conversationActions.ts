@@ -5,7 +5,7 @@ import { sharedNow } from '../../foundation/clock';
 import { isPersonDid, sameDid } from '../../foundation/did';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { decideOnContact, displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
+import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
 import { conversationKind } from '../../messaging/conversationKind';
@@ -81,7 +81,7 @@ export function createConversationActions({ store, services }: Deps) {
 
   const change = (did: Did, fields: (contact: Contact) => Partial<Contact>) =>
     store.set('contacts', (contacts) =>
-      decideOnContact(contacts, did, (contact) => ({ ...contact, ...fields(contact) })),
+      updateContact(contacts, did, (contact) => ({ ...contact, ...fields(contact) })),
     );
 
   return {

@@ -7,7 +7,7 @@ import { displayNickname } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
-import { decideOnContact, findContact } from '../../messaging/contactList';
+import { findContact, updateContact } from '../../messaging/contactList';
 import { conversationKind } from '../../messaging/conversationKind';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
@@ -66,7 +66,7 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
     event.preventDefault();
     Haptics.medium();
     store.set('contacts', (all) =>
-      decideOnContact(all, contact.did, (old) => ({ ...old, remark: remark.trim() || undefined })),
+      updateContact(all, contact.did, (old) => ({ ...old, remark: remark.trim() || undefined })),
     );
     close();
   }

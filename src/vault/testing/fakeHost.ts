@@ -33,6 +33,7 @@ export function createFakePort() {
       device.people = people;
     },
     joinPeople: (copy, own) => ({ ...own, contacts: [...copy.contacts, ...own.contacts] }),
+    areAlike: (one, other) => JSON.stringify(one) === JSON.stringify(other),
     settleRequests() {},
     takeProfile() {},
     readPeople: (value) => ({ ...nobody, ...(value as object) }),

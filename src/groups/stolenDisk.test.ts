@@ -1,0 +1,120 @@
+/** What somebody reads who has recorded all that the gateway ever carried, and then copies a whole disk. */
+import { expect, test } from 'vitest';
+import { createCryptoEngine } from '../crypto/core/CryptoEngine';
+import { curvesReady } from '../crypto/core/curves';
+import { createStateStore } from '../crypto/stateStore';
+import { randomBytes } from '../foundation/bytes';
+import { fewAtOnce } from '../foundation/fewAtOnce';
+import type { Fields } from '../foundation/readers';
+import type { GroupId } from '../foundation/records';
+import type { TestDisk, TestUser } from '../messaging/testing/testUser';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { didsOf, eventually, found, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
+
+const people = peopleInGroups();
+const DAY = 86_400_000;
+const COUNT = 250;
+
+/** Everything that lies there, opened as far as a thief can: the sealing key lies there, too. */
+async function thiefOf({ app, crypto: keys }: TestDisk) {
+  await curvesReady;
+  const deps = { random: randomBytes, now: Date.now };
+  const store = createStateStore({ kv: keys, subtle: crypto.subtle, now: Date.now });
+  const { identity, sessions } = await store.load();
+  const owner = createCryptoEngine(deps);
+  owner.load_identity(identity!);
+  owner.import_sessions(sessions!);
+  const distributions = new Map<string, Fields>();
+
+  async function search(value: unknown): Promise<void> {
+    if (typeof value === 'string') {
+      const text = (await store.unseal(value)) ?? '';
+      if (/^[[{]/.test(text)) await search(JSON.parse(text));
+    } else if (typeof value === 'object' && value !== null && !(value instanceof CryptoKey)) {
+      const fields = value as Fields;
+      if (fields.chain && fields.identity_key) distributions.set(JSON.stringify(fields), fields);
+      for (const field of Object.values(fields)) await search(field);
+    }
+  }
+  for (const kv of [app, keys])
+    for (const value of (await kv.getMany({ prefix: '' as never })).values()) await search(value);
+
+  return {
+    inTheClear: JSON.stringify([...(await app.getMany({ prefix: '' as never }))]),
+    async read(groupId: GroupId): Promise<string[]> {
+      const { frames } = people.gateway();
+      for (const { action, data } of frames)
+        if (action === 'Relay')
+          try {
+            await search(owner.decrypt(JSON.stringify(data.envelope ?? data)));
+          } catch {}
+      await search(JSON.parse(owner.group_sender_distribution(groupId)));
+      const engines = [
+        owner,
+        ...[...distributions.keys()].map((distribution) => {
+          const engine = createCryptoEngine(deps);
+          engine.generate_identity('Eve');
+          engine.group_accept_distribution(distribution);
+          return engine;
+        }),
+      ];
+      const fanouts = frames.flatMap(({ action, data }) =>
+        action === 'RelayFanout' ? JSON.stringify((data.envelope as { sk: unknown }).sk) : [],
+      );
+      const opened = fanouts.flatMap((sk) =>
+        engines.flatMap((engine) => {
+          try {
+            return decodeEnvelope(engine.group_decrypt(sk)).body;
+          } catch {
+            return [];
+          }
+        }),
+      );
+      return [...new Set(opened)];
+    },
+  };
+}
+
+const say = (user: TestUser, lab: GroupId, from: number) =>
+  fewAtOnce(
+    10,
+    Array.from({ length: COUNT }, (_, i) => `${user.name} no ${from + i}`),
+    (body) => write(user, lab, body),
+  );
+const sentIn = (user: TestUser) =>
+  people
+    .gateway()
+    .frames.flatMap(({ did, action, data }) =>
+      did === user.did && action === 'RelayFanout' ? (data.envelope as { sk: { chain_id: string } }).sk.chain_id : [],
+    );
+
+test('of 500 texts in a group, the keys on the disk open the last 200 before each change of keys, for as long as mail may wait', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await found(ann, 'Lab', [bob, cal]);
+  for (const one of [bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
+  await write(bob, lab, 'Bob no 0');
+  await say(ann, lab, 0);
+  await cal.services.groupActions.leaveGroup(lab);
+  await seesGroup(ann, lab, { members: didsOf(ann, bob) });
+  await say(ann, lab, COUNT);
+  for (const one of [ann, bob]) await eventually(() => expect(texts(one, lab)).toHaveLength(2 * COUNT + 1));
+  await ann.services.conversationActions.clearChatLocal(lab);
+  await ann.services.stateSaver.save();
+  await eventually(async () => expect((await thiefOf(ann.disk)).inTheClear).not.toContain(' no '));
+
+  const chains = sentIn(ann);
+  expect(new Set(chains).size).toBe(2);
+  const sent = people.gateway().frames.filter(({ did, action }) => did === ann.did && action === 'RelayFanout');
+  expect(sent.length).toBeGreaterThanOrEqual(2 * COUNT);
+  const opened = await (await thiefOf(ann.disk)).read(lab);
+  expect(opened.filter((text) => text.startsWith('Bob'))).toEqual([]);
+  expect(opened).toHaveLength(400);
+
+  ann.close();
+  const later = 45 * DAY;
+  await people.gateway().advance(later);
+  const again = await people.start('Ann', { disk: ann.disk, now: () => Date.now() + later });
+  await again.connect();
+  await eventually(async () => expect(await (await thiefOf(ann.disk)).read(lab)).toHaveLength(200));
+  expect(groupOf(again, lab)?.members).toHaveLength(2);
+});

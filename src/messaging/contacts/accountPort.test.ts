@@ -1,0 +1,131 @@
+/** What another device of the account has decided, on one that was here before. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createMemoryKv } from '../../device/testing/memoryKv';
+import { stubPage } from '../../device/testing/stubPage';
+import type { Services } from '../../foundation/app';
+import type { Contact, People } from '../../foundation/records';
+import { createContactStore } from '../stored/contactStore';
+import { createHistoryStore } from '../stored/historyStore';
+import { ProfileStore } from '../stored/profileStore';
+import { createStateSaver } from '../stored/stateSaver';
+import { BEA, CAL, GROUP, message, messagingStore, person, T } from '../testing/fixtures';
+import { createAccountPort } from './accountPort';
+import { areAlike, joinPeople, readPeople } from './people';
+
+beforeEach(() => stubPage());
+afterEach(() => void vi.unstubAllGlobals());
+
+const people = (more: Partial<People>): People => ({ ...readPeople(null), ...more });
+
+async function openDevice(contacts: readonly Contact[], now = T) {
+  const kv = createMemoryKv();
+  const contactStore = createContactStore({ kv, now: () => now++ });
+  const historyStore = createHistoryStore({ kv, contactStore, now: () => now });
+  const store = messagingStore({ contacts: await historyStore.loadContacts(), storedStateLoaded: true });
+  await historyStore.loadConversations();
+  const stateSaver = createStateSaver({ store, historyStore });
+  const port = createAccountPort({
+    store,
+    services: { contactStore, stateSaver, profileStore: ProfileStore } as unknown as Services,
+  });
+  store.set('contacts', contacts);
+  await stateSaver.save();
+  const change = (did: string, fields: Partial<Contact>) =>
+    store.set('contacts', (all) => all.map((one) => (one.did === did ? { ...one, ...fields } : one)));
+  return { port, store, stateSaver, change, load: async () => (await port.loadPeople())! };
+}
+
+type Change = (device: Awaited<ReturnType<typeof openDevice>>) => void;
+const mute: Change = ({ change }) => change(BEA, { muted: true });
+const remove: Change = ({ store }) => store.set('contacts', []);
+const cases: [what: string, there: Change, here: Change, holds: object | null][] = [
+  ['what was chosen on either', ({ change }) => change(BEA, { remark: 'B.' }), mute, { remark: 'B.', muted: true }],
+  ['that somebody was deleted, though muted here since', remove, mute, null],
+  [
+    'a timer, though pinned here since',
+    ({ change }) => change(BEA, { expireAfterSec: 60, expireSetAt: T }),
+    ({ change }) => change(BEA, { pinned: true }),
+    { expireAfterSec: 60, pinned: true },
+  ],
+  [
+    'the name and photo that each has heard',
+    ({ change }) => change(BEA, { name: 'Beatrix', muted: true }),
+    () => {},
+    { name: 'Bea', muted: true },
+  ],
+];
+
+test.each(cases)('of two devices holds %s', async (_what, changeThere, changeHere, holds) => {
+  const there = await openDevice([person(BEA, 'Bea')]);
+  const copy = await there.load();
+  const here = await openDevice([], T + 1_000);
+  await here.port.restorePeople(copy);
+  changeThere(there);
+  const newer = await there.load();
+  changeHere(here);
+  await here.port.restorePeople(newer);
+  if (holds) expect(here.store.get().contacts).toMatchObject([holds]);
+  else expect(here.store.get().contacts).toEqual([]);
+
+  // Both come to rest on the same.
+  const joined = joinPeople(newer, await here.load());
+  await there.port.restorePeople(joined);
+  expect(areAlike(joined, await there.load())).toBe(true);
+  expect(areAlike(joined, await here.load())).toBe(true);
+});
+
+test('a block ends by befriending them later, and by no mute', () => {
+  const muted = person(BEA, 'Bea', { updatedAt: 9, since: 1, muted: true, decidedAt: { muted: 9 } });
+  const block = { did: BEA, name: 'Bea', updatedAt: 5 };
+  for (const [contact, isBlocked] of [
+    [muted, true],
+    [person(BEA, 'Bea', { updatedAt: 6 }), false],
+  ] as const) {
+    const joined = joinPeople(people({ blocked: [block] }), people({ contacts: [contact] }));
+    expect([!joined.blocked[0]?.isDeleted, joined.contacts[0]?.isDeleted === true]).toEqual([isBlocked, isBlocked]);
+    // Older versions go by one date alone.
+    expect(joined.contacts[0]!.updatedAt! > 9).toBe(isBlocked);
+  }
+});
+
+test('whom a link or a backup has brought takes name and photo from the copy', () => {
+  const [stub, known] = [person(BEA, 'Be'), person(BEA, 'Bea', { updatedAt: 3, avatarEmoji: '🦊' })].map((one) =>
+    people({ contacts: [one] }),
+  ) as [People, People];
+  for (const joined of [joinPeople(known, stub), joinPeople(stub, known)])
+    expect(joined.contacts).toMatchObject([{ name: 'Bea', avatarEmoji: '🦊' }]);
+});
+
+test('a request that has left is not sent again, and a number that changed not taken for compared', () => {
+  const request = { did: CAL, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: 3 } as const;
+  const copy = people({
+    contacts: [person(BEA, 'Bea', { updatedAt: 1 })],
+    requests: [{ ...request, unsent: true, updatedAt: 3 }],
+    verified: { [BEA]: { digits: '1', verifiedAt: 2 } },
+  });
+  const own = people({
+    contacts: [person(BEA, 'Bea', { updatedAt: 1, unverifiedAt: 4 })],
+    requests: [{ ...request, updatedAt: 3 }],
+  });
+  for (const joined of [joinPeople(copy, own), joinPeople(own, copy)])
+    expect([joined.requests[0]?.unsent, joined.verified]).toEqual([undefined, {}]);
+});
+
+test('whoever was deleted elsewhere keeps a chat that lies here, as a stranger, and comes back as a friend', async () => {
+  const friends = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Trip', { isGroup: true })];
+  const there = await openDevice([]);
+  const here = await openDevice(friends);
+  here.store.set('conversations', { [BEA]: [message(1)], [GROUP]: [message(2, 'hi', { isUnread: true })] });
+  await there.port.restorePeople(await here.load());
+  there.store.set('contacts', []);
+  const sync = async () => here.port.restorePeople(await there.load());
+  for (let i = 0; i < 2; i++) {
+    await sync();
+    const { contacts, conversations } = here.store.get();
+    expect(contacts).toMatchObject([{ did: BEA, name: 'Bea', unconfirmed: true }]);
+    expect(conversations[GROUP]).toMatchObject([{ text: 'hi', isUnread: undefined }]);
+  }
+  here.change(BEA, { unconfirmed: false });
+  const joined = joinPeople(await there.load(), await here.load());
+  expect(joined.contacts.filter((one) => !one.isDeleted)).toMatchObject([{ did: BEA }]);
+});
