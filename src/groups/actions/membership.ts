@@ -1,5 +1,6 @@
 /** Who is in a group: founding one, adding people, leaving and ending it. */
 import { Haptics } from '../../device/haptics';
+import { mustBeHere } from '../../foundation/departure';
 import { includesDid, toDidSet } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId } from '../../foundation/records';
@@ -18,6 +19,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
   return {
     /** There at once, also without a connection: everybody else hears of it when there is one. */
     async handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void> {
+      mustBeHere();
       const { myIdentity: me } = store.get();
       if (!me || !services.session) throw new ErrorForUser('groupErr.identityGateway');
       const others = toDidSet(memberDids);
@@ -43,6 +45,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
     },
 
     async leaveGroup(groupId: GroupId): Promise<void> {
+      mustBeHere();
       const group = findGroup(store.get().groups, groupId);
       if (!group || !(await own.agrees(group, translate('confirm.leaveGroup'), translate('group.leaveGroup')))) return;
       Haptics.warning();
