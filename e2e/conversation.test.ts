@@ -2,7 +2,7 @@
 import type { CDPSession, Locator } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { acceptFriend, askToBeFriend, inMessageMenu, message, openThread, rowsOf, write } from './steps';
+import { acceptFriend, askToBeFriend, inMessageMenu, leaveThread, message, openThread, rowsOf, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
 const app = await startAppForFile();
@@ -158,4 +158,20 @@ test('by keyboard alone: search, and answer what was found', async () => {
   await page.keyboard.type('Green?');
   await press('Enter');
   await ada.page.getByRole('article', { name: 'ben_k: Green?' }).getByRole('button', { name: 'ada_l Tea' }).waitFor();
+});
+
+test('after a flight times are those of the place where the device is', async () => {
+  const { page, context } = ada;
+  const devtools = await context.newCDPSession(page);
+  const written = await message(page, 'Green?').evaluate((text) =>
+    Number(text.closest('[data-msg-id]')!.getAttribute('data-msg-id')),
+  );
+  for (const timeZone of ['Asia/Shanghai', 'Pacific/Honolulu']) {
+    await devtools.send('Emulation.setTimezoneOverride', { timezoneId: timeZone });
+    // An open conversation follows within a minute.
+    await leaveThread(page);
+    await openThread(page, ben.name);
+    const time = new Date(written).toLocaleTimeString('en-US', { timeZone, hour: '2-digit', minute: '2-digit' });
+    await page.getByRole('article', { name: `ben_k: Green?, ${time}` }).waitFor();
+  }
 });

@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { createLatePushes } from './latePushes';
-import { runGateway, temporaryFolder } from './testing/runGateway';
+import { runGateway, runSiblings, temporaryFolder } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, type TestClient, testEnvelope } from './testing/testClient';
 
@@ -121,4 +121,33 @@ test('friends are woken first, one refused phone holds up no other, and a frozen
   await late.add({ did: 'frozen', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true }, 'away');
   // They might just be reading.
   expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
+});
+
+test('what was written while the database was away is one push for each conversation, whichever gateway files it', async () => {
+  const gateways = inject('postgresUrl')
+    ? await runSiblings(2, { pushToLoopback: true })
+    : [await runGateway({ pushToLoopback: true })];
+  for (const { store } of gateways) Object.assign(store, { returnedAt: () => performance.now() });
+  const [first, last] = [gateways[0]!, gateways.at(-1)!];
+  const service = await runPushService();
+  onTestFinished(service.stop);
+  const bob = await connectTestClient(first.origin);
+  await bob.post('/push/subscribe', { did: bob.did, subscription: service.subscription('bob') });
+  await bob.close();
+  const ann = await connectTestClient(first.origin);
+  const again = await connectTestClient(last.origin, { identity: ann.identity });
+  const letters = () => first.store.query<{ letter: number }>('SELECT letter FROM late_pushes');
+  let before = 0;
+  for (const writer of [ann, again]) {
+    writer.relay(testEnvelope(ann.did, bob.did));
+    await expect.poll(async () => (await letters())[0]?.letter ?? 0).toBeGreaterThan(before);
+    before = (await letters())[0]!.letter;
+  }
+  expect(service.pushes).toEqual([]);
+  await expect
+    .poll(async () => {
+      for (const gateway of gateways) await gateway.advance(5_000);
+      return [service.pushes.length, (await letters()).length];
+    })
+    .toEqual([1, 0]);
 });

@@ -28,6 +28,9 @@ type Row = Omit<LatePush, 'isFriend'> & { is_friend: number; tries: number };
 const FIRST_MS = 3_000;
 const LONGEST_MS = 300_000;
 const MOST_TRIES = 300;
+/** When the database has just come back, all that was written meanwhile comes within this time. */
+export const RETURNING_MS = 10_000;
+const WAITS = { away: 0, refused: FIRST_MS, returning: RETURNING_MS };
 /** Whoever has one in hand for longer has ended. */
 const IN_HAND_MS = 180_000;
 const MOST_IN_HAND = 500;
@@ -155,7 +158,7 @@ export function createLatePushes(deps: Deps) {
   return {
     look,
     /** Resolves when it is kept. */
-    async add({ did, phone, host, thread, wake, letter, isFriend }: LatePush, outcome: 'refused' | 'away') {
+    async add({ did, phone, host, thread, wake, letter, isFriend }: LatePush, why: keyof typeof WAITS) {
       await query(
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
@@ -170,7 +173,7 @@ export function createLatePushes(deps: Deps) {
         wake,
         letter,
         Number(isFriend),
-        now() + (outcome === 'away' ? 0 : FIRST_MS),
+        now() + WAITS[why],
         now(),
         Number(isFriend),
         did,

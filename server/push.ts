@@ -9,7 +9,7 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { fingerprint, secretFrom, sha256 } from './credentials';
 import type { Disk } from './disk';
-import { createLatePushes } from './latePushes';
+import { createLatePushes, RETURNING_MS } from './latePushes';
 import type { Mailbox } from './mail/mailbox';
 import { isPrivateAddress } from './networks';
 import { createPublicLookup } from './publicLookup';
@@ -176,6 +176,11 @@ export async function createPush(deps: Deps) {
     if (letter === undefined) return (await sendTo(subscription, push)) === 'taken';
     const { host } = new URL(subscription.endpoint);
     const one = { did, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
+    // What was written while the database was away comes over many lines, and to several gateways.
+    if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < RETURNING_MS) {
+      await late.add(one, 'returning');
+      return false;
+    }
     if (await late.join(one)) return false;
     const outcome = await sendTo(subscription, push);
     if (outcome === 'refused' || outcome === 'away') await late.add(one, outcome);

@@ -298,12 +298,18 @@ together('somebody is woken once, wherever their letter was when its gateway end
   const [first, second, third] = gateways as [Gateway, Gateway, Gateway];
   const ann = await connectTestClient(second.origin);
   const bob = await connectTestClient(first.origin, { autoPong: false });
-  await bob.post('/push/subscribe', { did: bob.did, subscription: service.subscription('bob') });
-  write(ann, bob.did, 'unread');
-  await bob.next('INCOMING_MESSAGE');
+  const cal = await connectTestClient(first.origin, { autoPong: false });
+  for (const [name, reader] of Object.entries({ bob, cal })) {
+    await reader.post('/push/subscribe', { did: reader.did, subscription: service.subscription(name) });
+    write(ann, reader.did, 'unread');
+    await reader.next('INCOMING_MESSAGE');
+  }
+  // A gateway had taken this one whose clock was ahead.
+  const ahead = 'UPDATE mail SET accepted_at = accepted_at + ?, waking_since = accepted_at + ? WHERE recipient = ?';
+  await second.store.query(ahead, 40 * 86_400_000, 40 * 86_400_000, cal.did);
   await first.stop();
   await Promise.all([second.advance(21_000), third.advance(21_000)]);
-  await expect.poll(() => service.pushes.length).toBe(1);
+  await expect.poll(() => service.pushes.map(({ to }) => to).sort()).toEqual(['bob', 'cal']);
   const { body } = service.pushes[0]!;
   expect(await (await fetch(`${third.origin}/wake/${body.w}`)).json()).toMatchObject({ sender_did: ann.did });
 

@@ -56,6 +56,7 @@ export function createSources(deps: Deps) {
   chores.every(DAY_MS, () => {
     kept.clear();
     files.clear();
+    untold.clear();
   });
 
   const sourceOf = (did: Did) => addresses.get(did) ?? '';

@@ -22,6 +22,8 @@ export type Store = {
   alone<T>(name: string, work: (query: Query) => Promise<T>): Promise<T>;
   /** Resolves once all that was answered so far is on disk. */
   committed(): Promise<void>;
+  /** When it answered again after it had been away for a while, by `performance.now`: all that waited for it comes then. */
+  returnedAt?(): number;
 };
 
 /** The one row of an answer, if there is one. */

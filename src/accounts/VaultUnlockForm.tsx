@@ -75,7 +75,7 @@ export function VaultUnlockForm({ gate }: GateFormProps) {
       </div>
       {gate.isWrongPassword && account?.evmAddress && (
         <Button wide icon={<CloudCheck size={18} />} onClick={gate.handleUnlockByGateway}>
-          {t('gate.checkAtGateway')}
+          {t('gate.changedElsewhere')}
         </Button>
       )}
       <button type="button" className={classes(entrance.link, styles.forgot)} onClick={gate.handleForgotPassword}>

@@ -110,9 +110,9 @@ test('a password that this device does not know can be tried at the gateway, onc
   const { tried } = openGate({ account: ANN });
   await userEvent.type(page.getByLabelText('Local Password'), 'the new one');
   await expect.element(button('Unlock Halvex')).toBeEnabled();
-  await expect.element(button(/Check at the gateway/)).not.toBeInTheDocument();
+  await expect.element(button('I changed it on another device')).not.toBeInTheDocument();
   await userEvent.keyboard('{Enter}');
-  await button(/Check at the gateway/).click();
+  await button('I changed it on another device').click();
   await expect.poll(() => tried).toEqual(['the new one', 'the new one']);
 });
 

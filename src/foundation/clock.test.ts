@@ -30,7 +30,8 @@ test('a device’s clock is corrected only when it is surely wrong, and the corr
   for (const [what, waitMs, ahead, shared] of cases) {
     const hear = clock.ask();
     pass(waitMs);
-    hear({ ts: Date.now() + ahead });
+    const ts = Date.now() + ahead;
+    hear({ ts, earliest: ts });
     expect(clock.now() - Date.now(), what).toBe(shared);
   }
   expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR);
@@ -90,6 +91,16 @@ test('nothing is over by a clock that has just jumped, nor by one of which only 
     for (const tab of [clock, other])
       expect([tab.isSure(), tab.isOver(oldest), tab.isOver(oldest + HOUR)], what).toEqual([isSure, isSure, false]);
   }
+});
+
+test('where a former gateway’s clock jumps, the time before holds, unless it was the device’s that was put forward', () => {
+  const [gateways, devices] = [createSharedClock(), createSharedClock()];
+  for (const clock of [gateways, devices]) clock.ask()({ ts: T });
+  gateways.ask()({ ts: T + 960 * HOUR });
+  expect(gateways.moment()).toEqual({ now: T + 960 * HOUR, steady: T });
+  leap(960 * HOUR);
+  devices.ask()({ ts: T });
+  expect(devices.moment()).toEqual({ now: T, steady: T });
 });
 
 test('a text that waited while the gateway’s clock was set right stands as long as its writer wanted', () => {

@@ -16,6 +16,8 @@ const LEAP_MS = 1_000;
 const PATIENCE_MS = 3_000;
 /** Clocks that differ by more do not agree, and one that moves by more has jumped. */
 const JUMP_MS = 15 * 60_000;
+/** No gateway keeps mail for longer. */
+const MAIL_KEPT_MS = 31 * 86_400_000;
 /** A better correction than this is not worth a write. */
 const PRECISION_MS = 200;
 
@@ -62,7 +64,11 @@ export function createSharedClock() {
   function judge({ ts, earliest, latest = ts }: GatewayTime) {
     const agrees = (time: number, other = Date.now()) => Math.abs(time - other) < JUMP_MS;
     const backMs = Math.max(0, latest - ts);
-    if (earliest === undefined) return { jumpMs: 0, backMs, isSure: agrees(ts) };
+    if (earliest === undefined) {
+      // A former gateway says nothing of a jump, but this page has seen it.
+      const jumpMs = isKnown() && !agrees(ts) && agrees(steady()) ? ts - steady() : 0;
+      return { jumpMs, backMs: Math.max(0, -jumpMs), isSure: agrees(ts) };
+    }
     const isWrong = backMs > 0 && (agrees(latest) || (!agrees(ts) && agrees(latest, steady())));
     return { jumpMs: isWrong ? -backMs : Math.max(0, ts - earliest), backMs, isSure: true };
   }
@@ -103,6 +109,19 @@ export function createSharedClock() {
       if (writtenAt - latest() >= JUMP_MS) return takenAt + lackOf(takenAt) + lastsMs;
       // This version counts from the time that holds, and so from much later than it has written.
       return lastsMs < lackOf(writtenAt) ? expireAt + behindMs : expireAt;
+    },
+
+    /**
+     * Where a text stands that the gateway took at this time. While this device vouches that its clock has jumped, that counts from before:
+     * the text would stand weeks below, or above, all that is written once the clock is right.
+     */
+    placeOf(takenAt: number): number {
+      const jumpMs = word?.jumpMs ?? 0;
+      const isWrong =
+        jumpMs > 0
+          ? takenAt - steady() >= JUMP_MS && Math.abs(steady() - Date.now()) < JUMP_MS
+          : -jumpMs >= MAIL_KEPT_MS && takenAt < now() + JUMP_MS;
+      return isWrong ? takenAt - jumpMs : takenAt;
     },
 
     /** As it is told to other tabs. */

@@ -7,6 +7,8 @@ import { translate } from './translate';
 
 const DEFAULT_NICK_PATTERN = /^QuorUser(?:-([0-9a-f]{1,8}))?$/i;
 const CHINESE_DEFAULT_NICK_PATTERN = /^新用户(?:-[0-9a-f]{1,8})?$/i;
+/** What somebody was called whose name was unknown, in the language of that day. */
+const FALLBACK_PATTERN = /^(?:User|用户) ([0-9a-f]{6})$/;
 const ANONYMOUS_NAMES: readonly string[] = ['', '有人', 'Someone'];
 
 /** Signs that show nothing, or turn the text around them. A few of them join emoji, flags and some scripts, and stay. */
@@ -25,6 +27,8 @@ export function isDefaultNickname(name: string | null | undefined): boolean {
 
 export function displayNickname(name: string | null | undefined): string {
   const trimmed = readableName(name);
+  const code = FALLBACK_PATTERN.exec(trimmed)?.[1];
+  if (code) return translate('groupSys.userFallback', { code });
   const standard = DEFAULT_NICK_PATTERN.exec(trimmed);
   if (standard?.[1]) return translate('identity.defaultNickSuffix', { code: standard[1] });
   return standard || !trimmed ? translate('identity.defaultNick') : trimmed;

@@ -19,6 +19,8 @@ export function formatRelativeTime(timeMs: number, locale: Locale = 'zh', now = 
   if (elapsed < 2 * DAY) return english ? 'Yesterday' : '昨天';
   if (elapsed < 7 * DAY) return count(DAY) + (english ? 'd ago' : '天前');
   const date = new Date(timeMs);
-  if (english) return `${MONTHS[date.getMonth()]} ${date.getDate()}`;
-  return `${date.getMonth() + 1}月${date.getDate()}日`;
+  const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
+  const isThisYear = year === new Date(now).getFullYear();
+  if (english) return `${MONTHS[month]} ${day}${isThisYear ? '' : `, ${year}`}`;
+  return `${isThisYear ? '' : `${year}年`}${month + 1}月${day}日`;
 }

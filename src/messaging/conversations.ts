@@ -83,7 +83,7 @@ const counted = new WeakMap<readonly ChatMessage[], number>();
 export function countUnread(messages: readonly ChatMessage[]): number {
   let count = counted.get(messages);
   if (count === undefined) {
-    count = messages.reduce((sum, { isUnread }) => (isUnread ? sum + 1 : sum), 0);
+    count = messages.reduce((sum, { isUnread, recalled }) => (isUnread && !recalled ? sum + 1 : sum), 0);
     counted.set(messages, count);
   }
   return count;

@@ -7,14 +7,9 @@ import { envelopeExpiry } from '../protocol/messageEnvelope';
 import { updateMessages } from './conversations';
 import { placeMessages } from './placeMessages';
 
-/** It stands as long as its writer wanted, counted from now on. One that was corrected has another end than its text says. */
-const withEndAnew =
-  (now: number) =>
-  (message: ChatMessage): ChatMessage => {
-    const { id, claimedId = id, text, expireAt } = message;
-    if (expireAt === undefined || !isAhead(message, now) || expireAt !== envelopeExpiry(text)) return message;
-    return { ...message, expireAt: now + Math.max(0, expireAt - claimedId) };
-  };
+/** One that was corrected has another end than its text says. */
+const hasWrongEnd = (message: ChatMessage, now: number) =>
+  message.expireAt !== undefined && isAhead(message, now) && message.expireAt === envelopeExpiry(message.text);
 
 /** The texts of the user's own are numbered anew as they leave. */
 export function correctFuture(
@@ -41,7 +36,16 @@ export function correctFuture(
     store.set('conversations', (all) => placeMessages(all, did, moved));
   }
   if (!clock.isSure()) return;
-  for (const [did, messages] of Object.entries(store.get().conversations))
-    if (messages.some((message) => message.expireAt !== undefined && isAhead(message, now)))
-      store.set('conversations', (all) => updateMessages(all, did, (thread) => thread.map(withEndAnew(now))));
+  // It stands as long as its writer wanted, counted from now on. What has left the screen was over by the same clock that had dated it.
+  const lasts = ({ id, claimedId = id, expireAt = 0 }: ChatMessage) => Math.max(0, expireAt - claimedId);
+  for (const [part, leftOf] of [['conversations', lasts] as const, ['overdue', () => 0] as const])
+    for (const [did, messages] of Object.entries(store.get()[part]))
+      if (messages.some((message) => hasWrongEnd(message, now)))
+        store.set(part, (all) =>
+          updateMessages(all, did, (thread) =>
+            thread.map((message) =>
+              hasWrongEnd(message, now) ? { ...message, expireAt: now + leftOf(message) } : message,
+            ),
+          ),
+        );
 }

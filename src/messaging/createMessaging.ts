@@ -33,7 +33,7 @@ export type MessagingDeps = {
   services: Services;
   kv: Kv;
   now(): number;
-  clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown' | 'moment'>;
+  clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown' | 'moment' | 'placeOf'>;
   nextMessageId(): MessageId;
   fetch: typeof fetchWithTimeout;
   network: Omit<NetworkDeps, 'now'>;

@@ -1,5 +1,5 @@
 /** The order of messages: by time, then by what their senders say, so that all devices agree. */
-import type { ChatMessage, Did } from '../foundation/records';
+import type { CausalEntry, ChatMessage, Did, MessageId } from '../foundation/records';
 import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
 /** Smaller ids are no times: such a message stands before all others. */
@@ -13,6 +13,13 @@ function wallTime({ id, claimedId = id, causalEntry }: ChatMessage): number {
 }
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
+
+/** For one that stands elsewhere than its id says. */
+export const entryAt = (wallTime: number, id: MessageId, senderDid: Did): CausalEntry | undefined =>
+  wallTime === id ? undefined : { wallTime, logicalCounter: 0, senderDid };
+
+/** When it was written, as far as this device knows: a gateway's clock may have been wrong. */
+export const shownAt = ({ id, causalEntry }: ChatMessage): number => causalEntry?.wallTime ?? id;
 
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const order =

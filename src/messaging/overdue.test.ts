@@ -38,14 +38,15 @@ const HOUR = 3_600_000;
 /** By so much the gateway's clock is wrong, one after the other: each may follow on each. */
 const WRONG_DAYS = [0, 40, 0, -40, 40, -40, 0];
 
-const devices: [what: string, aheadMs: number][] = [
+const devices: [what: string, aheadMs: number, isFormer?: true][] = [
   ['right', 0],
+  ['right, and the gateway a former one', 0, true],
   ['five days behind', -5 * DAY],
   ['a year ahead', 365 * DAY],
 ];
 test.each(devices)(
   'while the gateway’s clock is 40 days ahead, or behind, each text goes in its time and none before. The device’s own is %s',
-  (_, deviceIsAheadMs) => {
+  (_, deviceIsAheadMs, isFormer) => {
     stubPage();
     vi.useFakeTimers({ now: T + deviceIsAheadMs });
     onTestFinished(() => {
@@ -55,6 +56,7 @@ test.each(devices)(
     const time = () => Date.now() - deviceIsAheadMs;
     const wrongBy = (ms: number): GatewayTime => {
       const ts = time() + ms;
+      if (isFormer) return { ts };
       return ms < 0 ? { ts, earliest: ts, latest: time() } : { ts, earliest: time() };
     };
     const store = messagingStore();
@@ -73,12 +75,16 @@ test.each(devices)(
     }
     function read({ body, id: claimedId, expireAt: claimed, takenAt, lastsMs, writtenAt }: Letter) {
       // As the dispatcher takes it.
-      const cameAt = takenAt > clock.now() + 5 * 60_000 ? clock.now() : takenAt;
+      const { now, steady } = clock.moment();
+      const latest = Math.max(now, steady);
+      const cameAt = takenAt > latest + 5 * 60_000 ? latest : takenAt;
       const expireAt = clock.endOf(claimed, cameAt, claimedId);
-      const row = message(cameAt + ends.size, encodeRichMessage({ body, id: claimedId, expireAt: claimed }), {
-        claimedId,
-        expireAt,
-      });
+      const text = encodeRichMessage({ body, id: claimedId, expireAt: claimed });
+      const row = message(cameAt + ends.size, text, { claimedId, expireAt });
+      // It stands between its neighbours where this device knows better. What was taken while the clock was behind looks old afterwards.
+      const place = clock.placeOf(cameAt);
+      if (!deviceIsAheadMs && (takenAt >= writtenAt || clock.now() < time()))
+        expect([place > writtenAt - HOUR, place < time() + HOUR], body).toEqual([true, true]);
       const to = time() + lastsMs;
       // What comes too late is not shown at all.
       if (writtenAt + lastsMs > time()) expect(hasExpired(row, clock.moment()), body).toBe(false);

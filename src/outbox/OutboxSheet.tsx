@@ -5,9 +5,11 @@ import { StorageQuota } from '../device/storageQuota';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { displayNameForDid } from '../messaging/contactList';
+import { shownAt } from '../messaging/messageOrder';
 import { searchSnippetText } from '../messaging/search/searchText';
 import { listWaiting, type WaitingMessage } from '../messaging/selectWaiting';
 import { isConnected } from '../messaging/session';
+import { momentLabel } from '../messaging/wording/timeLabels';
 import { messageContent } from '../protocol/messageContent';
 import { BottomSheet, Button, CountBadge, EmptyState, IconButton, ProgressBar, SheetTitle, Tag } from '../ui';
 import styles from './OutboxSheet.module.css';
@@ -103,7 +105,7 @@ function Waiting({ waiting: { did, message }, isReady, onRetry, onDelete }: Wait
       <div className={styles.text}>
         <p className={styles.name}>
           <strong>{name}</strong>
-          <time>{message.time}</time>
+          <time>{momentLabel(shownAt(message))}</time>
         </p>
         <p className={styles.summary} dir="auto">
           {searchSnippetText(message)}

@@ -1,11 +1,13 @@
 import { useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useServices, useStore } from '../foundation/app';
+import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import type { Did } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { beganReply, takeDraft } from '../messaging/stored/drafts';
 import { BottomSheet, Button, TextField, useCloseLayer } from '../ui';
+import { useNow } from '../ui/useNow';
 import styles from './ScheduleSendSheet.module.css';
 import { inHalfAnHour, isTonight, localTimeText, PRESETS, type Preset, sendTimeOf } from './sendTime';
 
@@ -16,16 +18,19 @@ export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose
   const t = useT();
   const [preset, setPreset] = useState<Preset>('30m');
   const [customText, setCustomText] = useState(() => inHalfAnHour(Date.now()));
+  // Evening comes while the sheet is open: what it says is what happens.
+  useNow('minute');
+  const drawnAt = Date.now();
   const labels: Record<Preset, TextKey> = {
     '30m': 'scheduleSend.in30m',
     '1h': 'scheduleSend.in1h',
-    smart: isTonight(Date.now()) ? 'scheduleSend.tonight20' : 'scheduleSend.tomorrow09',
+    smart: isTonight(drawnAt) ? 'scheduleSend.tonight20' : 'scheduleSend.tomorrow09',
     custom: 'scheduleSend.customTime',
   };
   return (
     <BottomSheet
       title={t('scheduleSend.title')}
-      footer={<Confirm did={did} draftText={draftText} preset={preset} customText={customText} />}
+      footer={<Confirm did={did} draftText={draftText} preset={preset} customText={customText} drawnAt={drawnAt} />}
       onClose={onClose}
     >
       <p className={styles.preview}>
@@ -64,7 +69,9 @@ export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose
   );
 }
 
-function Confirm({ did, draftText, preset, customText }: Props & { preset: Preset; customText: string }) {
+type Chosen = { preset: Preset; customText: string; drawnAt: number };
+
+function Confirm({ did, draftText, preset, customText, drawnAt }: Props & Chosen) {
   const t = useT();
   const store = useStore();
   const { scheduledMessages, toast } = useServices();
@@ -73,7 +80,7 @@ function Confirm({ did, draftText, preset, customText }: Props & { preset: Prese
 
   async function schedule() {
     const now = Date.now();
-    const sendAt = sendTimeOf(preset, customText, now);
+    const sendAt = sendTimeOf(preset, customText, preset === 'smart' ? drawnAt : now);
     if (sendAt <= now) {
       Haptics.warning();
       return toast(t('scheduleSend.timeMustBeFuture'));
@@ -84,7 +91,7 @@ function Confirm({ did, draftText, preset, customText }: Props & { preset: Prese
     } catch (error) {
       console.warn('[ScheduledMessages] not stored', error);
       setBusy(false);
-      return toast(t('scheduleSend.notStored'));
+      return toast(errorMessageFor(error, 'scheduleSend.notStored'));
     }
     Haptics.trigger('success');
     toast(t('scheduleSend.scheduledToast'));

@@ -13,7 +13,10 @@ const SWEEP_MS = 5_000;
 const MOST_AT_ONCE = 500;
 /** Whoever takes longer to wake somebody has ended. */
 const WAKING_MS = 60_000;
-const NOBODY_DOES = '(waking_since IS NULL OR waking_since <= ?)';
+/** What is far from now in either direction: a clock that was ahead has noted some, and was set right since. */
+const isLongAgo = (column: string) => `(${column} <= ? OR ${column} > ?)`;
+const around = (time: number, ms: number) => [time - ms, time + ms] as const;
+const NOBODY_DOES = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
 
 const IS_NOWHERE = `NOT EXISTS (
   SELECT 1 FROM people, gateways WHERE did = mail.recipient AND strpos(places, name) > 0 AND name <> ?)`;
@@ -34,13 +37,13 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   chores.every(SWEEP_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
-         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND accepted_at <= ? AND ${NOBODY_DOES} AND ${IS_NOWHERE}
+         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${NOBODY_DOES} AND ${IS_NOWHERE}
          LIMIT ${MOST_AT_ONCE} FOR UPDATE SKIP LOCKED
        )
        UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
        RETURNING mail.recipient, mail.n, wake`,
-      now() - UNSEEN_MS,
-      now() - WAKING_MS,
+      ...around(now(), UNSEEN_MS),
+      ...around(now(), WAKING_MS),
       '',
       now(),
     );
@@ -72,7 +75,7 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       now(),
       recipient,
       n,
-      now() - WAKING_MS,
+      ...around(now(), WAKING_MS),
       // Who is here and does not take it may be elsewhere, too.
       Number(sockets().isOnline(recipient)),
       own,

@@ -25,6 +25,10 @@ type Deps = { url: string; report(event: string, error: unknown): void };
 
 const MOST_CONNECTIONS = 8;
 const PAUSE_MS = 250;
+/** Whoever has had an answer so lately need not wait for the others. */
+const LATELY_MS = 1_000;
+/** Somebody asks each second. */
+const LONG_MS = 5_000;
 /** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
 const PATIENCE_MS = 60_000;
 const SILENCE_MS = 20_000;
@@ -131,20 +135,56 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     }
   }
 
+  let answeredAt = performance.now();
+  let returnedAt = Number.NEGATIVE_INFINITY;
+  let back: Promise<void> | undefined;
+  /** One finds out for all: thousands may wait, and each of their attempts would ask the name server, too. */
+  async function findBack() {
+    let isBack = false;
+    while (!isBack && !isClosed) {
+      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      isBack = await pool.connect().then(
+        (client) => {
+          client.release();
+          return true;
+        },
+        (error) => !isAway(error),
+      );
+    }
+    back = undefined;
+  }
+
+  async function whenBack(patienceMs: number) {
+    back ??= findBack();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const late = new Promise<void>((resolve) => {
+      timer = setTimeout(resolve, patienceMs);
+    });
+    await Promise.race([back, late]);
+    clearTimeout(timer);
+  }
+
   async function tryOn<T>(run: () => Promise<T>, isInTime: boolean): Promise<T> {
     const startedAt = performance.now();
+    const leftMs = () => startedAt + PATIENCE_MS - performance.now();
     for (;;) {
       // Whoever still asks when all is over gets no answer, so that nothing goes on from it.
       if (isClosed) return new Promise(() => {});
       try {
-        return await run();
+        const answer = await run();
+        const at = performance.now();
+        if (at - answeredAt > LONG_MS) returnedAt = at;
+        answeredAt = at;
+        return answer;
       } catch (error) {
         if (isClosed) continue;
-        if (performance.now() - startedAt > PATIENCE_MS) throw error;
+        if (leftMs() < 0) throw error;
         if ((error as { code?: string }).code === DEADLOCK) continue;
         if (tookTooLong(error) ? isInTime : !isAway(error)) throw error;
         report('the database cannot be reached', error);
-        await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+        if (performance.now() - answeredAt < LATELY_MS) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+        else await whenBack(leftMs());
+        if (leftMs() < 0) throw error;
       }
     }
   }
@@ -245,6 +285,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       transaction: (work) => patiently(() => inTransaction('', work), true),
     },
     committed: async () => {},
+    returnedAt: () => returnedAt,
     async clockAheadMs(machineNow) {
       const [askedAt, row, answeredAt] = await patiently(() =>
         inLane('clock', async () => {

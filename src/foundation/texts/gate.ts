@@ -81,7 +81,7 @@ export const gate = {
     'It was changed on another device. Enter the new one, and this device will use it, too.',
   ],
   newPasswordTaken: ['此设备现在使用新密码', 'This device now uses the new password'],
-  checkAtGateway: ['在其他设备上改过密码？向网关验证', 'Changed on another device? Check at the gateway'],
+  changedElsewhere: ['我在其他设备上改过密码', 'I changed it on another device'],
   forgotPassword: ['忘记密码？', 'Forgot your password?'],
   phraseHint: [
     '助记词无需密码即可打开账号，请在下方设置新密码',

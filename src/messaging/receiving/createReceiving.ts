@@ -21,7 +21,7 @@ type Deps = {
   store: Store;
   services: Services;
   now(): number;
-  clock: Pick<SharedClock, 'isKnown' | 'isSure' | 'moment' | 'endOf'>;
+  clock: Pick<SharedClock, 'isKnown' | 'isSure' | 'moment' | 'endOf' | 'placeOf'>;
   nextMessageId(): MessageId;
   fetch: typeof fetchWithTimeout;
   otherDeviceRecord?: OtherDeviceRecord;

@@ -8,6 +8,7 @@ import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
+import { entryAt } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
@@ -24,7 +25,7 @@ type Deps = {
     receipts: Pick<Receipts, 'arrived' | 'follow' | 'refuse' | 'wasRead' | 'wasRefused'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
   };
-  clock: Pick<SharedClock, 'isSure' | 'moment' | 'endOf'>;
+  clock: Pick<SharedClock, 'isSure' | 'moment' | 'endOf' | 'placeOf'>;
 };
 
 export function createInboundMessages({ store, services, clock }: Deps) {
@@ -96,6 +97,7 @@ export function createInboundMessages({ store, services, clock }: Deps) {
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
+          causalEntry: entryAt(clock.placeOf(id), id, senderDid),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,

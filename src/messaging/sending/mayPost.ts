@@ -1,14 +1,17 @@
+import { whyNothingLeaves } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { findGroup } from '../contactList';
-import { clockTimeLabel } from '../wording/timeLabels';
+import { untilLabel } from '../wording/timeLabels';
 
 /** Why nothing may be written here. Some reasons are worth a toast besides the error line. */
 export type PostRefusal = { text: string; toast?: true };
 
-/** The rules of groups, for everything that is sent: typed, resent, forwarded, attached or scheduled. */
+/** For everything that is sent: typed, resent, forwarded, attached or scheduled. Groups have rules of their own. */
 export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did, now: number): PostRefusal | null {
+  const away = whyNothingLeaves();
+  if (away) return { text: translate(away) };
   if (thread.groupClosed) return { text: translate('sendErr.groupDissolved') };
   if (thread.removedFromGroup) return { text: translate('sendErr.notInGroup') };
   if (!thread.isGroup) return null;
@@ -21,6 +24,6 @@ export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];
   if (mutedUntil === 0) return { text: translate('groupErr.mutedPermanent'), toast: true };
   if (mutedUntil && mutedUntil > now)
-    return { text: translate('groupErr.mutedUntil', { time: clockTimeLabel(mutedUntil) }), toast: true };
+    return { text: translate('groupErr.mutedUntil', { time: untilLabel(mutedUntil, now) }), toast: true };
   return null;
 }

@@ -2,13 +2,23 @@ import { expect, test } from 'vitest';
 import { BEA, CAL, ME, person } from '../testing/fixtures';
 import { mentionCandidates, mentionedDids } from './mentions';
 
+const [DAN, EVE] = ['d', 'e'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
+
 test.each<[text: string, called: string[]]>([
   ['@Bea, tea?', [BEA]],
   ['@the miser, tea?', [BEA]],
   ['@Cal and @Bea', [BEA, CAL]],
-  ['@all tea?', [BEA, CAL]],
+  ['@all tea?', [BEA, CAL, DAN, EVE]],
   ['Bea likes tea', []],
+  ['@Beatrice, tea?', [DAN]],
+  ['@Beatrice and @Bea, tea?', [BEA, DAN]],
+  ['@All Stars, tea?', [EVE]],
 ])('%j calls people by the name that they gave, or by that which the user has for them', (text, called) => {
-  const contacts = [person(BEA, 'Bea', { remark: 'the miser' }), person(CAL, '~Cal')];
-  expect(mentionedDids(text, mentionCandidates([ME, BEA, CAL], ME, contacts))).toEqual(called);
+  const contacts = [
+    person(BEA, 'Bea', { remark: 'the miser' }),
+    person(CAL, '~Cal'),
+    person(DAN, 'Beatrice'),
+    person(EVE, 'All Stars'),
+  ];
+  expect(mentionedDids(text, mentionCandidates([ME, BEA, CAL, DAN, EVE], ME, contacts))).toEqual(called);
 });

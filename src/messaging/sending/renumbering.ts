@@ -10,6 +10,7 @@ import type { RelayEnvelope } from '../../gateway/wire';
 import { encodeReactionControl, parsePeerControl } from '../../protocol/controlMessage';
 import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
+import { entryAt } from '../messageOrder';
 import { freeMessageId, sharedIdOf } from '../messageReducers';
 import type { Move } from '../moveRows';
 import { moveDrafts } from '../stored/drafts';
@@ -60,7 +61,7 @@ type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'moveMessages'> };
   now(): number;
-  clock: Pick<SharedClock, 'moment'>;
+  clock: Pick<SharedClock, 'moment' | 'placeOf'>;
   nextMessageId(): MessageId;
 };
 
@@ -205,11 +206,16 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       // It may have been moved before: then it was sent again.
       const claimedId = row ? sharedIdOf(row) : id;
       const filedId = clampMessageId(claimedId, takenAt);
-      if (!row || filedId === id) return;
+      if (!row) return;
+      const entry = entryAt(clock.placeOf(filedId), filedId, row.senderDid ?? '');
+      if (filedId === id) {
+        if (entry) move([{ did, from: id, to: { id, causalEntry: entry } }]);
+        return;
+      }
       const isBehind = (other: ChatMessage) => other.isSelf && other.id > id && sharedIdOf(other) < claimedId;
       if (filedBefore <= takenAt && id < takenAt && !messages.some(isBehind)) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
-      move([{ did, from: id, to: { id: free, claimedId } }]);
+      move([{ did, from: id, to: { id: free, claimedId, causalEntry: entry } }]);
     },
   };
 }

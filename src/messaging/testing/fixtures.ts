@@ -58,6 +58,7 @@ export const knownClock = (now: () => number) => ({
   isOver: (end: number) => now() >= end,
   moment: () => ({ now: now(), steady: now() }),
   endOf: (expireAt: number) => expireAt,
+  placeOf: (takenAt: number) => takenAt,
   onKnown: () => () => {},
   whenKnown: async () => {},
 });

@@ -14,7 +14,7 @@ import { BEA, ME, message, person, T } from '../testing/fixtures';
 import { connectionStatusLabel } from './connectionStatusLabel';
 import { messagePreviewText } from './messagePreviewText';
 import { systemMessageText } from './systemMessageText';
-import { chatListTimeLabel, clockTimeLabel, dayDividerLabel } from './timeLabels';
+import { chatListTimeLabel, clockTimeLabel, dayDividerLabel, momentLabel, rowTimeLabel } from './timeLabels';
 
 beforeEach(() => setLocale('en'));
 afterEach(() => setLocale('en'));
@@ -76,7 +76,7 @@ test('days are calendar days', () => {
   const at = (...[month, ...rest]: number[]) => new Date(2026, month! - 1, ...(rest as [number])).getTime();
   const now = at(3, 12, 0, 1);
   const cases: [ms: number, divider: string, list: string][] = [
-    [at(3, 12, 0, 0), 'Today', '08:00'],
+    [at(3, 12, 0, 0), 'Today', '12:00 AM'],
     [at(3, 11, 23, 59), 'Yesterday', 'Yesterday'],
     [at(3, 9, 12), 'Mon', '3/9'],
     [at(3, 5, 12), 'Mar 5', '3/5'],
@@ -88,6 +88,13 @@ test('days are calendar days', () => {
   }
   expect([dayDividerLabel(0, now), chatListTimeLabel(0, 'x', now)]).toEqual(['', 'x']);
   expect(chatListTimeLabel(now, '', now)).toBe(clockTimeLabel(now));
+});
+
+test('a row shows its time as it is here and now, whatever words came with it', () => {
+  const noon = new Date(2026, 11, 29, 12, 5).getTime();
+  expect([rowTimeLabel(noon, '11:50 PM'), rowTimeLabel(noon, '')]).toEqual(['12:05 PM', '12:05 PM']);
+  expect([rowTimeLabel(noon, 'just now'), rowTimeLabel(0, '11:50 PM')]).toEqual(['just now', '11:50 PM']);
+  expect(momentLabel(noon, noon + 86_400_000)).toBe('Yesterday 12:05 PM');
 });
 
 test('the words beside the connection’s dot', () => {

@@ -10,17 +10,28 @@ const isSameYear = (ms: number, now: number) => new Date(ms).getFullYear() === n
 
 const localeTag = () => (getLocale() === 'zh' ? 'zh-CN' : 'en-US');
 
-/** Made anew only when the device has come to another time zone: that takes longer than all the rest of a message. */
-let clockFormat: { zone: number; format: Intl.DateTimeFormat } | undefined;
+/** In the user's language, as their browser writes it, if it speaks that one. */
+const formatTag = () => (globalThis.navigator?.language?.startsWith(getLocale()) ? navigator.language : localeTag());
 
-/** The local time as two-digit hour and minute, stored with every message. */
+/** To make one takes longer than all the rest of a message. */
+let clockFormat: { tag: string; format: Intl.DateTimeFormat } | undefined;
+
+/** The local time as two-digit hour and minute, in the zone where the device is by now: a format would keep its own. */
 export function clockTimeLabel(ms: number): string {
-  if (Number.isNaN(new Date(ms).getTime())) return '';
-  const zone = new Date().getTimezoneOffset();
-  if (clockFormat?.zone !== zone)
-    clockFormat = { zone, format: new Intl.DateTimeFormat([], { hour: '2-digit', minute: '2-digit' }) };
-  return clockFormat.format.format(ms);
+  const date = new Date(ms);
+  if (Number.isNaN(date.getTime())) return '';
+  const tag = formatTag();
+  if (clockFormat?.tag !== tag)
+    clockFormat = {
+      tag,
+      format: new Intl.DateTimeFormat(tag, { hour: '2-digit', minute: '2-digit', timeZone: 'UTC' }),
+    };
+  return clockFormat.format.format(Date.UTC(2000, 0, 1, date.getHours(), date.getMinutes()));
 }
+
+/** Other devices and older versions store it as words, which stand where there is nothing else, or no time in them. */
+export const rowTimeLabel = (ms: number | undefined, timeText: string): string =>
+  ms && (!timeText || /\d/.test(timeText)) ? clockTimeLabel(ms) : timeText;
 
 export function dayDividerLabel(ms: number, now = sharedNow()): string {
   if (!Number.isFinite(ms) || ms <= 0) return '';
@@ -35,19 +46,19 @@ export function dayDividerLabel(ms: number, now = sharedNow()): string {
   });
 }
 
-/** Says when something is still to come, by the device's own clock. */
-export function upcomingTimeLabel(ms: number, now: number): string {
-  const day = daysBetween(ms, now)
-    ? new Date(ms).toLocaleDateString(localeTag(), { month: 'numeric', day: 'numeric' })
-    : translate('time.today');
-  return `${day} ${clockTimeLabel(ms)}`;
-}
+/** Day and time, also of what is still to come. */
+export const momentLabel = (ms: number, now = sharedNow()): string =>
+  `${dayDividerLabel(ms, now)} ${clockTimeLabel(ms)}`;
+
+/** The time alone where it is today. */
+export const untilLabel = (ms: number, now: number): string =>
+  daysBetween(ms, now) ? momentLabel(ms, now) : clockTimeLabel(ms);
 
 /** `timeText` is the time that the message carries. */
 export function chatListTimeLabel(ms: number | undefined, timeText: string, now = sharedNow()): string {
   if (!ms) return timeText;
   const days = daysBetween(ms, now);
-  if (days === 0) return timeText || clockTimeLabel(ms);
+  if (days === 0) return rowTimeLabel(ms, timeText);
   if (days === 1) return translate('time.yesterday');
   const date = new Date(ms);
   const monthAndDay = `${date.getMonth() + 1}/${date.getDate()}`;

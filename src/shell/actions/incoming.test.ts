@@ -42,6 +42,11 @@ test('a night’s mail of 20 people is one sound and a notification for each, an
   arrive('did:quor:3');
   vi.advanceTimersByTime(500);
   expect(shown.length).toBe(21);
+  // The clock had been ahead until now.
+  vi.setSystemTime(T - 86_400_000);
+  arrive('did:quor:3');
+  vi.advanceTimersByTime(500);
+  expect(shown.length).toBe(22);
 });
 
 test.each([

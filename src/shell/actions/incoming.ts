@@ -107,7 +107,9 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       const { isCryptoLeader, contacts } = store.get();
       if (!isCryptoLeader || (findContact(contacts, did)?.muted && !news.isMentioned)) return;
       // The first word was enough for everything that waited while the user was away.
-      if (news.id <= (alertedAt.get(did) ?? 0)) return;
+      const last = alertedAt.get(did) ?? 0;
+      // One that is still to come was noted before the clock was set back.
+      if (news.id <= last && last <= now()) return;
       waiting.set(did, [...(waiting.get(did) ?? []), news]);
       timer ??= setTimeout(alert, PAUSE_MS);
     },

@@ -9,11 +9,11 @@ import type { Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
 import { removeDidEntry } from '../../messaging/conversations';
-import { Button, EmptyState, ListRow, LongList, PillTabs } from '../../ui';
+import { Button, CountBadge, EmptyState, ListRow, LongList, PillTabs } from '../../ui';
 import { useToday } from '../../ui/useNow';
 import styles from './ChatList.module.css';
 import { ChatListRow } from './ChatListRow';
-import { archivedCount, type ChatRowModel, chatRows } from './chatRows';
+import { archivedCount, archivedUnread, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
 import { hasAsked, hasNobody } from './friends';
@@ -62,6 +62,7 @@ export function ChatList() {
   const rows = useChatRows(showArchived, openDid);
   const [onlyUnread, setOnlyUnread] = useState(false);
   const archived = useApp(archivedCount);
+  const archivedNews = useApp(archivedUnread);
   const isAlone = useApp(hasNobody);
 
   const isOpen = ({ contact }: ChatRowModel) => normalizeDid(contact.did) === openDid;
@@ -132,6 +133,9 @@ export function ChatList() {
           }
           title={t(showArchived ? 'chats.backToChats' : 'chats.archivedBanner')}
           second={showArchived ? t('chats.backToChatsHint') : t('chats.archivedHint', { n: archived })}
+          right={
+            !showArchived && <CountBadge count={archivedNews} label={t('chats.unreadCount', { n: archivedNews })} />
+          }
           onPress={() => store.set('showArchived', !showArchived)}
         />
       )}

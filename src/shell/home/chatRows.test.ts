@@ -3,10 +3,11 @@ import type { AppState } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
 import { setLocale, translate } from '../../foundation/translate';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeExpireControl, encodeSessionNoticeControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { shellStore } from '../testing/shellStore';
-import { archivedCount, type ChatListView, chatRows } from './chatRows';
+import { archivedCount, archivedUnread, type ChatListView, chatRows } from './chatRows';
 
 beforeEach(() => setLocale('en'));
 
@@ -52,13 +53,22 @@ test('groups name the sender, and tell who was called while nobody read it', () 
     );
     // What came after them without being news.
     messages.push(message(T + 10, encodeSessionNoticeControl('auto'), system));
-    const contacts = [flat, person(BEA, 'Bea', { archived: true })];
+    const group = { ...flat, memberDids: [BEA, CAL] };
+    const contacts = [group, person(BEA, 'Bea', { archived: true }), person(CAL, 'Melanie', { archived: true })];
     return rowsOf({ contacts, conversations: { [GROUP]: messages }, unreadByDid: { [GROUP]: unread } })[0];
   };
   expect(row(['hi'], 0)).toMatchObject({ preview: 'Bea: hi', unreadMention: null });
   expect(row([called, 'hi'], 2)).toMatchObject({ unreadMention: 'all' });
-  expect(row([called, 'hi @Me', 'so'], 3)).toMatchObject({ unreadMention: 'me' });
-  expect(row(['hi @Me', 'so'], 1)).toMatchObject({ unreadMention: null });
+  const toMe = encodeRichMessage({ body: 'hi @Me', mentions: [ME] });
+  expect(row([called, toMe, 'so'], 3)).toMatchObject({ unreadMention: 'me' });
+  expect(row([toMe, 'so'], 1)).toMatchObject({ unreadMention: null });
+  // Somebody else's name may begin like the user's.
+  expect(row(['hi @Melanie'], 1)).toMatchObject({ unreadMention: null });
+  const [withMe, withMelanie] = ['@all, @Me first', '@all, @Melanie first'].map((body) =>
+    encodeRichMessage({ body, mentions: [ME, CAL] }),
+  );
+  expect(row([withMe!], 1)).toMatchObject({ unreadMention: 'me' });
+  expect(row([withMelanie!], 1)).toMatchObject({ unreadMention: 'all' });
 });
 
 test('the latest pin stands first, then the newest message; blocked and archived people are elsewhere', () => {
@@ -85,6 +95,19 @@ test('the latest pin stands first, then the newest message; blocked and archived
   expect(names(false)).toEqual(['pinned last', 'pinned first', 'new', 'old']);
   expect(names(true)).toEqual(['archived']);
   expect(archivedCount(state)).toBe(1);
+  expect(archivedUnread({ ...state, unreadByDid: { [BEA]: 1, [f]: 2, [g]: 4 } })).toBe(2);
+});
+
+test('what came while the gateway’s clock was 40 days ahead stands in the list as long ago as it is', () => {
+  const ahead = message(T + 40 * 86_400_000, 'tea?', {
+    causalEntry: { wallTime: T, logicalCounter: 0, senderDid: BEA },
+  });
+  const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
+  const rows = rowsOf({ contacts, conversations: { [BEA]: [ahead], [CAL]: [message(T + 1)] } });
+  expect(rows.map(({ contact, time }) => [contact.name, time])).toEqual([
+    ['Cal', clockTimeLabel(T + 1)],
+    ['Bea', clockTimeLabel(T)],
+  ]);
 });
 
 test('a stranger stands in the list once there is something to read', () => {
@@ -105,7 +128,7 @@ test('only the row in which something happened is another one, and every row on 
   expect(after[1]).toBe(before[1]);
 
   const tomorrow = rowsOf({ contacts, conversations }, { today: T + 86_400_000 });
-  expect([before[0]?.time, tomorrow[0]?.time]).toEqual(['08:00', translate('time.yesterday')]);
+  expect([before[0]?.time, tomorrow[0]?.time]).toEqual([clockTimeLabel(T), translate('time.yesterday')]);
   setLocale('zh');
   expect(rowsOf({ contacts }, { locale: 'zh' })[0]?.preview).toBe(translate('chats.startChat'));
 });

@@ -8,8 +8,9 @@ import type { ChatMessage, Contact, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
 import { hasAskedToJoin } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
+import { shownAt } from '../../messaging/messageOrder';
 import { selectNamed } from '../../messaging/selectNamed';
-import { mentionsEveryone } from '../../messaging/sending/mentions';
+import { callsIn, type MentionCandidate, mentionCandidates, mentionsEveryone } from '../../messaging/sending/mentions';
 import type { Reader } from '../../messaging/wording/groupSystemText';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { systemMessageText } from '../../messaging/wording/systemMessageText';
@@ -65,16 +66,23 @@ function previewOf(message: ChatMessage | undefined, reader: Reader, isTagged: b
   return isGroup || isAgentDid(message.senderDid) ? `${sender}: ${text}` : text;
 }
 
-/** Everybody is mentioned by the sender's device one by one, so what stands in the text decides first. */
-function mentionIn(messages: readonly ChatMessage[], { did, nickname }: Identity): ChatRowModel['unreadMention'] {
-  const calls = [nickname.trim(), didShortCode(did).slice(0, 6)].filter(Boolean).map((name) => `@${name}`);
+/**
+ * The sender's device names everybody who was called, since names mean something else here. Where that is everybody, the text says whether
+ * the user was called by name besides.
+ */
+function mentionIn(
+  messages: readonly ChatMessage[],
+  { did, nickname }: Identity,
+  others: () => readonly MentionCandidate[],
+): ChatRowModel['unreadMention'] {
+  const me = { did, labels: [nickname.trim(), didShortCode(did).slice(0, 6)] };
   let found: ChatRowModel['unreadMention'] = null;
   for (const message of messages) {
-    if (!message.isUnread || message.isSelf || message.isSystem) continue;
+    if (!message.isUnread || message.isSelf || message.isSystem || message.recalled) continue;
     const { body, mentions } = messageContent(message);
-    if (calls.some((call) => body.includes(call))) return 'me';
-    if (mentionsEveryone(body)) found = 'all';
-    else if (includesDid(mentions, did)) return 'me';
+    const isForAll = mentionsEveryone(body);
+    if (isForAll ? callsIn(body, [me, ...others()]).dids.includes(did) : includesDid(mentions, did)) return 'me';
+    if (isForAll) found = 'all';
   }
   return found;
 }
@@ -95,7 +103,8 @@ type Inputs = readonly [
 function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, me, , today]: Inputs): ChatRowModel {
   const reader: Reader = { isGroup: contact.isGroup, contacts: people ?? [contact], me };
   const message = previewMessage(messages, reader);
-  const unreadMention = contact.isGroup && unread && me ? mentionIn(messages, me) : null;
+  const others = () => mentionCandidates(contact.memberDids ?? [], me?.did ?? '', reader.contacts);
+  const unreadMention = contact.isGroup && unread && me ? mentionIn(messages, me, others) : null;
   return {
     contact,
     preview: draft
@@ -107,9 +116,9 @@ function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, m
           : previewOf(message, reader, unreadMention !== null),
     isDraft: draft !== '',
     unreadMention,
-    time: message ? chatListTimeLabel(message.id, message.time, today) : '',
+    time: message ? chatListTimeLabel(shownAt(message), message.time, today) : '',
     unread,
-    sortKey: message?.id ?? channelCreatedAt(contact.did),
+    sortKey: message ? shownAt(message) : channelCreatedAt(contact.did),
   };
 }
 
@@ -170,5 +179,13 @@ export function chatRows(
     .sort(inOrder);
 }
 
-export const archivedCount = ({ contacts, blockedPeers }: Pick<AppState, 'contacts' | 'blockedPeers'>): number =>
-  contacts.filter((contact) => contact.archived && !contact.isAi && !isBlocked(blockedPeers, contact.did)).length;
+type Archive = Pick<AppState, 'contacts' | 'blockedPeers'>;
+
+const archivedContacts = ({ contacts, blockedPeers }: Archive) =>
+  contacts.filter((contact) => contact.archived && !contact.isAi && !isBlocked(blockedPeers, contact.did));
+
+export const archivedCount = (state: Archive): number => archivedContacts(state).length;
+
+/** Of all archived conversations together: the app's badge counts them, too. */
+export const archivedUnread = (state: Archive & Pick<AppState, 'unreadByDid'>): number =>
+  archivedContacts(state).reduce((sum, { did }) => sum + (state.unreadByDid[normalizeDid(did)] ?? 0), 0);

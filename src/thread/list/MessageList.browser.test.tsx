@@ -6,6 +6,7 @@ import type { ChatMessage } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { appendMessages } from '../../messaging/conversations';
 import { moveRows } from '../../messaging/moveRows';
+import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { letMove } from '../../ui/testing/letMove';
 import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
@@ -73,11 +74,12 @@ test('days, clusters, names, times and the line above the unread messages', asyn
   );
   await expect.poll(() => texts().length).toBeGreaterThan(5);
   const [today, next] = ['Jan 5', 'Jan 6'].map((date) => expect.stringMatching(`^(${date}.*|\\w{3}|Today|Yesterday)$`));
+  const [first, second, last] = [1, 3, 4].map((minute) => clockTimeLabel(day(minute * MINUTE)));
   expect(texts().slice(2)).toEqual([
-    ...[today, 'B', 'Beatrice', 'one', 'two', '23:59'],
-    ...[next, 'New messages', 'B', 'Beatrice', 'three', 'four', '00:01', '45s', 'five', '00:02'],
-    ...['小雨 unsent a message', '小', '小雨', 'six', '00:02'],
-    ...['L', 'seven', '00:02', '✓✓', 'Read by 2'],
+    ...[today, 'B', 'Beatrice', 'one', 'two', first],
+    ...[next, 'New messages', 'B', 'Beatrice', 'three', 'four', second, '45s', 'five', last],
+    ...['小雨 unsent a message', '小', '小雨', 'six', last],
+    ...['L', 'seven', last, '✓✓', 'Read by 2'],
   ]);
 });
 

@@ -9,6 +9,7 @@ import { messagesOf } from '../../messaging/conversations';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { messageContent } from '../../protocol/messageContent';
 import { classes, Spinner } from '../../ui';
+import { useToday } from '../../ui/useNow';
 import { MessageRow } from '../row/MessageRow';
 import { rowPlacement } from '../row/rowPlacement';
 import { ThreadSceneProvider, useNewThreadScene, useThreadScene } from '../row/threadScene';
@@ -44,6 +45,8 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
 function OpenThread(props: MessageListProps) {
   const { did, selectedMsgIds, searchQuery = '' } = props;
   const t = useT();
+  // Days begin elsewhere once the device has come to another time zone.
+  useToday();
   const { messageActions } = useServices();
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const unreadDividerId = useApp((state) => state.unreadDividerId);

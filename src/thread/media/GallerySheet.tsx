@@ -10,6 +10,7 @@ import type { ChatMessage, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
+import { shownAt } from '../../messaging/messageOrder';
 import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import {
   BottomSheet,
@@ -132,7 +133,7 @@ function Pages<T>({ items, empty, className, draw }: PagesProps<T>) {
   );
 }
 
-const whenOf = ({ id, time }: ChatMessage) => chatListTimeLabel(id, time);
+const whenOf = (message: ChatMessage) => chatListTimeLabel(shownAt(message), message.time);
 
 function Tile({ did, media, message }: SharedMedia & { did: Did }) {
   const t = useT();

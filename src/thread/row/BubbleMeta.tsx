@@ -7,8 +7,10 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { isEncrypted } from '../../messaging/conversationKind';
+import { shownAt } from '../../messaging/messageOrder';
+import { rowTimeLabel } from '../../messaging/wording/timeLabels';
 import { classes } from '../../ui';
-import { useNow } from '../../ui/useNow';
+import { useNow, useToday } from '../../ui/useNow';
 import styles from './BubbleMeta.module.css';
 import { EditHistory } from './EditHistory';
 import { MessageCryptoInspector } from './MessageCryptoInspector';
@@ -20,11 +22,13 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
   const t = useT();
   const { contact } = useThreadScene();
   const [isInspected, setIsInspected] = useState(false);
+  // The device may come to another time zone.
+  useToday();
   return (
     <span className={styles.meta}>
       {message.isEdited && <EditHistory message={message} />}
       {message.cameLater && <span title={t('msg.cameLaterHint')}>{t('msg.cameLater')}</span>}
-      <span>{message.time}</span>
+      <span>{rowTimeLabel(shownAt(message), message.time)}</span>
       {isEncrypted(contact) && !isAgentDid(message.senderDid) && (
         <button
           type="button"

@@ -1,8 +1,9 @@
 import { memo, useLayoutEffect, useRef } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
+import { shownAt } from '../../messaging/messageOrder';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
-import { dayDividerLabel } from '../../messaging/wording/timeLabels';
+import { dayDividerLabel, rowTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { classes } from '../../ui';
 import { useNow } from '../../ui/useNow';
@@ -37,7 +38,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const t = useT();
   return (
     <>
-      {startsDay && <DayDivider ms={message.id} />}
+      {startsDay && <DayDivider ms={shownAt(message)} />}
       {startsUnread && <p className={styles.unread}>{t('thread.newMessagesBelow')}</p>}
       {isNotice(message) ? <SystemRow message={message} isFocused={props.isFocused} /> : <BubbleRow {...props} />}
     </>
@@ -81,7 +82,7 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
       {...{
         role: isSelecting ? 'checkbox' : 'article',
         'aria-checked': isSelected,
-        'aria-label': `${sender}: ${text}, ${message.time}`,
+        'aria-label': `${sender}: ${text}, ${rowTimeLabel(shownAt(message), message.time)}`,
       }}
     >
       {isSelecting && <span className={styles.check} />}

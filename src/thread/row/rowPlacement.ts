@@ -1,6 +1,7 @@
 /** How a message stands among its neighbours. */
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage } from '../../foundation/records';
+import { shownAt } from '../../messaging/messageOrder';
 import { messageContent } from '../../protocol/messageContent';
 
 export const CLUSTER_WINDOW_MS = 120_000;
@@ -39,7 +40,7 @@ export function rowPlacement(messages: readonly ChatMessage[], index: number): R
   const [previous, message, next] = [messages[index - 1], messages[index]!, messages[index + 1]];
   const isBubble = isClusterable(message);
   return {
-    startsDay: Boolean(message.id) && (!previous || dayKey(previous.id) !== dayKey(message.id)),
+    startsDay: Boolean(message.id) && (!previous || dayKey(shownAt(previous)) !== dayKey(shownAt(message))),
     follows: isBubble && isClusterable(previous) && isSameCluster(previous, message),
     leads: isBubble && isClusterable(next) && isSameCluster(message, next),
   };

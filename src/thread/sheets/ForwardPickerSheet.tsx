@@ -8,6 +8,7 @@ import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Did } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
+import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { closureOf, conversationKind } from '../../messaging/conversationKind';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, ContactAvatar, EmptyState, ListRow, RowList, SearchField, Tag, useCloseLayer } from '../../ui';
@@ -60,12 +61,18 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
   );
 }
 
+const isSameName = (a: Contact, b: Contact) =>
+  contactDisplayName(a).toLowerCase() === contactDisplayName(b).toLowerCase();
+
 function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: readonly Contact[] }) {
   const t = useT();
   const { messageActions } = useServices();
   const close = useCloseLayer();
   const [query, setQuery] = useState('');
   const wanted = query.trim().toLowerCase();
+  const codeOf = usePersonCodes();
+  const isNamesake = (contact: Contact) =>
+    !contact.isGroup && targets.some((other) => other !== contact && isSameName(other, contact));
   const found = targets.filter((contact) => contactDisplayName(contact).toLowerCase().includes(wanted));
   return (
     <>
@@ -79,6 +86,7 @@ function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: rea
               key={contact.did}
               avatar={<ContactAvatar contact={contact} size={40} />}
               title={contactDisplayName(contact)}
+              second={isNamesake(contact) && <span className={styles.code}>{codeOf(contact.did)}</span>}
               marks={contact.isGroup && <Tag>{t('forward.groupTag')}</Tag>}
               onPress={() => {
                 Haptics.medium();

@@ -1,18 +1,21 @@
 import { Check, CheckCheck, SearchX, UsersRound } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp } from '../../foundation/app';
 import { shorten } from '../../foundation/characters';
+import { normalizeDid } from '../../foundation/did';
 import { contactDisplayName, didFallbackName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { messagesOf } from '../../messaging/conversations';
+import { shownAt } from '../../messaging/messageOrder';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import { momentLabel } from '../../messaging/wording/timeLabels';
 import { BottomSheet, ContactAvatar, EmptyState, ListRow, LongList, PillTabs, SearchField } from '../../ui';
-import { readersOf } from '../row/readersOf';
+import { cameAfter, readersOf } from '../row/readersOf';
 import styles from './GroupReadReceiptModal.module.css';
 
 const PREVIEW_LENGTH = 90;
@@ -32,7 +35,7 @@ export function GroupReadReceiptModal({ did, msgId, onClose }: Props) {
   return (
     <BottomSheet
       title={t('thread.readDetailsTitle')}
-      second={`${shorten(preview, PREVIEW_LENGTH)} · ${message.time}`}
+      second={`${shorten(preview, PREVIEW_LENGTH)} · ${momentLabel(shownAt(message))}`}
       flush
       tall
       onClose={onClose}
@@ -49,7 +52,10 @@ function Readers({ message, did }: { message: ChatMessage; did: Did }) {
   const codeOf = usePersonCodes();
   const [tab, setTab] = useState<'read' | 'unread'>('read');
   const [query, setQuery] = useState('');
-  const lists = readersOf(message, memberDids);
+  const messages = useApp((state) => messagesOf(state.conversations, did));
+  const { read, unread } = readersOf(message, memberDids);
+  const newcomers = useMemo(() => cameAfter(message, messages), [message, messages]);
+  const lists = { read, unread: unread.filter((one) => !newcomers.has(normalizeDid(one))) };
   const people = lists[tab].map((one) => findContact(contacts, one) ?? { did: one, name: didFallbackName(one) });
   const wanted = query.trim().toLowerCase();
   const found = people.filter((one) => `${contactDisplayName(one)}\n${one.did}`.toLowerCase().includes(wanted));

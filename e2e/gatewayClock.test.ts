@@ -1,0 +1,78 @@
+/** Disappearing texts while the gateway's clock is wrong. Apart from all others: what is filed then bears any date. */
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { decodeEnvelope } from '../src/protocol/messageEnvelope';
+import { appIn } from './appInPage';
+import { startAppForFile } from './testApp';
+
+const [HOUR, DAY] = [3_600_000, 86_400_000];
+let clockIsAheadMs = 0;
+const app = await startAppForFile({ clock: () => Date.now() + clockIsAheadMs });
+const [ada, ben] = await app.twoUsers();
+
+async function rows(page: Page) {
+  const thread = await (await appIn(page)).evaluate(({ store }) => {
+    const { conversations, contacts } = store.get();
+    return conversations[contacts[0]!.did] ?? [];
+  });
+  return thread.flatMap(({ isSystem, text, ...row }) =>
+    isSystem ? [] : [{ ...row, body: decodeEnvelope(text).body }],
+  );
+}
+const isBehind = (body: string) => body.includes(' -');
+/** In their order, though some are written more than once. What was taken while the clock was behind looks old to whoever reads it later. */
+const inOrder = (all: readonly string[]) => [...all.filter(isBehind).sort(), ...all.filter((body) => !isBehind(body))];
+const bodies = (page: Page) => async () => inOrder([...new Set((await rows(page)).map(({ body }) => body))]);
+
+const write = async (body: string, seconds: number) =>
+  (await appIn(ada.page)).evaluate(
+    async ({ store, services }, [body, seconds]) => {
+      const { did, expireAfterSec } = store.get().contacts[0]!;
+      if (expireAfterSec !== seconds) await services.peerSignals.sendExpireSetting(did, seconds);
+      await services.messageSender.send(did, { body });
+    },
+    [body, seconds] as const,
+  );
+
+test('while the gateway’s clock is 40 days ahead, then back, then right again, each text goes in its time and none before', async () => {
+  const timers = { hour: 3_600, day: 86_400, week: 604_800 };
+  const first = Date.now();
+  const written: string[] = [];
+  for (const days of [0, 40, -40, 0]) {
+    clockIsAheadMs = days * DAY;
+    // He reads by this time what came by the last one.
+    await ben.page.close();
+    ben.page = await ben.context.newPage();
+    await ben.page.goto(app.origin);
+    for (const { page } of [ada, ben]) await expect.poll(bodies(page)).toEqual(inOrder(written));
+
+    const phase = `${written.length}: ${days} days ahead`;
+    for (const [name, seconds] of Object.entries(timers)) {
+      const body = `${phase}, a ${name}`;
+      written.push(body);
+      await write(body, seconds);
+    }
+    // The first of them may have left before Ada's app had heard of the time.
+    const heard = `${phase}, heard`;
+    written.push(heard);
+    const datesOf = (all: Awaited<ReturnType<typeof rows>>) =>
+      all.flatMap(({ id, claimedId = id, body }) => (body === heard ? Math.round((claimedId - first) / DAY) + 0 : []));
+    await expect
+      .poll(async () => {
+        await write(heard, timers.week);
+        return datesOf(await rows(ada.page));
+      })
+      .toContain(days);
+  }
+
+  for (const [hours, left] of [
+    [0, /./],
+    [2, /day$|week$|heard$/],
+    [25, /week$|heard$/],
+    [7 * 24, /^$/],
+  ] as const) {
+    await app.gateway.advance(hours * HOUR);
+    for (const { page } of [ada, ben])
+      await expect.poll(bodies(page)).toEqual(inOrder(written.filter((body) => left.test(body))));
+  }
+});
