@@ -93,6 +93,16 @@ test('nothing is over by a clock that has just jumped, nor by one of which only 
   }
 });
 
+test('where a former gateway’s clock jumps, the time before holds, unless it was the device’s that was put forward', () => {
+  const [gateways, devices] = [createSharedClock(), createSharedClock()];
+  for (const clock of [gateways, devices]) clock.ask()({ ts: T });
+  gateways.ask()({ ts: T + 960 * HOUR });
+  expect(gateways.moment()).toEqual({ now: T + 960 * HOUR, steady: T });
+  leap(960 * HOUR);
+  devices.ask()({ ts: T });
+  expect(devices.moment()).toEqual({ now: T, steady: T });
+});
+
 test('a text that waited while the gateway’s clock was set right stands as long as its writer wanted', () => {
   const clock = createSharedClock();
   clock.ask()({ ts: T, earliest: T });

@@ -66,7 +66,7 @@ export function createSharedClock() {
     const backMs = Math.max(0, latest - ts);
     if (earliest === undefined) {
       // A former gateway says nothing of a jump, but this page has seen it.
-      const jumpMs = word && !agrees(ts) && agrees(steady()) ? ts - steady() : 0;
+      const jumpMs = isKnown() && !agrees(ts) && agrees(steady()) ? ts - steady() : 0;
       return { jumpMs, backMs: Math.max(0, -jumpMs), isSure: agrees(ts) };
     }
     const isWrong = backMs > 0 && (agrees(latest) || (!agrees(ts) && agrees(latest, steady())));

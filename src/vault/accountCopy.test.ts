@@ -128,6 +128,25 @@ test.each([
   expect([contacts.length, contacts[0], contacts[1]]).toMatchObject([30, trip, bob!]);
 });
 
+test('who first logged in at a gateway that knew nobody of theirs finds everybody at the one that does', async () => {
+  const { secret, quorId, page: first } = await signUp();
+  await first.setFriends((all) => [...all, bob!]);
+  await first.online();
+  const laptop = newDevice();
+  let page = await laptop.start(undefined, {
+    async fetch(...request) {
+      if (!request[0].includes('vault/people')) return fetchWithTimeout(...request);
+      return request[1]?.method ? Response.json({ rev: 1 }) : Response.json({ error: 'none' }, { status: 404 });
+    },
+  });
+  await page.installAccount({ secret, quorId, password: 'first one' });
+  page.enter();
+  await page.setFriends((all) => [...all, cal!]);
+  expect([await page.online(), await page.friends()]).toEqual([true, ['c']]);
+  page = await laptop.start();
+  expect([await page.online(), await page.friends()]).toEqual([true, ['b', 'c']]);
+});
+
 test('a device that still has the former password hears of it, and takes over the new one', async () => {
   const laptop = newDevice();
   let { secret, quorId, page } = await signUp(laptop);

@@ -70,7 +70,7 @@ type Known = { rev: number; people: People | null; madeAt: number };
 export function createAccountCopy(deps: AccountCopyDeps) {
   const { port, running, openFormerCopy, carryPeople, mayGiveUpPeople, tellOldPeople, isInUse, fetch } = deps;
   /** The copy as this tab last saw it. */
-  let seen: (Known & { did: Did }) | null = null;
+  let seen: (Known & { did: Did; httpBase: string }) | null = null;
   /** Who went along with the phrase, at a gateway that has no other place for them. */
   let carried = '';
   let last: Promise<boolean> = Promise.resolve(true);
@@ -91,7 +91,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     did: Did,
     seedHex: string,
   ): Promise<(Known & { formerCopy?: string }) | NoPlace | null> {
-    const known = seen?.did === did ? seen : null;
+    // Another gateway may count otherwise.
+    const known = seen?.did === did && seen.httpBase === gateway.httpBase ? seen : null;
     const found = await fetchPeopleText(gateway, known?.rev);
     if (!found || 'noPlace' in found) return found;
     if ('none' in found) return { rev: 0, people: null, madeAt: 0, formerCopy: found.formerCopy };
@@ -155,7 +156,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
       if (rev === 'refused') return false;
       // The phrase is worth having alone, too.
       if (rev === 'too large') console.warn('[AccountCopy] too many people for the gateway');
-      else seen = { did, rev, people, madeAt: isNews ? madeAt : copy.madeAt };
+      else seen = { did, httpBase: gateway.httpBase, rev, people, madeAt: isNews ? madeAt : copy.madeAt };
       return true;
     }
     return false;

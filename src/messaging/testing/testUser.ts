@@ -162,6 +162,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
         services.otherDevice.loggedIn({ hasArrived });
         hasArrived = false;
         services.ownKeys.loggedIn();
+        services.receipts.loggedIn();
         void services.ownKeys.publish();
         services.groupLogs.afterLogin();
         services.groupKeys.afterLogin();
