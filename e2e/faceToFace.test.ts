@@ -191,3 +191,77 @@ test.concurrent('what a friend writes during a move is on the device that goes o
   await eventually(async () => expect(await textsOn(fresh)).toEqual(written));
   expect(await textsOn(ada)).toEqual(left);
 });
+
+type Written = { body: string; outcome: string }[];
+
+/** What the user's friend reads, and what stands on a device of theirs. */
+const bodiesOn = async ({ page }: Pick<Person, 'page'>, isSelf: boolean) =>
+  (await appIn(page)).evaluate(
+    ({ store }, isSelf) =>
+      Object.values(store.get().conversations)
+        .flat()
+        .filter((message) => message.isSelf === isSelf && !message.isSystem)
+        .flatMap(({ text }) => /(?:text \d+|later)/.exec(text) ?? [])
+        .map(String),
+    isSelf,
+  );
+
+test.concurrent('what the user writes in another tab during a move is there afterwards, and nowhere twice', async (context) => {
+  const app = await startApp(context);
+  const [ada, ben] = await app.twoUsers();
+  const fresh = await app.newUser('cal_m');
+  const tab = { page: await ada.context.newPage() };
+  await tab.page.goto(app.origin);
+  await tab.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  const writing = await (await appIn(tab.page)).evaluateHandle(async ({ store, services }) => {
+    const written: Written = [];
+    const did = store.get().contacts[0]!.did;
+    // Its time comes while the account is on its way.
+    await services.scheduledMessages.schedule(did, 'later', Date.now() + 20_000);
+    const timer = setInterval(async () => {
+      const one = { body: `text ${written.length + 1}`, outcome: '' };
+      written.push(one);
+      one.outcome = await services.messageSender.send(did, { body: one.body });
+    }, 100);
+    return { written, stop: () => clearInterval(timer) };
+  });
+  await scanTransferCode(fresh.page, await showTransferCode(ada.page));
+  await answerCode(ada.page, 'Yes, send everything');
+  // One of them may just be on its way.
+  const goOn = ada.page.getByRole('alertdialog').getByRole('button', { name: 'Go on' });
+  void goOn.click().catch(() => 'nobody asked');
+  await fresh.page.getByRole('button', { name: `Open @${ada.name}` }).click();
+  await ada.page.getByText('The new device has stored everything.').waitFor();
+  await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
+  await fresh.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+
+  const written = await writing.evaluate(({ written, stop }) => {
+    stop();
+    return written;
+  });
+  expect(written.at(-1)?.outcome).toBe('refused');
+  const taken = written.filter(({ outcome }) => outcome !== 'refused').map(({ body }) => body);
+  expect(taken.length).toBeGreaterThan(5);
+  await eventually(async () => expect(await bodiesOn(ben, false)).toContain('later'));
+  expect((await bodiesOn(fresh, true)).toSorted()).toEqual([...taken, 'later'].toSorted());
+  // What had not left yet does so at the user's word.
+  await (await appIn(fresh.page)).evaluate(async ({ store, services }) => {
+    const { did } = store.get().contacts[0]!;
+    services.threads.openThread(did);
+    for (const message of store.get().conversations[did]!)
+      if (message.status === 'failed') await services.messageSender.handleResend(message);
+  });
+  await eventually(async () => expect((await bodiesOn(ben, false)).toSorted()).toEqual([...taken, 'later'].toSorted()));
+
+  await openThread(tab.page, ben.name);
+  await write(tab.page, 'typed too late');
+  await tab.page.getByRole('log').getByText('This account has moved to another device. Go on there').waitFor();
+  expect(await tab.page.getByLabel('Message…').inputValue()).toBe('typed too late');
+  await tab.page.getByRole('button', { name: 'Use it here again' }).click();
+  await eventually(async () => {
+    await write(tab.page, 'text 1000');
+    expect(await bodiesOn(ben, false)).toContain('text 1000');
+  });
+  const all = await bodiesOn(ben, false);
+  expect(all.filter((body) => body !== 'text 1000').toSorted()).toEqual([...taken, 'later'].toSorted());
+});

@@ -6,10 +6,13 @@
 import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext } from '../crypto/actions';
 import type { Chance } from '../crypto/core/testing/chance';
+import { buildGroupInviteUrl } from '../foundation/contactInput';
+import { resolvePublicOrigin } from '../foundation/origin';
 import type { Did, GroupId } from '../foundation/records';
 import { findContact } from '../messaging/contactList';
 import { mayPost } from '../messaging/sending/mayPost';
 import type { TestUser } from '../messaging/testing/testUser';
+import { invitePayload, kickPayload } from '../protocol/groups/groupPayloads';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import type { Committed } from './groupServices';
 import {
@@ -156,6 +159,30 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
       const group = groupOf(other, lab);
       const link = isInside(other, lab) && !isInside(user, lab) && other.services.groupActions.inviteUrl(group!);
       return Boolean(link && (await user.services.groupActions.joinGroupFromUrlOrInput(link)));
+    },
+  ],
+  [
+    2,
+    'is sent a forged link, and a refusal',
+    async ({ users, lab }, at, chance) => {
+      const [user, other] = [users[at]!, chance.pick(users)];
+      if (isInside(user, lab) || user === other) return false;
+      const forged = { groupId: lab, name: 'Lab', owner: other.did, others: [], token: 'f'.repeat(32) };
+      await user.services.groupActions.joinGroupFromUrlOrInput(buildGroupInviteUrl(resolvePublicOrigin(), forged));
+      await other.services.groupKeys.tell(user.did, kickPayload(lab, user.did, user.name, other.did, other.name));
+      return true;
+    },
+  ],
+  [
+    2,
+    'speaks of groups that are not there',
+    async ({ users, lab, log }, at, chance) => {
+      const [user, other] = [users[at]!, chance.pick(users)];
+      const group = groupOf(user, lab);
+      for (let i = 0; group && i < 12; i++) {
+        const id = `did:quor:group:${(100 * log.length + i).toString(16).padStart(16, '0')}`;
+        await user.services.groupKeys.tell(other.did, invitePayload({ ...group, id }, { seq: 1 }));
+      }
     },
   ],
 ];

@@ -1,23 +1,12 @@
 /** What people can do to somebody who never asked for it, and what they cannot: invitations, links and refusals of any kind. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { buildGroupInviteUrl } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import { person } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
 import { encodeReceiptControl } from '../protocol/controlMessage';
-import { invitePayload, kickPayload } from '../protocol/groups/groupPayloads';
-import {
-  didsOf,
-  eventually,
-  found,
-  goOffline,
-  goOnline,
-  groupOf,
-  peopleInGroups,
-  seesGroup,
-  texts,
-  write,
-} from './testing/people';
+import { invitePayload, joinPayload, kickPayload } from '../protocol/groups/groupPayloads';
+import { didsOf, eventually, found, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
 
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
@@ -35,28 +24,35 @@ test('where strangers have brought the user in, nobody notices their device befo
   await ann.connect();
   eve.store.set('contacts', (all) => [...all, person(ann.did, 'Ann')]);
   const lab = await found(eve, 'Spam', [ann, dan]);
-  await seesGroup(ann, lab, { members: didsOf(eve, ann, dan) });
-  await eve.services.groupActions.handleSetGroupAdmins(lab, [ann.did]);
-  await eve.services.groupActions.handleMuteGroupMember(lab, dan.did, 0);
-  await seesGroup(ann, lab, { admins: [ann.did], muted: [dan.did] });
-  const link = eve.services.groupActions.inviteUrl(groupOf(eve, lab)!)!;
+  for (const one of [ann, dan]) await seesGroup(one, lab, { members: didsOf(eve, ann, dan) });
+  const { token } = groupOf(eve, lab)!.inviteLink!;
 
-  // Whoever else could do it is away: only Ann's device is asked to let people in, and to mute again who left meanwhile.
-  goOffline(eve);
-  await mal.services.groupActions.joinGroupFromUrlOrInput(link);
-  // Her key never comes.
+  // A text without its key, somebody who has a link, and, now that she is an admin, somebody to be muted again.
   const { crypto } = dan.services.session!;
   const { encrypt } = crypto;
   crypto.encrypt = (did, text) => (did === ann.did ? Promise.reject(new Error('PEER_NO_KEYS')) : encrypt(did, text));
+  await write(dan, lab, 'Are you there?');
+  const unreadable = () => ann.thread(lab).filter(({ canSyncGroup }) => canSyncGroup);
+  await eventually(() => expect(unreadable()).toHaveLength(1));
+  await eve.services.groupActions.handleSetGroupAdmins(lab, [ann.did]);
+  await eve.services.groupActions.handleMuteGroupMember(lab, dan.did, 0);
+  await seesGroup(ann, lab, { admins: [ann.did], muted: [dan.did] });
   await dan.services.groupActions.leaveGroup(lab);
   await seesGroup(ann, lab, { members: didsOf(eve, ann) });
-  await pause(5_000);
+  await eve.services.groupActions.handleAddMembers(lab, [dan.did]);
+  await seesGroup(ann, lab, { members: didsOf(eve, ann, dan) });
+  const taken = vi.spyOn(ann.services.groupKeys, 'takePayload');
+  await mal.services.groupKeys.tell(ann.did, joinPayload(lab, mal.did, 'Mal', token));
+  await eventually(() =>
+    expect(taken.mock.calls.flatMap(([text]) => text)).toContainEqual(expect.stringContaining(token)),
+  );
+  await pause(4_500);
   expect(noticeable(ann)).toEqual([]);
-  expect(groupOf(ann, lab)?.members).not.toContain(mal.did);
 
+  crypto.encrypt = encrypt;
   await write(ann, lab, 'What is this?');
-  goOnline(eve);
-  await eventually(() => expect(texts(eve, lab)).toEqual(['What is this?']));
+  await eventually(() => expect(texts(eve, lab)).toContain('What is this?'));
+  await eventually(() => expect(texts(ann, lab)).toContain('Are you there?'));
 });
 
 test('a forged link, and whoever it names as the owner, keep nobody out of a group', async () => {

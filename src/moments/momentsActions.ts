@@ -2,6 +2,7 @@
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
+import { mustBeHere, whyNothingLeaves } from '../foundation/departure';
 import { normalizeDid, sameDid } from '../foundation/did';
 import { didFallbackName } from '../foundation/displayNames';
 import { ErrorForUser } from '../foundation/ErrorForUser';
@@ -9,6 +10,7 @@ import { fewAtOnce } from '../foundation/fewAtOnce';
 import { isContactOnline } from '../foundation/presence';
 import { readFields, readTime } from '../foundation/readers';
 import type { Contact, Did, MediaDescriptor } from '../foundation/records';
+import { translate } from '../foundation/translate';
 import type { Arrival } from '../messaging/arrival';
 import { findContact } from '../messaging/contactList';
 import { selectFriends } from '../messaging/contacts/selectFriends';
@@ -101,6 +103,13 @@ export function createMomentsActions(deps: Deps) {
     void outbox.tell({ text: encodeMomentsControl(event), to, alerts, post, isLast }).catch(failed);
   }
 
+  /** False, with the reason shown, where nobody would hear of it. */
+  function mayTell(): boolean {
+    const why = whyNothingLeaves();
+    if (why) services.toast(translate(why));
+    return !why;
+  }
+
   /** The newest words under each: whoever reads it takes a hundred. */
   function answerFor(viewer: Did, since: number): MomentPost[] {
     let room = ANSWER_CHARACTERS;
@@ -135,6 +144,7 @@ export function createMomentsActions(deps: Deps) {
 
     /** Fails with a text for the user, and then nobody gets it. */
     async publish({ text, images, location, visibility, selectedDids, reminderDids }: MomentDraft): Promise<void> {
+      mustBeHere();
       const { did, name } = me();
       const { momentsStore } = services;
       const post = momentsStore.createPost({
@@ -168,13 +178,15 @@ export function createMomentsActions(deps: Deps) {
     },
 
     toggleLike(post: MomentPost): void {
+      if (!mayTell()) return;
       const { did, name } = me();
       const { liked } = services.momentsStore.toggleLike(post, did, name);
       tell(post, { action: 'like', postId: post.id, liked, name, at: now(), postAuthorDid: post.authorDid }, liked);
     },
 
-    /** `answered`: the comment to which this one is the answer. */
-    comment(post: MomentPost, text: string, answered?: MomentComment): void {
+    /** `answered`: the comment to which this one is the answer. False when it was not taken. */
+    comment(post: MomentPost, text: string, answered?: MomentComment): boolean {
+      if (!mayTell()) return false;
       const { did, name } = me();
       const added = services.momentsStore.addComment(post, {
         authorDid: did,
@@ -183,18 +195,21 @@ export function createMomentsActions(deps: Deps) {
         replyToName: answered?.authorName,
         text,
       });
-      if (!added) return;
+      if (!added) return false;
       const { comment } = added;
       tell(post, { action: 'comment', postId: post.id, comment, postAuthorDid: post.authorDid }, true, comment);
+      return true;
     },
 
     deletePost(post: MomentPost): void {
+      if (!mayTell()) return;
       services.momentsStore.deletePost(post);
       dropPhotos(post.images);
       tell(post, { action: 'delete', postId: post.id, at: now() });
     },
 
     deleteComment(post: MomentPost, comment: MomentComment): void {
+      if (!mayTell()) return;
       services.momentsStore.deleteComment(post, comment);
       const named = { commentId: comment.id, commentAuthorDid: comment.authorDid, postAuthorDid: post.authorDid };
       tell(post, { action: 'del_comment', postId: post.id, ...named, at: now() }, false, comment);

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useServices, useStore } from '../foundation/app';
+import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import type { Did } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
@@ -90,7 +91,7 @@ function Confirm({ did, draftText, preset, customText, drawnAt }: Props & Chosen
     } catch (error) {
       console.warn('[ScheduledMessages] not stored', error);
       setBusy(false);
-      return toast(t('scheduleSend.notStored'));
+      return toast(errorMessageFor(error, 'scheduleSend.notStored'));
     }
     Haptics.trigger('success');
     toast(t('scheduleSend.scheduledToast'));

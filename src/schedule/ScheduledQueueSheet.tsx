@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useApp, useServices } from '../foundation/app';
 import { sameDid } from '../foundation/did';
+import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import type { Did, ScheduledMessageRecord } from '../foundation/records';
 import { momentLabel } from '../messaging/wording/timeLabels';
@@ -40,8 +41,14 @@ function Waiting({ message: { id, text, scheduledForMs, refusal } }: { message: 
   async function sendNow() {
     Haptics.light();
     setSending(true);
-    const outcome = await scheduledMessages.sendNow(id).finally(() => setSending(false));
-    if (outcome === 'sent') toast(t('scheduleSend.sentToast'));
+    try {
+      if ((await scheduledMessages.sendNow(id)) === 'sent') toast(t('scheduleSend.sentToast'));
+    } catch (error) {
+      console.warn('[ScheduledMessages] not sent', error);
+      toast(errorMessageFor(error, 'scheduleSend.notStored'));
+    } finally {
+      setSending(false);
+    }
   }
   async function cancel() {
     Haptics.light();

@@ -48,11 +48,14 @@ export type QuorSyncChunk = { index: number; total: number; chunkBase64: string;
 
 type PackingApp = {
   store: Store;
-  services: Parameters<typeof describeAccount>[0]['services'] & Pick<Services, 'features'>;
+  services: Parameters<typeof describeAccount>[0]['services'] & Pick<Services, 'features' | 'scheduledMessages'>;
 };
 
 /** `secret` is the phrase, or the private key of an account without one. */
 export async function packFullMigrationBundle(app: PackingApp, nickname: string, secret: string) {
+  const { stateSaver, scheduledMessages } = app.services;
+  // What another tab has taken last is stored by now, and its word of that may still be on its way.
+  await stateSaver.rereadAll();
   const { contacts, verifiedPeers, conversations, ...history } = await loadHistory(app);
   const { mnemonic, ...account } = await describeAccount(app, secret);
   const payload: QuorSyncPayload = {
@@ -68,7 +71,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
     conversations,
     verifiedPeers,
     exportedAt: Date.now(),
-    account: { ...account, scheduled: app.store.get().scheduledMessages },
+    account: { ...account, scheduled: await scheduledMessages.forOtherDevice() },
   };
   const bytes = new Uint8Array(await (await historyFile(payload)).arrayBuffer());
   const chunks = cutIntoChunks(bytes);

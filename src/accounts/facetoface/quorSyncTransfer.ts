@@ -14,7 +14,7 @@ import { createCertificate } from '../../gateway/peerConnection';
 import { selectWaiting } from '../../messaging/selectWaiting';
 import { isTooShort } from '../../vault/passwordBox';
 import { revealSecret } from '../transfer/movingAccount';
-import { whileLeaving } from './leaving';
+import { holdWhatWaits, whileLeaving } from './leaving';
 import { buildPairingUri, parsePairingUri, type QuorSyncPairingInfo } from './pairing';
 import {
   applyRestoration,
@@ -118,7 +118,7 @@ function createQuorSyncTransfer(app: App) {
       cancelLabel: translate('quorSync.stayNot'),
     });
     if (isStaying) departure.reset();
-    else await services.scheduledMessages.holdBack(translate('quorSync.leftTitle'));
+    else await holdWhatWaits(services);
     return isStaying;
   }
 
@@ -205,7 +205,7 @@ function createQuorSyncTransfer(app: App) {
       await connect(current, { pairingInfo, certificate, isInitiator: true }, ({ type }) => {
         if (type !== 'TRANSFER_FINISH' || !store.get().quorSync.isSending) return;
         current.isComplete = true;
-        void services.scheduledMessages.holdBack(translate('quorSync.leftTitle'));
+        void holdWhatWaits(services);
         current.secret = undefined;
         current.session?.close();
         Haptics.medium();

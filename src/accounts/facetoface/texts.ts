@@ -35,6 +35,10 @@ export const quorSyncTexts = {
   sameCode: ['是，开始发送', 'Yes, send everything'],
   otherCode: ['不是', 'No'],
   codeHere: ['请在旧设备上确认这六位数字', 'Confirm these six digits on the old device'],
+  frozenTab: [
+    '请关闭 Halvex 的其他标签页和窗口，然后重试',
+    'Close all other tabs and windows with Halvex, then try again',
+  ],
   refused: [
     '已断开连接，没有发送任何数据。可能有别人扫描了配对码，请重新生成。',
     'Disconnected, and nothing was sent. Somebody else may have scanned the code: make a new one.',

@@ -20,6 +20,11 @@ export const sendErr = {
     'You are no longer in this group — you cannot send messages',
   ],
   notInGroup: ['你已不在该群聊中', 'You are no longer in this group'],
+  accountLeaving: [
+    '账号正在转移到另一台设备，请稍后再试',
+    'This account is just moving to another device. Try again in a moment',
+  ],
+  accountLeft: ['账号已转移到另一台设备，请在那里继续', 'This account has moved to another device. Go on there'],
   notLetIn: ['还没有人让你进群，进群后才能发言', 'Nobody has let you in yet. You can write once you are in the group'],
   aiNoAttach: ['AI 聊天暂不支持附件', 'Attachments are not supported in AI chat yet'],
   noGeo: ['当前环境无法获取位置', 'Location is not available here'],

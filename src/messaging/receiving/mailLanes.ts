@@ -213,6 +213,8 @@ export function createMailLanes({ store, services }: Deps) {
       if (!rankOf(store.get(), writer.did)) writer.dearMs = 0;
       rest(writer, tookMs);
     },
+    /** It waits for its turn, or is being taken. */
+    isOpen: (id: string): boolean => open.has(id),
     isHard: hardLetters.has,
     /** It failed, though others could be stored. It is tried again, later and alone. */
     setAside(id: string): void {

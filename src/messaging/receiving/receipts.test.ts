@@ -32,7 +32,11 @@ function start(isCryptoLeader = true, blockedPeers: readonly BlockedPeer[] = [])
   };
   return createReceipts({
     store: messagingStore({ contacts, blockedPeers, isCryptoLeader, gatewayStatus: 'ok' }),
-    services: { sendControl, session: { gateway }, otherDevice: onlyDevice, stateSaver: { onSaved: (then) => then() } },
+    services: {
+      ...{ sendControl, session: { gateway }, otherDevice: onlyDevice },
+      mailLanes: { isOpen: (id) => id === 'waits for its turn' },
+      stateSaver: { onSaved: (then) => then() },
+    },
     now: Date.now,
   });
 }
@@ -146,6 +150,23 @@ test('whoever sends a message again hears of it again', async () => {
     [CAL, delivered(T)],
   ]);
 });
+
+test.each(['never comes again', 'fails again', 'waits for its turn'])(
+  'a letter that %s after a login holds back receipts only as long as it can still come',
+  async (what) => {
+    const receipts = start();
+    receipts.arrived(BEA, T);
+    receipts.miss(BEA, what);
+    receipts.letPass(BEA);
+    receipts.arrived(BEA, T + 1);
+    receipts.loggedIn();
+    if (what === 'fails again') receipts.miss(BEA, what);
+    await vi.advanceTimersByTimeAsync(29_000);
+    expect(gateway.got).toEqual([[BEA, delivered(T)]]);
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(gateway.got.slice(1)).toEqual(what === 'never comes again' ? [[BEA, delivered(T + 1)]] : []);
+  },
+);
 
 test.each([
   ['arrived', delivered(T + 1)],

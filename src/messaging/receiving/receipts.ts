@@ -25,6 +25,7 @@ import { sharedIdOf } from '../messageReducers';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
+import type { MailLanes } from './mailLanes';
 import type { OtherDevice } from './otherDevice';
 import { createStoredReceipts, readReceiptKey, receiptKey } from './storedReceipts';
 
@@ -34,6 +35,8 @@ const [READ_PAUSE_MS, REPORT_PAUSE_MS] = [120, 300];
 const [FIRST_RETRY_MS, LAST_RETRY_MS] = [2_000, 300_000];
 /** More than that its reader does not take. */
 const MOST_UNSEEN = 100;
+/** After a login the gateway brings all that it still has. By then it is here. */
+const ALL_HERE_MS = 30_000;
 /** So soon after their message a person still writes for this device. */
 const ANSWER_MS = 2_000;
 
@@ -43,6 +46,7 @@ type Deps = {
     sendControl: SendControl;
     session: { gateway: Pick<Session['gateway'], 'isReady'> } | null;
     otherDevice: Pick<OtherDevice, 'mayTell'>;
+    mailLanes: Pick<MailLanes, 'isOpen'>;
     stateSaver: Pick<StateSaver, 'onSaved'>;
   };
   now(): number;
@@ -54,6 +58,9 @@ export function createReceipts({ store, services, now }: Deps) {
   const newest = new Map<Did, MessageId>();
   /** Per person what could not be taken yet, and the newest message before it once others have passed it. */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
+  /** Who wrote what was missing at the last login, and has not failed again since. */
+  let awaited = new Map<string, Did>();
+  let gone: ReturnType<typeof setTimeout> | undefined;
   /** Reports that said less than is due. */
   const reported = new Map<Did, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -247,6 +254,21 @@ export function createReceipts({ store, services, now }: Deps) {
       const entry = missing.get(did) ?? { deliveries: new Set() };
       entry.deliveries.add(deliveryId);
       missing.set(did, entry);
+      awaited.delete(deliveryId);
+    },
+
+    /** What does not come again now never will: its gateway has given it up, or had made it up. */
+    loggedIn(): void {
+      clearTimeout(gone);
+      awaited = new Map(
+        [...missing].flatMap(([did, { deliveries }]) => [...deliveries].map((id) => [id, did] as const)),
+      );
+      if (!awaited.size) return;
+      gone = setTimeout(() => {
+        // Otherwise the next login begins anew.
+        if (!isConnected(store.get(), services.session)) return;
+        for (const [id, did] of awaited) if (!services.mailLanes.isOpen(id)) this.settle(did, id);
+      }, ALL_HERE_MS);
     },
 
     /** What came after it waits no longer. */

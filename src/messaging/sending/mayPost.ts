@@ -1,3 +1,4 @@
+import { whyNothingLeaves } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
@@ -7,8 +8,10 @@ import { untilLabel } from '../wording/timeLabels';
 /** Why nothing may be written here. Some reasons are worth a toast besides the error line. */
 export type PostRefusal = { text: string; toast?: true };
 
-/** The rules of groups, for everything that is sent: typed, resent, forwarded, attached or scheduled. */
+/** For everything that is sent: typed, resent, forwarded, attached or scheduled. Groups have rules of their own. */
 export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did, now: number): PostRefusal | null {
+  const away = whyNothingLeaves();
+  if (away) return { text: translate(away) };
   if (thread.groupClosed) return { text: translate('sendErr.groupDissolved') };
   if (thread.removedFromGroup) return { text: translate('sendErr.notInGroup') };
   if (!thread.isGroup) return null;

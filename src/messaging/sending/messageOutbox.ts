@@ -521,6 +521,16 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     deliverScheduled: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
+    /** Another device has these texts, and may send them. Here they wait for the user's word. */
+    async holdBack(): Promise<void> {
+      const held = await queue.update((entries) => {
+        const texts = Object.values(entries).filter(({ notify }) => notify !== false);
+        for (const { id } of texts) delete entries[id];
+        return texts;
+      });
+      resending.showHeldBack(held);
+    },
+
     /** Takes a deleted message out of the outbox. One that somebody may have is not sent again. */
     async takeBack(id: MessageId): Promise<void> {
       // In the order in which it would go: so it is found in one of them.

@@ -152,7 +152,7 @@ export function createMessageSender(deps: Deps) {
 
   async function deliver(
     thread: Contact,
-    { id, text }: Pick<ChatMessage, 'id' | 'text'>,
+    { id, text, claimedId }: Pick<ChatMessage, 'id' | 'text' | 'claimedId'>,
     { waits = true, by = 'deliver' }: { waits?: boolean; by?: keyof Deps['services']['messageOutbox'] } = {},
   ): Promise<Delivery> {
     const { session, networkWatchdog, messageOutbox } = services;
@@ -168,7 +168,9 @@ export function createMessageSender(deps: Deps) {
       return { outcome: 'failed' };
     }
     const isGroup = thread.isGroup === true;
-    const delivery = await hand({ id, conversationId: did, isGroup, text });
+    // Where it has been known by an id, it keeps that.
+    const handedOver = claimedId === undefined ? undefined : true;
+    const delivery = await hand({ id, conversationId: did, isGroup, text, handedOver });
     if (isGroup || delivery.outcome === 'sent') services.features.outbound.ownDevices?.(did, text);
     return delivery;
   }
@@ -324,11 +326,11 @@ export function createMessageSender(deps: Deps) {
       setStatus(did, message.id, 'sending');
       Haptics.trigger('light');
 
-      const { id, expireAt } = message;
+      const { id, claimedId, expireAt } = message;
       // Its time begins now. Where the timer is off by now, it is as long as it was.
       const anew = expireAt && (expiryIn(open.thread) ?? now() + Math.max(0, expireAt - id));
       const text = anew ? restate(did, message, { expireAt: anew }) : message.text;
-      const { error } = await deliver(open.thread, { id, text });
+      const { error } = await deliver(open.thread, { id, text, claimedId });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
     },
   };

@@ -59,11 +59,14 @@ export function createPersistentQueue<J extends QueueJob>(
     return { ...settle(job, jobs), attempts: 0, createdAt } as unknown as J;
   }
 
-  /** Oldest first. A store that cannot be read looks empty: nothing is sent, and nothing lost. */
-  async function getAll(): Promise<J[]> {
-    const stored = await kv.get(key).catch(() => null);
+  /** Oldest first. */
+  async function readAll(): Promise<J[]> {
+    const stored = await kv.get(key);
     return Object.values(readJobs<J>(stored)).sort((a, b) => a.createdAt - b.createdAt || a.id - b.id);
   }
+
+  /** A store that cannot be read looks empty: nothing is sent, and nothing lost. */
+  const getAll = (): Promise<J[]> => readAll().catch(() => []);
 
   /** Nothing when this tab is at it, or another one, unless this one `waits` for its turn. */
   async function exclusively<T>(work: () => Promise<T>, waits = false): Promise<T | null> {
@@ -79,6 +82,7 @@ export function createPersistentQueue<J extends QueueJob>(
 
   return {
     update,
+    readAll,
     getAll,
     exclusively,
 

@@ -207,6 +207,21 @@ export function createResending({ store, services, now, update }: Deps) {
 
     isForgotten: (envelopeId: string | undefined): boolean => envelopeId !== undefined && forgotten.delete(envelopeId),
 
+    /** Whoever got it from the other device knows it by this id. */
+    showHeldBack(held: readonly MessageOutboxEntry[]): void {
+      const rows = held.flatMap(({ id, conversationId: did }) => {
+        const row = rowsOf(did).find((one) => one.id === id && one.status === 'sending');
+        return row ? [{ did, row }] : [];
+      });
+      services.stateSaver.moveMessages(
+        rows.map(({ did, row }) => ({
+          did,
+          from: row.id,
+          to: { id: row.id, status: row.reported ?? 'failed', reported: undefined, claimedId: sharedIdOf(row) },
+        })),
+      );
+    },
+
     /** Nobody has had it like this: what was read meanwhile were later ones. */
     leavesAnew({ id, conversationId: did }: MessageOutboxEntry): void {
       showWaiting(

@@ -4,11 +4,12 @@
  * text still arrives once.
  */
 import type { Store } from '../../foundation/app';
+import { mustBeHere, whyNothingLeaves } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import { createQueue } from '../../foundation/queues';
 import { readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
-import type { Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
+import type { Conversations, Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { messageContent } from '../../protocol/messageContent';
 import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
@@ -86,17 +87,20 @@ export function createScheduledMessages({
     dispatchWindowEvent('halvex:scheduled_changed', { count: waiting.length });
   }
 
+  const rowOf = ({ id, conversationId }: Pick<Job, 'id' | 'conversationId'>, conversations: Conversations) =>
+    messagesOf(conversations, conversationId).find((message) => message.isSelf && message.id === id);
+
   async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
     const { myIdentity: me, contacts, groups, conversations } = store.get();
     const thread = findContact(contacts, did);
-    if (!me || !services.session) return 'refused';
+    // On the device to which the account moves it waits for its time as well.
+    if (!me || !services.session || whyNothingLeaves()) return 'refused';
     // What fell due while the app was closed: the group may have muted its writer meanwhile.
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
-    const messages = messagesOf(conversations, did);
-    const taken = new Set(messages.map((message) => message.id));
+    const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
     // It could not be handed over at first, and its writer may have changed or unsent it since.
-    const row = messages.find((message) => isLeaving && message.isSelf && message.id === id);
+    const row = isLeaving && rowOf({ id, conversationId: did }, conversations);
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];
       // Whoever it was for is no longer there.
@@ -153,6 +157,7 @@ export function createScheduledMessages({
       scheduledForMs: number,
       reply?: ScheduledMessageRecord['reply'],
     ): Promise<void> {
+      mustBeHere();
       await queue.enqueue({ id: nextMessageId(), conversationId: did, text, scheduledForMs, reply });
       await show();
     },
@@ -165,6 +170,7 @@ export function createScheduledMessages({
     },
 
     async sendNow(id: MessageId): Promise<SendOutcome> {
+      mustBeHere();
       await queue.update((jobs) => {
         const job = jobs[id];
         if (!job) return;
@@ -174,10 +180,21 @@ export function createScheduledMessages({
       return (await sendDue(true))?.get(id) ?? 'refused';
     },
 
+    /** All that another device has to send: whatever has begun to leave by now stands in its conversation. */
+    async forOtherDevice(): Promise<ScheduledMessageRecord[]> {
+      const { conversations } = store.get();
+      return (await queue.readAll()).filter((job) => !job.isLeaving || !rowOf(job, conversations));
+    },
+
     /** Another device sends them. Should this one be used again, they wait for the user's word. */
     async holdBack(why: string): Promise<void> {
+      const { conversations } = store.get();
       await queue.update((jobs) => {
-        for (const job of Object.values(jobs)) if (!job.isLeaving) job.refusal ??= why;
+        for (const job of Object.values(jobs)) {
+          if (job.isLeaving && rowOf(job, conversations)) continue;
+          delete job.isLeaving;
+          job.refusal ??= why;
+        }
       });
       await show();
     },

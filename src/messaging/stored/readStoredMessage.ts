@@ -44,10 +44,15 @@ function causalEntry(value: unknown): CausalEntry | undefined {
   return by && at && counter !== null ? { senderDid: by, logicalCounter: counter, wallTime: at } : undefined;
 }
 
-/** Where it comes from it was on its way, and nothing here sends it: what its reader said of it counts, or it failed. */
-function statusOf({ status, reported }: Fields): ChatMessage['status'] {
+/**
+ * Where it comes from it was on its way, and nothing here sends it: what its reader said of it counts, or it failed. Somebody may have it
+ * all the same, and would take it for another one if it left under a later id.
+ */
+function sendingOf({ id: given, claimedId, status, reported }: Fields) {
   const known = readOneOf(status, ['sending', 'sent', 'delivered', 'read', 'failed']);
-  return known === 'sending' ? (readOneOf(reported, ['delivered', 'read']) ?? 'failed') : known;
+  if (known !== 'sending') return { claimedId: id(claimedId), status: known };
+  const said = readOneOf(reported, ['delivered', 'read']);
+  return { claimedId: id(claimedId) ?? id(given), status: said ?? ('failed' as const) };
 }
 
 /** Nothing for a row that is no message, and for a file whose bytes stayed on the other device. */
@@ -59,7 +64,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
   if (body.includes('pending_media_v1') && parsePendingMedia(decodeEnvelope(body).body)) return undefined;
   return {
     id: number,
-    claimedId: id(fields.claimedId),
+    ...sendingOf(fields),
     sender: readText(fields.sender, LONGEST_NAME) ?? '',
     senderDid,
     text: body,
@@ -71,7 +76,6 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     canSyncGroup: flag(fields.canSyncGroup),
     groupId: readGroupId(fields.groupId),
     causalEntry: causalEntry(fields.causalEntry),
-    status: statusOf(fields),
     readByDids: dids(fields.readByDids),
     reactions: readList(fields.reactions, MOST_PEOPLE, reaction),
     isUnreacted: flag(fields.isUnreacted),

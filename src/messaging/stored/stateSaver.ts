@@ -182,6 +182,14 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return save();
     },
 
+    /** The same for everything that any tab has stored. */
+    async rereadAll(): Promise<void> {
+      staleDrafts = true;
+      await this.reread();
+      const { contacts, conversations } = store.get();
+      await this.reread([...contacts.map(({ did }) => did), ...Object.keys(conversations)]);
+    },
+
     /** Deletes messages from this device, in all tabs: none of them brings back its copy. */
     deleteMessages(did: Did, ids: readonly MessageId[]): Promise<void> {
       tell({ deleted: { did, ids } });

@@ -206,7 +206,7 @@ function useComment() {
     onSend() {
       if (!post || !text.trim()) return;
       Haptics.light();
-      momentsActions.comment(post, text, target?.answered);
+      if (!momentsActions.comment(post, text, target?.answered)) return;
       setTyped(null);
       setTarget(null);
     },

@@ -5,6 +5,7 @@
 
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
+import { whyNothingLeaves } from '../../foundation/departure';
 import { includesDid, isAgentDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
@@ -59,6 +60,14 @@ export function createMessageActions(deps: Deps) {
     return me && thread && !thread.isAi ? { me, thread } : null;
   }
 
+  /** The same for what the others are told. Null, with the reason shown, where nobody would hear of it. */
+  function openFor(did: Did): ReturnType<typeof conversation> {
+    const open = conversation(did);
+    const why = open && whyNothingLeaves();
+    if (why) services.messageSender.refuse(did, translate(why));
+    return why ? null : open;
+  }
+
   /** What the others are told takes effect here at once. */
   const applyOwn = (threadDid: Did, actorDid: Did, control: PeerControl) =>
     applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
@@ -89,7 +98,7 @@ export function createMessageActions(deps: Deps) {
   }
 
   async function sendReaction(did: Did, msgId: MessageId, emoji: string): Promise<void> {
-    const open = conversation(did);
+    const open = openFor(did);
     const messages = messagesOf(store.get().conversations, did);
     const message = messages.find(({ id }) => id === msgId);
     if (!open || !message || message.recalled || !canBeNamed(messages, message)) return;
@@ -166,7 +175,7 @@ export function createMessageActions(deps: Deps) {
 
     /** What never left is taken back and needs no word; else the others are asked to forget it. */
     async sendRecall(did: Did, message: ChatMessage): Promise<void> {
-      const open = conversation(did);
+      const open = openFor(did);
       if (!open || message.isSystem || message.recalled) return;
       const { me, thread } = open;
       if (!message.isSelf && !isAnswerToGroup(message, thread)) return;
@@ -187,7 +196,7 @@ export function createMessageActions(deps: Deps) {
     },
 
     async sendEdit(did: Did, msgId: MessageId, text: string): Promise<void> {
-      const open = conversation(did);
+      const open = openFor(did);
       const message = messagesOf(store.get().conversations, did).find(({ id }) => id === msgId);
       if (!open || !message) return;
       const { me, thread } = open;

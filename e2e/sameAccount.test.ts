@@ -1,0 +1,98 @@
+/** Somebody uses a phone and a laptop with the same account for a week, and no friend notices. */
+import { expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { eventually } from './eventually';
+import { answerCode, scanTransferCode, showTransferCode } from './sideBySide';
+import {
+  befriend,
+  inMenuOf,
+  leaveThread,
+  openRestore,
+  openThread,
+  restoreByHandle,
+  signOut,
+  unlock,
+  write,
+} from './steps';
+import { type Person, startAppForFile } from './testApp';
+
+const app = await startAppForFile();
+
+/** Whom the device shows, and how. */
+const peopleOn = async ({ page }: Pick<Person, 'page'>) =>
+  (await appIn(page)).evaluate(({ store }) => {
+    const { contacts, blockedPeers } = store.get();
+    const friends = contacts.filter(({ isAi }) => !isAi).map(({ name, muted }) => `${name}${muted ? ' muted' : ''}`);
+    return [...friends, ...blockedPeers.map(({ name }) => `${name} blocked`)].sort();
+  });
+
+const textsIn = async ({ page }: Pick<Person, 'page'>, isSelf: boolean) =>
+  (await appIn(page)).evaluate(
+    ({ store }, isSelf) =>
+      Object.values(store.get().conversations)
+        .flat()
+        .filter((message) => !message.isSystem && message.isSelf === isSelf)
+        .flatMap(({ text }) => /[a-z]+day: [a-z ]+/.exec(text) ?? [])
+        .sort(),
+    isSelf,
+  );
+
+test('a phone and a laptop show the same people and lose no text, whichever of them is in hand', async () => {
+  const [[laptop, ben], cal, dee] = await Promise.all([app.twoUsers(), app.newUser('cal_m'), app.newUser('dee_o')]);
+  const phone = { ...(await app.newDevice('phone')), name: laptop.name };
+  const said: string[] = [];
+  const heard: string[] = [];
+  /** From this device, and the answer comes to it. */
+  async function talk(device: Person, day: string) {
+    await openThread(device.page, ben.name);
+    await write(device.page, `${day}: hello`);
+    said.push(`${day}: hello`);
+    await eventually(async () => expect(await textsIn(ben, false)).toEqual(said.toSorted()));
+    await write(ben.page, `${day}: and you`);
+    heard.push(`${day}: and you`);
+    await eventually(async () => expect(await textsIn(device, false)).toContain(`${day}: and you`));
+    await leaveThread(device.page);
+  }
+
+  await openRestore(phone.page);
+  await restoreByHandle(phone.page, laptop.name);
+  await openThread(ben.page, laptop.name);
+  await talk(phone, 'monday');
+
+  await signOut(laptop.page);
+  await befriend(phone, cal);
+  await befriend(phone, dee);
+  await inMenuOf(phone.page, ben.name, 'Mute');
+  await inMenuOf(phone.page, dee.name, 'Block');
+  await phone.page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
+  await eventually(async () => expect(await peopleOn(phone)).toContain(`${dee.name} blocked`));
+  const people = await peopleOn(phone);
+  await talk(phone, 'tuesday');
+
+  await unlock(laptop.page);
+  await eventually(async () => expect(await peopleOn(laptop)).toEqual(people));
+  await talk(laptop, 'wednesday');
+  await talk(phone, 'thursday');
+
+  // Its chats come to the laptop, where the account is already.
+  await (await appIn(phone.page)).evaluate(({ store, services }, name) => {
+    const { did } = store.get().contacts.find((contact) => contact.name === name)!;
+    return services.scheduledMessages.schedule(did, 'friday: later', Date.now() + 5_000);
+  }, ben.name);
+  await scanTransferCode(laptop.page, await showTransferCode(phone.page), 'correct horse');
+  await answerCode(phone.page, 'Yes, send everything');
+  await phone.page.getByText('The new device has stored everything.').waitFor();
+  await laptop.page.getByRole('button', { name: 'Start using this device' }).click();
+  await laptop.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  said.push('friday: later');
+  await eventually(async () => expect(await textsIn(ben, false)).toEqual(said.toSorted()));
+  await talk(laptop, 'saturday');
+  expect(await textsIn(laptop, false)).toEqual(heard.toSorted());
+  expect(await textsIn(laptop, true)).toEqual(said.toSorted());
+  expect(await peopleOn(laptop)).toEqual(people);
+
+  await phone.page.reload();
+  await phone.page.getByRole('button', { name: 'Use it here again' }).click();
+  await talk(phone, 'sunday');
+  expect(await peopleOn(phone)).toEqual(people);
+});

@@ -1,0 +1,88 @@
+/** What the user writes while the account moves to another device: it is there, or here, and its reader gets it once. */
+import { expect, test, vi } from 'vitest';
+import { departure } from '../../foundation/departure';
+import { setLocale } from '../../foundation/translate';
+import { readStoredMessage } from '../../messaging/stored/readStoredMessage';
+import { person } from '../../messaging/testing/fixtures';
+import { testPeople } from '../../messaging/testing/testPeople';
+import { createTestDisk, type TestUser } from '../../messaging/testing/testUser';
+import { messageContent } from '../../protocol/messageContent';
+import { createMessageActions } from '../../thread/row/messageActions';
+import { holdWhatWaits } from './leaving';
+
+vi.setConfig({ testTimeout: 60_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 5 });
+const { gateway, open, start } = testPeople();
+const HOUR = 3_600_000;
+
+const bodies = (user: TestUser, other: TestUser) =>
+  user.thread(other.did).flatMap((message) => (message.isSystem ? [] : [messageContent(message).body]));
+
+async function twoFriends() {
+  setLocale('en');
+  const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  return { ann, bob };
+}
+
+test('the device that an account leaves takes and sends nothing, and afterwards only what its user says', async () => {
+  const { ann, bob } = await twoFriends();
+  const { messageSender, messageOutbox, scheduledMessages } = ann.services;
+  const actions = createMessageActions({ ...ann, now: Date.now });
+  await messageSender.send(bob.did, { body: 'before' });
+  await scheduledMessages.schedule(bob.did, 'good morning', Date.now() - 1);
+  const [before] = ann.thread(bob.did);
+
+  for (const stage of ['leaving', 'left'] as const) {
+    departure.set(stage);
+    expect(await messageSender.send(bob.did, { body: 'too late' })).toBe('refused');
+    await actions.sendEdit(bob.did, before!.id, 'changed');
+    await actions.sendReaction(bob.did, before!.id, '👍');
+    await actions.sendRecall(bob.did, before!);
+    await scheduledMessages.checkAndDispatch();
+    await expect(scheduledMessages.schedule(bob.did, 'later', Date.now())).rejects.toThrow(/device/);
+    expect(bodies(ann, bob)).toEqual(['before']);
+    expect(ann.thread(bob.did)[0]).not.toHaveProperty('reactions');
+    expect(await scheduledMessages.forOtherDevice()).toMatchObject([{ text: 'good morning' }]);
+  }
+  expect(new Set(ann.toasts).size).toBe(2);
+
+  await holdWhatWaits(ann.services);
+  departure.reset();
+  await scheduledMessages.checkAndDispatch();
+  await messageOutbox.flush();
+  await messageSender.send(bob.did, { body: 'here again' });
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['before', 'here again']));
+  await scheduledMessages.sendNow(ann.store.get().scheduledMessages[0]!.id);
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['before', 'here again', 'good morning']));
+});
+
+test('a text that waited as the account left stands on both devices, and comes once though both send it', async () => {
+  const { ann: old, bob } = await twoFriends();
+  const seedHex = await old.services.session!.crypto.exportPrivateKey();
+  old.services.session!.gateway.rest(true);
+  await old.services.messageSender.send(bob.did, { body: 'waited' });
+  const moved = structuredClone(old.thread(bob.did)).map((row) => readStoredMessage(row)!);
+  await holdWhatWaits(old.services);
+  expect(old.thread(bob.did)).toMatchObject([{ status: 'failed' }]);
+  old.close();
+
+  gateway().advance(HOUR);
+  const now = () => Date.now() + HOUR;
+  for (const disk of [createTestDisk(), old.disk]) {
+    const ann = await open('Ann', { seedHex, disk, now });
+    ann.store.set('contacts', [person(bob.did, 'Bob')]);
+    ann.store.set('conversations', { [bob.did]: moved });
+    await ann.connect();
+    await ann.touch();
+    ann.services.threads.openThread(bob.did);
+    await ann.services.messageSender.handleResend(ann.thread(bob.did)[0]!);
+    await ann.services.messageSender.send(bob.did, { body: 'and this' });
+    await eventually(() =>
+      expect(bodies(bob, ann).filter((body) => body === 'and this')).toHaveLength(disk === old.disk ? 2 : 1),
+    );
+    ann.close();
+  }
+  expect(bodies(bob, old).filter((body) => body === 'waited')).toHaveLength(1);
+});
