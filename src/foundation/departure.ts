@@ -3,6 +3,7 @@
  * its writers would read that it was delivered: it stays at the gateway, for the device on which the account goes on.
  */
 import { createDeviceSetting } from '../device/deviceSetting';
+import { ErrorForUser } from './ErrorForUser';
 import type { TextKey } from './texts/catalogs';
 
 /** "left": the other device may have everything. Only the user knows better. */
@@ -19,4 +20,10 @@ export function whyNothingLeaves(): TextKey | null {
   const stage = departure.get();
   if (stage === 'here') return null;
   return stage === 'left' ? 'sendErr.accountLeft' : 'sendErr.accountLeaving';
+}
+
+/** Fails with that reason. */
+export function mustBeHere(): void {
+  const why = whyNothingLeaves();
+  if (why) throw new ErrorForUser(why);
 }

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import type { App } from '../foundation/app';
+import { departure } from '../foundation/departure';
 import type { Did, GroupRecord } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { setLocale, type TextParams, translate } from '../foundation/translate';
@@ -77,6 +78,15 @@ test('whoever may not do something reads why, in their own language', async () =
       [{}, (a) => a.handleAddMembers(GROUP, nobody(198)), 'groupErr.tooManyMembers', { n: 200 }],
       [{}, (a) => a.handleCreateGroup('Big', nobody(200)), 'groupErr.tooManyMembers', { n: 200 }],
     ];
+  const away = (act: (a: GroupActions) => Promise<unknown>) => (a: GroupActions) => {
+    departure.set('left');
+    return act(a).finally(departure.reset);
+  };
+  cases.push(
+    [{}, away((a) => a.handleUpdateGroupNotice(GROUP, 'Hi')), 'sendErr.accountLeft'],
+    [{}, away((a) => a.handleCreateGroup('Small', [BEA])), 'sendErr.accountLeft'],
+    [{}, away((a) => a.leaveGroup(GROUP)), 'sendErr.accountLeft'],
+  );
   for (const locale of ['en', 'zh'] as const) {
     setLocale(locale);
     for (const [record, act, why, params] of cases) {

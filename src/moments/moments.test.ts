@@ -1,6 +1,7 @@
 /** What friends get of one another's Moments, over a real gateway. */
 import { expect, test, vi } from 'vitest';
 import { createMemoryKv } from '../device/testing/memoryKv';
+import { departure } from '../foundation/departure';
 import type { MediaDescriptor } from '../foundation/records';
 import { eventually, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
 import { createMessageClock } from '../messaging/messageClock';
@@ -105,6 +106,18 @@ test('what is said and deleted without a connection reaches friends with the nex
   expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
   // Two deletions, a comment, a like and its end; the post itself never left.
   await eventually(() => expect(encrypt).toHaveBeenCalledTimes(5));
+});
+
+test('a device that the account has left takes no post and no comment', async () => {
+  const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
+  await ann.services.momentsActions.publish(draft('Dinner?'));
+  await eventually(() => expect(postOf(bob, 'Dinner?')).toBeDefined());
+  departure.set('left');
+  await expect(bob.services.momentsActions.publish(draft('Too late'))).rejects.toThrow();
+  expect(bob.services.momentsActions.comment(postOf(bob, 'Dinner?'), 'See you at 6')).toBe(false);
+  bob.services.momentsActions.toggleLike(postOf(bob, 'Dinner?'));
+  expect(bob.store.get().moments.posts).toMatchObject([{ text: 'Dinner?', likes: [], comments: [] }]);
+  departure.reset();
 });
 
 test('whoever is blocked before a post leaves does not get it any more', async () => {

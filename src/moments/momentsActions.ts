@@ -2,7 +2,7 @@
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
-import { whyNothingLeaves } from '../foundation/departure';
+import { mustBeHere, whyNothingLeaves } from '../foundation/departure';
 import { normalizeDid, sameDid } from '../foundation/did';
 import { didFallbackName } from '../foundation/displayNames';
 import { ErrorForUser } from '../foundation/ErrorForUser';
@@ -144,8 +144,7 @@ export function createMomentsActions(deps: Deps) {
 
     /** Fails with a text for the user, and then nobody gets it. */
     async publish({ text, images, location, visibility, selectedDids, reminderDids }: MomentDraft): Promise<void> {
-      const why = whyNothingLeaves();
-      if (why) throw new ErrorForUser(why);
+      mustBeHere();
       const { did, name } = me();
       const { momentsStore } = services;
       const post = momentsStore.createPost({

@@ -1,10 +1,12 @@
 /** Who is in a group: founding one, adding people, leaving and ending it. */
 import { Haptics } from '../../device/haptics';
+import { mustBeHere } from '../../foundation/departure';
 import { includesDid, toDidSet } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid, findGroup } from '../../messaging/contactList';
+import { isBanned } from '../../protocol/groups/bans';
 import { MAX_GROUP_MEMBERS } from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupServices';
 import type { OwnGroups } from './ownGroups';
@@ -17,6 +19,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
   return {
     /** There at once, also without a connection: everybody else hears of it when there is one. */
     async handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void> {
+      mustBeHere();
       const { myIdentity: me } = store.get();
       if (!me || !services.session) throw new ErrorForUser('groupErr.identityGateway');
       const others = toDidSet(memberDids);
@@ -30,7 +33,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       const { group } = own.open(groupId, 'groupErr.groupMissing');
       const added = [...toDidSet(dids)].filter((did) => !includesDid(group.members, did));
       if (!added.length) throw new ErrorForUser('groupErr.pickNewFriends');
-      const banned = added.find((did) => includesDid(group.bannedDids, did));
+      const banned = added.find((did) => isBanned(group.bannedDids, did));
       if (banned)
         throw new ErrorForUser('groupErr.removedBefore', { name: displayNameForDid(store.get().contacts, banned) });
       checkSize(group.members.length + added.length);
@@ -42,6 +45,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
     },
 
     async leaveGroup(groupId: GroupId): Promise<void> {
+      mustBeHere();
       const group = findGroup(store.get().groups, groupId);
       if (!group || !(await own.agrees(group, translate('confirm.leaveGroup'), translate('group.leaveGroup')))) return;
       Haptics.warning();

@@ -1,6 +1,7 @@
 /** A group as the user may change it, or the reason why not. */
 
 import type { Store } from '../../foundation/app';
+import { mustBeHere } from '../../foundation/departure';
 import { normalizeDid } from '../../foundation/did';
 import { displayNickname, groupDisplayName } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
@@ -35,6 +36,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
   return {
     /** Fails with `refusal` where the user does not belong, or no longer. */
     open(groupId: GroupId, refusal: TextKey): OwnGroup {
+      mustBeHere();
       const { myIdentity: me, groups } = store.get();
       if (!me) throw new ErrorForUser('sendErr.identityNotReady');
       const group = findGroup(groups, groupId);

@@ -52,7 +52,7 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
   const unfinished = new Map<GroupId, Did[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const othersIn = (group: GroupRecord) => withoutDid(group.members, store.get().myIdentity?.did);
+  const othersIn = (group: Pick<GroupRecord, 'members'>) => withoutDid(group.members, store.get().myIdentity?.did);
 
   /** The group as shown, if the user may write there. Who has not written to a group of strangers yet gives it nothing. */
   function openGroup(groupId: GroupId): GroupRecord | null {

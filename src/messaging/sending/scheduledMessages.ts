@@ -4,9 +4,8 @@
  * text still arrives once.
  */
 import type { Store } from '../../foundation/app';
-import { whyNothingLeaves } from '../../foundation/departure';
+import { mustBeHere, whyNothingLeaves } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Rooms } from '../../foundation/features';
 import { createQueue } from '../../foundation/queues';
 import { readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
@@ -145,12 +144,6 @@ export function createScheduledMessages({
         return outcomes;
       }, waits),
     );
-
-  /** Fails with the reason while the account leaves, and afterwards. */
-  function mustBeHere(): void {
-    const why = whyNothingLeaves();
-    if (why) throw new ErrorForUser(why);
-  }
 
   return {
     /** Called now and then. */

@@ -1,6 +1,7 @@
 import { Check, TriangleAlert } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
+import { whyNothingLeaves } from '../../foundation/departure';
 import { EXPIRE_TIMER_OPTIONS, expireDurationLabel } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
@@ -35,7 +36,7 @@ export function ExpireTimerSheet({ did, onClose }: { did: Did; onClose(): void }
 
 function Options({ did, current }: { did: Did; current: number }) {
   const t = useT();
-  const { peerSignals } = useServices();
+  const { peerSignals, toast } = useServices();
   const close = useCloseLayer();
   return EXPIRE_TIMER_OPTIONS.map((seconds) => (
     <SettingsRow
@@ -47,7 +48,9 @@ function Options({ did, current }: { did: Did; current: number }) {
       onPress={() => {
         Haptics.medium();
         close();
-        void peerSignals.sendExpireSetting(did, seconds);
+        const why = whyNothingLeaves();
+        if (why) toast(t(why));
+        else void peerSignals.sendExpireSetting(did, seconds);
       }}
     />
   ));
