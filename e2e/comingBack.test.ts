@@ -174,6 +174,43 @@ test('whom somebody blocked, muted, pinned or gave a timer stays so after signin
   }
 });
 
+test('a laptop shows whom its user befriended, blocked and muted on the phone, signed in all the time or again', async () => {
+  const [[ada, ben], cal, dee, eve] = await Promise.all([
+    app.twoUsers(),
+    ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
+  ]);
+  const { page } = ada;
+  await befriend(ada, cal!);
+  const words = await wordsOf(ada.name);
+  await waitForCopy(page, words, ben.name, cal!.name);
+  const phone = await returnTo('phone', (device) => restoreByHandle(device, ada.name));
+  phone.name = ada.name;
+  await expectFriends(phone.page, 'phone', ben.name, cal!.name);
+  await inMenuOf(phone.page, cal!.name, 'Mute');
+  await inMenuOf(phone.page, ben.name, 'Block');
+  await phone.page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
+  await befriend(phone, dee!);
+  // With whatever was said before.
+  await waitForCopy(phone.page, words, dee!.name);
+
+  // Its user takes it in hand.
+  await page.keyboard.press('Shift');
+  await list(page).getByText(ben.name, { exact: true }).waitFor({ state: 'detached' });
+  await expectFriends(page, 'laptop', cal!.name, dee!.name);
+  await list(page).getByText(cal!.name, { exact: true }).first().click({ button: 'right' });
+  await page.getByRole('button', { name: 'Unmute' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  await signOut(page);
+  await inMenuOf(phone.page, dee!.name, 'Delete chat');
+  await phone.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await befriend(phone, eve!);
+  await waitForCopy(phone.page, words, eve!.name);
+  await unlock(page);
+  await list(page).getByText(dee!.name, { exact: true }).waitFor({ state: 'detached' });
+  await expectFriends(page, 'laptop again', cal!.name, eve!.name);
+});
+
 test('without a network one signs out and in, and hears what has not been sent', async () => {
   const [ada, ben] = await app.twoUsers();
   const { page } = ada;

@@ -1,28 +1,37 @@
 /** Half the world double-clicks everything, and is to get what a single click gives. */
 import { expect, test } from 'vitest';
-import { type AppInPage, appIn } from './appInPage';
-import { everyScreen, meetEverything } from './everyScreen';
+import { appIn } from './appInPage';
+import { everyScreen, everyWayIn, meetEverything, type Screen } from './everyScreen';
+import { clickAt, signOut } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
 // A worker would load the page anew past the route below.
 const page = await meetEverything(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
+const devTools = await page.context().newCDPSession(page);
 page.on('filechooser', () => {});
 page.context().on('page', (other) => void other.close());
 
-/** The page as it starts, with a message that is new, since it may be gone in the end. Nothing loads it anew meanwhile. */
+/** With a message that is new, since it may be gone in the end. */
 async function begin() {
-  await page.unrouteAll();
-  await page.goto(app.origin);
   const running = await appIn(page);
   await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', running);
-  await running.evaluate(async ({ store, services }) => {
-    const friend = store.get().contacts.find(({ isGroup }) => !isGroup)!;
-    await services.messageSender.send(friend.did, { body: 'Or coffee?' });
+  const did = await running.evaluate(async ({ store, services }) => {
+    const { did } = store.get().contacts.find(({ isGroup }) => !isGroup)!;
+    // So long that it lies wherever the list of chats was pressed.
+    await services.messageSender.send(did, { body: Array(40).fill('Or coffee?').join('\n') });
+    return did;
   });
-  const isSent = ({ store }: AppInPage) =>
-    Object.values(store.get().conversations).every((rows) => rows.every(({ status }) => status !== 'sending'));
-  await page.waitForFunction(isSent, running);
+  await page.waitForFunction(
+    ({ running, did }) => running.store.get().conversations[did]!.at(-1)!.status === 'delivered',
+    { running, did },
+  );
+  return stay();
+}
+
+/** The page as it is now, which nothing loads anew. */
+async function stay() {
+  const running = await appIn(page);
   await page.route(`${app.origin}/**`, (route) =>
     route.request().isNavigationRequest() ? route.fulfill({ status: 204 }) : route.continue(),
   );
@@ -36,7 +45,7 @@ async function begin() {
   });
   return { running, clicks, before: await running.evaluateHandle(({ store }) => store.get()) };
 }
-let stage: Awaited<ReturnType<typeof begin>>;
+let stage: Awaited<ReturnType<typeof stay>>;
 
 /** After these there is nothing left that their sheet could be about. */
 const ENDS = /Unsend|Delete \(this device\)/;
@@ -69,7 +78,10 @@ const COUNTS = '[role=switch], [role=checkbox], [role=radio], [role=tab], [role=
 
 type Control = { key: string; name: string; counts: boolean; x: number; y: number };
 
-/** Of what lies on top, where a mouse reaches it. Whoever asks for one by its key has it in sight then. */
+/**
+ * Of what lies on top, where a mouse reaches it. Whoever asks for one by its key has it in sight then; in a list it is the second:
+ * whichever way the others move, one of them comes to lie in its place.
+ */
 const controls = (only?: string) =>
   page.evaluate(
     async ([COUNTS, only]) => {
@@ -77,15 +89,17 @@ const controls = (only?: string) =>
       await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
       const layers = document.querySelectorAll('[role=dialog], [role=alertdialog]');
       const found = ([...layers].at(-1) ?? document).querySelectorAll<HTMLElement>('a[href], button, summary, input');
-      return [...found].flatMap((control): Control[] => {
-        const name = (control.ariaLabel ?? control.textContent ?? '').slice(0, 40);
-        const key = `${control.className} ${name}`;
-        if (control.matches(':disabled') || (only && only !== key)) return [];
+      const nameOf = (control: HTMLElement) => (control.ariaLabel ?? control.textContent ?? '').slice(0, 40);
+      const keyOf = (control: HTMLElement) => `${control.className} ${nameOf(control)}`;
+      const usable = [...found].filter((control) => control.checkVisibility() && !control.matches(':disabled'));
+      const wanted = usable.filter((control) => keyOf(control) === only);
+      return (only ? wanted.slice(wanted.length >> 1).slice(0, 1) : usable).flatMap((control): Control[] => {
         control.scrollIntoView({ block: 'nearest' });
         const { left, top, width, height } = control.getBoundingClientRect();
         const [x, y] = [left + width / 2, top + height / 2];
         const hit = document.elementFromPoint(x, y);
-        return hit && control.contains(hit) ? [{ key, name, counts: control.matches(COUNTS), x, y }] : [];
+        if (!hit || !control.contains(hit)) return [];
+        return [{ key: keyOf(control), name: nameOf(control), counts: control.matches(COUNTS), x, y }];
       });
     },
     [COUNTS, only] as const,
@@ -98,18 +112,20 @@ async function press(open: () => Promise<void>, key: string, clickCount: number)
   if (!control) return 0;
   const { clicks } = stage;
   const before = await clicks.evaluate(({ count }) => count);
-  await page.mouse.click(control.x, control.y, { clickCount });
+  await clickAt(devTools, control, clickCount, () => outcome(4));
   return (await clicks.evaluate(({ count }) => count)) - before;
 }
 
-/** Where the app is once nothing has changed for some frames. Times and ids are new each time. */
+/** What the app knows and shows once nothing has changed for some frames. Times and ids are new each time. */
 const outcome = (frames: number) =>
   stage.running.evaluate(async ({ store, services }, frames) => {
-    const look = () =>
-      JSON.stringify(
-        { ...store.get(), asked: services.overlays.questions.get().map(({ options }) => options) },
-        (_name, value) => (value instanceof Map || value instanceof Set ? [...value] : value),
-      ).replace(/[\w+/=-]{12,}|\d+/g, '#');
+    const look = () => {
+      const asked = services.overlays.questions.get().map(({ options }) => options);
+      const state = JSON.stringify({ ...store.get(), asked }, (_name, value) =>
+        value instanceof Map || value instanceof Set ? [...value] : value,
+      );
+      return `${state}\n${document.body.textContent}`.replace(/[\w+/=-]{12,}|\d+/g, '#');
+    };
     let seen = look();
     for (let quiet = 0, all = 0; quiet < frames && all < 10 * frames; all++) {
       await new Promise(requestAnimationFrame);
@@ -136,21 +152,20 @@ async function difference(open: () => Promise<void>, key: string): Promise<strin
   return found;
 }
 
-test.each([
-  [390, 800],
-  [1_440, 900],
-])('a double click on anything leaves the app as a single one does, %i px wide', async (width, height) => {
-  stage = await begin();
-  await page.setViewportSize({ width, height });
+/** One run tells of several faults. Each takes its time, and all of them would take too much. */
+const ENOUGH = 8;
+
+async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
   const known = new Set<string>();
   const faults: string[] = [];
   const last: (() => Promise<void>)[] = [];
-  for (const { name: screen, open } of await everyScreen(page, 'en')) {
+  for (const { name: screen, open } of screens) {
     await show(open);
     for (const { key, name, counts } of await controls()) {
       if (known.has(key)) continue;
       known.add(key);
       const look = async () => {
+        if (faults.length === ENOUGH) return;
         // Where the second click has reached nothing, there was only one.
         if ((await press(open, key, 2)) < 2 || counts) return;
         const found = await difference(open, key);
@@ -160,8 +175,27 @@ test.each([
       else await look();
     }
   }
-  // The next one would find nothing: each width has one of its own.
-  await last.at(width < 1_000 ? 0 : -1)?.();
+  await last.at(lastOne)?.();
   expect(faults).toEqual([]);
-  expect(known.size).toBeGreaterThan(150);
+  return known.size;
+}
+
+test.each([
+  [390, 800],
+  [1_440, 900],
+])('a double click on anything leaves the app as a single one does, %i px wide', async (width, height) => {
+  await page.unrouteAll();
+  await page.goto(app.origin);
+  stage = await begin();
+  await page.setViewportSize({ width, height });
+  // After the last one the next would find nothing: each width has one of its own.
+  expect(await walk(await everyScreen(page, 'en'), width < 1_000 ? 0 : -1)).toBeGreaterThan(150);
+});
+
+test('and so it does on the way in', async () => {
+  await page.unrouteAll();
+  await page.goto(app.origin);
+  await signOut(page);
+  stage = await stay();
+  expect(await walk(await everyWayIn(page, 'en'))).toBeGreaterThan(15);
 });

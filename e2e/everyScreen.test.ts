@@ -1,12 +1,11 @@
 /** Every screen and every sheet on the smallest phone, in both languages and themes, and with letters twice as large. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import type { TextKey } from '../src/foundation/texts/catalogs';
-import { translate } from '../src/foundation/translate';
 import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
 import { brokenText } from './brokenText';
-import { everyScreen, meetEverything } from './everyScreen';
+import { everyScreen, everyWayIn, meetEverything } from './everyScreen';
+import { signOut } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
@@ -66,32 +65,18 @@ test('no screen and no sheet shuts anybody out', async () => {
 });
 
 test('nor does the way in', async () => {
-  const { page } = await app.newDevice('new_here', '/', phone);
+  const { page } = await app.newUser('cal_m', phone);
   await lookForFaults(page);
+  await signOut(page);
   const all: string[] = [];
   for (const one of looks) {
-    const { found, look } = await collectFaults(page);
-    const button = (text: TextKey) => page.getByRole('button', { name: translate(text, {}, one.locale) });
-    await page.evaluate(() => localStorage.clear());
     await adopt(page, one);
     await page.reload();
-    await button('splash.createIdentity').waitFor();
-    await look(`${one.locale} welcome`);
-    // It may have gone on by itself.
-    await button('splash.createIdentity')
-      .click({ timeout: 1_000 })
-      .catch(() => {});
-    await page.getByLabel(translate('vault.quorIdLabel', {}, one.locale)).fill('new_here');
-    await page.getByText(translate('vault.quorIdAvailable', {}, one.locale)).waitFor();
-    await look(`${one.locale} name`);
-    await button('gate.nextPassword').click();
-    await page.getByLabel(translate('vault.passwordLabel', {}, one.locale)).fill('short');
-    await look(`${one.locale} password`);
-    await button('vault.back').click();
-    await button('vault.switchAccountOrRestore').click();
-    await look(`${one.locale} restore`);
-    await button('gate.openLegacy').click();
-    await look(`${one.locale} restore by words`);
+    const { found, look } = await collectFaults(page);
+    for (const { name, open } of await everyWayIn(page, one.locale)) {
+      await open();
+      await look(`${one.locale} ${name}`);
+    }
     all.push(...found);
   }
   expect(all).toEqual([]);

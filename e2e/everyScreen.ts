@@ -1,8 +1,10 @@
 /** All that the app can show, for tests that look at everything. Whoever adds a sheet or a section finds it missing here. */
 import type { BrowserContextOptions, Page } from 'playwright';
+import type { GateMode } from '../src/accounts/useVaultGate';
 import type { AppState } from '../src/foundation/app';
 import type { ChatMessage, Did, GroupId } from '../src/foundation/records';
 import type { SheetName, Sheets } from '../src/foundation/sheets';
+import type { TextKey } from '../src/foundation/texts/catalogs';
 import { type Locale, translate } from '../src/foundation/translate';
 import { messageContent } from '../src/protocol/messageContent';
 import type { SettingsSectionId, Tab } from '../src/shell/state/viewState';
@@ -126,14 +128,18 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     app.evaluate(({ store }, state) => {
       for (const [name, value] of Object.entries(state)) store.set(name as keyof AppState, value as never);
     }, state);
-  const { said, ...people } = await app.evaluate(({ store }) => {
+  /** What `fillLists` writes comes and goes. */
+  const WAITS = 'from the tunnel';
+  const { said, ...people } = await app.evaluate(({ store }, WAITS) => {
     const { contacts, conversations, myIdentity } = store.get();
     const group = contacts.find(({ isGroup }) => isGroup)!.did as GroupId;
     const friend = contacts.find(({ name }) => name === 'ben_k')!.did;
     const own = (did: Did) =>
-      (conversations[did] ?? []).filter(({ isSelf, isSystem, recalled }) => isSelf && !isSystem && !recalled);
+      (conversations[did] ?? []).filter(
+        ({ isSelf, isSystem, recalled, text }) => isSelf && !isSystem && !recalled && text !== WAITS,
+      );
     return { friend, group, groupMessage: own(group)[0]!, said: own(friend), me: myIdentity!.did };
-  });
+  }, WAITS);
   const isPhoto = (message: ChatMessage) => messageContent(message).media !== undefined;
   const about = { ...people, message: said.findLast((one) => !isPhoto(one))!, photo: said.find(isPhoto)! };
   const goHome = () =>
@@ -151,6 +157,42 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     await app.evaluate(({ services }, did) => services.threads.openThread(did), did);
     await page.getByRole('log').waitFor();
   }
+
+  const ownMessage = (text: string, status: 'sent' | 'sending', id = Date.now()): ChatMessage => ({
+    ...{ id, senderDid: people.me, text, isSelf: true, sender: 'me', status, time: '09:00' },
+  });
+
+  /** In the middle of a text, or of changing a message while that text waits. */
+  async function compose(isEdit: boolean) {
+    await openThread(about.friend);
+    await app.evaluate(
+      ({ store }, [did, editing]) => {
+        store.set('drafts', { [did]: 'by the way' });
+        if (editing) store.set('conversations', (all) => ({ ...all, [did]: [...all[did]!, editing] }));
+        store.set('composer', { did, text: editing ? 'coffee!' : 'by the way', replyTo: null, editing });
+      },
+      [about.friend, isEdit ? ownMessage('cofee!', 'sent') : null] as const,
+    );
+    const name = translate(isEdit ? 'common.save' : 'thread.send', {}, locale);
+    await page.getByRole('button', { name, exact: true }).waitFor();
+  }
+
+  /** Three rows for each list out of which one can be taken: whichever way the others move, one comes to lie in the second's place. */
+  const fillLists = () =>
+    app.evaluate(
+      async ({ store, services: { scheduledMessages } }, [friend, waiting]) => {
+        const blocked = ['Eve', 'Fay', 'Gus'].map((name, at) => ({ did: `did:quor:${`${at}`.repeat(32)}`, name }));
+        store.set('blockedPeers', blocked);
+        store.set('conversations', (all) => {
+          const rest = all[friend]!.filter(({ text }) => text !== waiting[0]!.text);
+          return { ...all, [friend]: [...rest, ...waiting] };
+        });
+        await scheduledMessages.dropConversation(friend);
+        for (const text of ['Happy birthday!', 'Many more!', 'And a cake!'])
+          await scheduledMessages.schedule(friend, text, Date.now() + 86_400_000);
+      },
+      [about.friend, [1, 2, 3].map((at) => ownMessage(WAITS, 'sending', Date.now() + at))] as const,
+    );
 
   async function openSheet(name: SheetName, about: object) {
     const sheet = page.locator('[role=dialog], [role=alertdialog]');
@@ -173,6 +215,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
       name: `settings ${settingsSection}`,
       async open() {
         await goHome();
+        if (settingsSection === 'blocked') await fillLists();
         await set({ activeTab: 'profile', settingsSection });
         await page.locator(`[data-settings-section="${settingsSection}"]`).waitFor();
       },
@@ -180,11 +223,14 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     { name: 'archived', open: () => goHome().then(() => set({ showArchived: true })) },
     { name: 'search', open: search },
     { name: 'thread', open: () => openThread(about.friend) },
+    { name: 'text', open: () => compose(false) },
+    { name: 'edit', open: () => compose(true) },
     { name: 'group', open: () => openThread(about.group) },
     ...Object.entries(everySheet(about)).map(([name, properties]) => ({
       name: `sheet ${name}`,
       async open() {
         await set(underway(about.friend, about.group, about.me) as Partial<AppState>);
+        if (name === 'outbox' || name === 'scheduledQueue') await fillLists();
         await openSheet(name as SheetName, properties);
       },
     })),
@@ -193,6 +239,58 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
       async open() {
         await set({ openSheets: [], appLocked: true });
         await page.getByText(translate('applock.title', {}, locale)).waitFor();
+      },
+    },
+  ];
+}
+
+/** How people get in, on a device that somebody has signed out of. Whoever adds a form to the gate finds it missing here. */
+export async function everyWayIn(page: Page, locale: Locale): Promise<Screen[]> {
+  const app = await appIn(page);
+  const kept = await page.evaluate(() => Object.entries(localStorage));
+  const button = (text: TextKey) => page.getByRole('button', { name: translate(text, {}, locale) });
+
+  /** Where nobody has an account yet somebody new is welcomed, and after a moment led on. */
+  async function start(isNew: boolean) {
+    await page.evaluate(
+      ([kept, isNew]) => {
+        localStorage.clear();
+        if (!isNew) for (const [name, value] of kept) localStorage.setItem(name, value);
+      },
+      [kept, isNew] as const,
+    );
+    await app.evaluate(async ({ store }) => {
+      store.set('splashEntered', false);
+      store.set('leaving', 'clearing');
+      await new Promise(requestAnimationFrame);
+      store.set('leaving', null);
+    });
+    await button(isNew ? 'splash.createIdentity' : 'vault.unlockLoginBtn').waitFor();
+  }
+  async function chooseName() {
+    await button('vault.createNewAccount').click();
+    await page.getByLabel(translate('vault.quorIdLabel', {}, locale)).fill('new_here');
+    await page.getByText(translate('vault.quorIdAvailable', {}, locale)).waitFor();
+  }
+  const forms: Record<GateMode, () => Promise<void>> = {
+    async unlock() {},
+    create_account: chooseName,
+    async create_pwd() {
+      await chooseName();
+      await button('gate.nextPassword').click();
+      await page.getByLabel(translate('vault.passwordLabel', {}, locale)).fill('short');
+    },
+    restore: () => button('vault.switchAccountOrRestore').click(),
+  };
+  return [
+    { name: 'welcome', open: () => start(true) },
+    ...Object.entries(forms).map(([name, open]) => ({ name, open: () => start(false).then(open) })),
+    {
+      name: 'restore by words',
+      async open() {
+        await start(false);
+        await forms.restore();
+        await button('gate.openLegacy').click();
       },
     },
   ];

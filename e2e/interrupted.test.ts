@@ -376,3 +376,13 @@ test.each([
     await after[interruption](group);
   }
 });
+
+test('nothing of it reached anybody else', async () => {
+  const outsideOfGroups = async ({ page }: typeof ada) =>
+    (await appIn(page)).evaluate(({ store }) => {
+      const { conversations, moments } = store.get();
+      const rows = Object.entries(conversations).flatMap(([did, rows]) => (did.includes(':group:') ? [] : rows));
+      return { said: rows.filter(({ isSystem }) => !isSystem), posts: moments.posts };
+    });
+  expect(await Promise.all([ada, ben].map(outsideOfGroups))).toEqual(Array(2).fill({ said: [], posts: [] }));
+});

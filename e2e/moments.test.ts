@@ -2,7 +2,7 @@
 import type { Locator, Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { inMenuOf, leaveThread, reload, write } from './steps';
+import { doubleClick, inMenuOf, leaveThread, reload, write } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
@@ -133,7 +133,7 @@ test('a page that closes without a network tells friends at its next start what 
   app.gateway.cut();
 
   // Impatient: that is no answer to the question yet.
-  await card(ada.page, 'Lake day').getByRole('button', { name: 'Delete' }).dblclick();
+  await doubleClick(card(ada.page, 'Lake day').getByRole('button', { name: 'Delete' }));
   await card(ada.page, 'Lake day').getByRole('button', { name: 'Confirm' }).click();
   await card(ada.page, 'Lake day').waitFor({ state: 'detached' });
   await card(ada.page, 'Dinner?').getByRole('button', { name: 'Actions' }).click();

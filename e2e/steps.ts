@@ -1,5 +1,5 @@
 /** What people do in the app, as tests say it. Whoever changes a screen changes its steps here. */
-import type { Locator, Page } from 'playwright';
+import type { CDPSession, Locator, Page } from 'playwright';
 import { type AppInPage, appIn } from './appInPage';
 
 export const PASSWORD = 'correct horse';
@@ -222,4 +222,37 @@ export async function attach(
 export async function share(page: Page, tile: 'Share Location' | 'Contact Card'): Promise<void> {
   await page.getByRole('button', { name: 'Add attachment' }).click();
   await page.getByRole('button', { name: tile }).click();
+}
+
+/**
+ * The browser takes our word for when it was: no machine is too slow for a double click. `between` waits for what the first half
+ * does.
+ */
+export async function clickAt(
+  devTools: CDPSession,
+  { x, y }: { x: number; y: number },
+  clickCount: number,
+  between = async (): Promise<unknown> => undefined,
+): Promise<void> {
+  const now = Date.now() / 1_000;
+  const mouse = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', count = 0, afterS = 0) =>
+    devTools.send('Input.dispatchMouseEvent', {
+      ...{ type, x, y, clickCount: count, timestamp: now + afterS },
+      button: count ? 'left' : 'none',
+    });
+  await mouse('mouseMoved');
+  for (let count = 1; count <= clickCount; count++) {
+    if (count > 1) await between();
+    await mouse('mousePressed', count, count * 0.2);
+    await mouse('mouseReleased', count, count * 0.2 + 0.02);
+  }
+}
+
+export async function doubleClick(control: Locator): Promise<void> {
+  // It is there, lies still, and nothing lies above it.
+  await control.hover();
+  const { x, y, width, height } = (await control.boundingBox())!;
+  const devTools = await control.page().context().newCDPSession(control.page());
+  await clickAt(devTools, { x: x + width / 2, y: y + height / 2 }, 2);
+  await devTools.detach();
 }

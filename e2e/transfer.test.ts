@@ -5,7 +5,17 @@ import type { Did } from '../src/foundation/records';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { deriveDid } from '../src/vault/seedDerivation';
 import { appIn } from './appInPage';
-import { openSettings, PASSWORD, passOnboarding, passWelcome, reload, signOut, signUp, unlock } from './steps';
+import {
+  doubleClick,
+  openSettings,
+  PASSWORD,
+  passOnboarding,
+  passWelcome,
+  reload,
+  signOut,
+  signUp,
+  unlock,
+} from './steps';
 import { type Person, startAppForFile } from './testApp';
 import { putIntoPhone } from './testPhone';
 
@@ -94,7 +104,7 @@ test('somebody new is shown around until the end, once, and has to have a name',
   await page.getByLabel('Confirm Password').fill(PASSWORD);
   await page.getByRole('button', { name: 'Complete Registration' }).click();
   const next = page.getByRole('button', { name: 'Next', exact: true });
-  await next.dblclick();
+  await doubleClick(next);
   await next.click();
   const name = page.getByLabel('Display name');
   await name.fill('QuorUser-1a2b');

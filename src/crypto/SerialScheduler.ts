@@ -3,6 +3,7 @@
  * short batches which share one store step, and each gets its answer only after that step has committed. So nothing
  * leaves the worker that a crash could take back.
  */
+import type { Did } from '../foundation/records';
 import type { CryptoEngine } from './core/CryptoEngine';
 import { LeadershipLost, type StateStep, type Term } from './stateStore';
 
@@ -24,6 +25,8 @@ export type TaskKind = {
    * Who goes first, from 0: mail that has waited must not hold up what the user does now, nor what strangers send the mail of friends.
    */
   patience?: number;
+  /** Who wrote the letter that is opened: people who stand alike take turns when theirs take long. */
+  from?: Did;
 };
 
 const MOST_PATIENCE = 5;
@@ -31,6 +34,7 @@ const MOST_PATIENCE = 5;
 type Job = {
   task: EngineTask<unknown>;
   leads: boolean;
+  from: Did | undefined;
   resolve(value: unknown): void;
   reject(error: unknown): void;
 };
@@ -102,6 +106,8 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
         settle.push(() => job.reject(error));
       }
     }
+    const from = started.at(-1)?.from;
+    if (from && now() >= end) lane.sort((one, other) => Number(one.from === from) - Number(other.from === from));
 
     // Failures too are reported only while this tab leads: the state that refused a message may have been an old one.
     if (state.term && started.some((job) => job.leads)) {
@@ -125,7 +131,8 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
   return {
     schedule<T>(task: EngineTask<T>, kind: TaskKind = {}): Promise<T> {
       return new Promise<T>((resolve, reject) => {
-        const job: Job = { task, leads: kind.leads ?? false, resolve: resolve as Job['resolve'], reject };
+        const { leads = false, from } = kind;
+        const job: Job = { task, leads, from, resolve: resolve as Job['resolve'], reject };
         lanes[Math.min(kind.patience ?? 0, MOST_PATIENCE)]!.push(job);
         void run();
       });

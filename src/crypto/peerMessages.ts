@@ -139,7 +139,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
           unsaved.set(name, JSON.stringify({ sender, group, result }));
           return result;
         },
-        { leads: true, patience: 1 + (Number(rank) || 0) },
+        { leads: true, patience: 1 + (Number(rank) || 0), from: sender },
       );
     } catch (error) {
       if (error instanceof LeadershipLost) throw error;

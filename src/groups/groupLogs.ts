@@ -12,6 +12,7 @@ import { systemRow } from '../messaging/systemRow';
 import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
+import { noteOf } from '../protocol/groups/notes';
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import type { Committed, GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
@@ -104,7 +105,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     if (made.kind !== 'add' || !hasAnswered(store.get(), groupId)) return;
     const mutes = entries.get(groupId)?.log.mutes;
     for (const [i, did] of made.dids.entries()) {
-      const expiresAt = mutes?.[did]?.owed;
+      const expiresAt = (mutes && noteOf(mutes, did))?.owed;
       if (expiresAt !== undefined) await change(groupId, { kind: 'mute', did, name: made.names[i] ?? '', expiresAt });
     }
   }

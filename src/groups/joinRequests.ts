@@ -2,10 +2,11 @@
 
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
-import { includesDid, sameDid } from '../foundation/did';
+import { normalizeDid, sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 import type { Arrival } from '../messaging/arrival';
 import { findContact, findGroup, hasAnswered, updateContact } from '../messaging/contactList';
+import { isBanned } from '../protocol/groups/bans';
 import { opensGroup } from '../protocol/groups/groupId';
 import { kickPayload } from '../protocol/groups/groupPayloads';
 import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
@@ -29,7 +30,7 @@ export async function takeJoinRequest(
     if (!group || group.isClosed || !isGroupMember(group, me) || isGroupMember(group, senderDid))
       return 'nothing to do';
     if (!hasAnswered(store.get(), groupId)) return 'nothing to do';
-    if (includesDid(group.bannedDids, senderDid)) return 'removed';
+    if (isBanned(group.bannedDids, normalizeDid(senderDid))) return 'removed';
     if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
     return opensGroup(group, token, sharedNow()) ? 'welcome' : 'the link does not count, or no longer';
   }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
 import { followPresses } from './followPresses';
+import { clickAt, onScreen } from './testing/doubleClick';
 
 let done: string[];
 let stop: () => void;
@@ -36,12 +37,6 @@ function button(name: string, act?: (button: HTMLElement) => void): HTMLButtonEl
 }
 const clicked = () => done.filter((one) => !one.includes(' ')).join('');
 
-function onScreen({ x, y }: typeof FINGER) {
-  const frame = window.frameElement!.getBoundingClientRect();
-  const scale = frame.width / innerWidth;
-  return { x: frame.left + x * scale, y: frame.top + y * scale };
-}
-
 type Second = {
   afterMs?: number;
   right?: number;
@@ -53,15 +48,9 @@ type Second = {
   hasMenu?: boolean;
 };
 
-/** The browser takes our word for when it was: no machine is too slow for a double click. */
 async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, isStill, typed, hasMenu }: Second = {}) {
   const now = Date.now() / 1_000;
-  const click = async (x: number, timestamp: number, clickCount: number) => {
-    const at = { ...onScreen({ ...FINGER, x }), button: 'left', clickCount } as const;
-    await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp });
-    await cdp().send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at, timestamp: timestamp + 0.02 });
-  };
-  await click(FINGER.x, now, 1);
+  await clickAt(FINGER, 1, now);
   if (typed) await userEvent.keyboard(typed);
   if (hasMenu)
     for (const type of ['mousePressed', 'mouseReleased'] as const)
@@ -71,10 +60,12 @@ async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, isSt
     await cdp().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...onScreen({ ...FINGER, x }) });
     await new Promise(requestAnimationFrame);
   }
-  await click(FINGER.x + right, now + 0.02 + afterMs / 1_000, trembles || isByItself || isStill ? 1 : 2);
+  const clickCount = trembles || isByItself || isStill ? 1 : 2;
+  await clickAt({ ...FINGER, x: FINGER.x + right }, clickCount, now + 0.02 + afterMs / 1_000);
 }
 
 const turnInto = (name: string) => (button: HTMLElement) => button.replaceChildren(name);
+const isCalled = (label: string) => (button: HTMLElement) => button.setAttribute('aria-label', label);
 const giveWayTo = (name: string) => (old: HTMLElement) => old.replaceWith(button(name));
 const cover = (name: string) => () => {
   const above = document.body.appendChild(button(name));
@@ -98,6 +89,7 @@ const cases: [what: string, buttons: () => HTMLElement[], second: Second, expect
   ['the same, with a slow hand', () => [button('a', giveWayTo('b'))], { afterMs: 470, isStill: true }, 'a'],
 
   ['a button that lies there as before', () => [button('a')], {}, 'aa'],
+  ['a button that counts', () => [Object.assign(button('a', isCalled('2x')), { title: 'Speed' })], {}, 'aa'],
   ['a neighbour that lay there', () => [button('a', turnInto('c')), button('b')], { right: 22 }, 'ab'],
   ['what has opened elsewhere', () => [button('a', () => place.append(button('b')))], { right: 40 }, 'ab'],
   ['what is there half a second later', () => [button('a', giveWayTo('b'))], { afterMs: 520 }, 'ab'],

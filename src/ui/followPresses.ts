@@ -21,12 +21,13 @@ const controlOf = (element: Element) => element.closest(CONTROL) ?? element;
 
 /**
  * Only a button is another one by another name, or where it would close what it has opened. A row of text is the same one with other
- * words in it.
+ * words in it, and so is a button whose title says what it does while its label counts.
  */
-const nameOf = (control: Element) =>
-  control.matches('a, button')
-    ? `${control.getAttribute('aria-expanded')} ${control.getAttribute('aria-label') ?? control.textContent}`
-    : '';
+function nameOf(control: Element): string {
+  if (!control.matches('a, button')) return '';
+  const name = control.getAttribute('title') ?? control.getAttribute('aria-label') ?? control.textContent;
+  return `${control.getAttribute('aria-expanded')} ${name}`;
+}
 
 function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   const around = new Map<Element, Place>();

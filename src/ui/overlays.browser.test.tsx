@@ -16,6 +16,7 @@ import {
   Toast,
   useCloseLayer,
 } from '.';
+import { doubleClick } from './testing/doubleClick';
 import { letMove } from './testing/letMove';
 
 await letMove();
@@ -168,12 +169,12 @@ test('the second press of a double tap neither closes nor answers what the first
       )}
     </App>,
   );
-  await userEvent.dblClick(button('Open'));
+  await doubleClick(button('Open'));
   await button('Erase').click();
   expect(presses).toBe(1);
 
   root.render(<App key="another">{sheet}</App>);
-  await userEvent.dblClick(button('Open'));
+  await doubleClick(button('Open'));
   expect(page.getByRole('dialog', { name: 'Sheet' }).element()).toHaveAttribute('data-open');
 });
 

@@ -117,6 +117,8 @@ export function createIntroduction({ store, services }: App): Life {
         otherDevice.start(),
         services.mailLanes.start(),
         otherDevice.onTaken(whenTaken),
+        // Whom they have befriended, blocked or muted on the other one meanwhile.
+        otherDevice.onReturn(() => void (store.get().isCryptoLeader && services.accountCopy.sync())),
         watch(store, (state) => state.contacts, tellOfTransfer),
         onWindowEvent('halvex:people:arrived', tellProfile),
         () => {

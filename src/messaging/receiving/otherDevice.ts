@@ -22,6 +22,8 @@ const REMEMBERED_MS = 30 * 86_400_000;
 const SWITCH_MS = 3_000;
 /** So late the word may come that the other one has left. Nobody changes devices more quickly. */
 const NOTICE_MS = 500;
+/** Without a touch for so long, the user may have done something on the other device. */
+const AWAY_MS = 60_000;
 /** Whoever opens the app touches it before a slow line has let it in. */
 const OPENING_MS = 60_000;
 
@@ -44,6 +46,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   /** Whose mail goes to the other device, since when, and who wants to know how that ends. */
   const waiting = new Map<Did, { since: number; settle(isOurs: boolean): void }>();
   const followers = new Set<() => void>();
+  const returns = new Set<() => void>();
   const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < REMEMBERED_MS;
 
   /** As stored, read once for each login: asked for every message, and long where there are many friends. */
@@ -74,10 +77,11 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   const note = () => change((heard) => ({ at: now(), renewed: heard?.renewed ?? {} }));
   const mayTell = () => !isKnown() || (isInHand && !isConnected);
 
-  function onTaken(tell: () => void): () => void {
-    followers.add(tell);
-    return () => void followers.delete(tell);
-  }
+  const subscribeTo = (those: Set<() => void>) => (tell: () => void) => {
+    those.add(tell);
+    return () => void those.delete(tell);
+  };
+  const onTaken = subscribeTo(followers);
 
   function decide(did: Did, isOurs: boolean) {
     const one = waiting.get(did);
@@ -86,11 +90,13 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   }
 
   function touched() {
+    const isBack = Math.abs(now() - touchedAt) > AWAY_MS;
     touchedAt = now();
     if (!isInHand) {
       isInHand = true;
       for (const tell of followers) tell();
     }
+    if (isBack && isKnown()) for (const tell of returns) tell();
     if (waiting.size && mayTell()) for (const did of waiting.keys()) decide(did, true);
   }
 
@@ -132,6 +138,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
     /** Tells when the user takes this device in hand, each time anew. Returns the undo. */
     onTaken,
+    /** Tells when the user comes back to this device, though it may have been in hand all the time: both can lie open on one desk. */
+    onReturn: subscribeTo(returns),
 
     /** Resolves at once where no other device is known, else as soon as the user has this one in hand. */
     async whenInHand(): Promise<void> {

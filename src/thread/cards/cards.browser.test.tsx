@@ -14,6 +14,7 @@ import {
   parseStructuredBody,
   type RedPacketBody,
 } from '../../protocol/structuredBody';
+import { doubleClick } from '../../ui/testing/doubleClick';
 import { RED_PACKET, TRANSFER } from '../testing/everyRow';
 import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
 import { RedPacketStore } from './RedPacketStore';
@@ -114,12 +115,12 @@ test('a double click on a file receives it, and then saves it once; the focus st
   Object.assign(services, { fileTransfers });
   const receive = page.getByRole('button', { name: 'Receive and save' });
   await expect.element(receive).toBeVisible();
-  await receive.dblClick();
+  await doubleClick(receive);
   await expect.element(page.getByRole('button', { name: 'Pause' })).toHaveFocus();
   turn('assembling');
   turn('completed');
   const open = page.getByRole('button', { name: 'Received' });
   await expect.element(open).toHaveFocus();
-  await open.dblClick();
+  await doubleClick(open);
   expect(calls).toEqual([['save']]);
 });

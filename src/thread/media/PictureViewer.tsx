@@ -124,6 +124,8 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
 
   return (
     <div className={styles.tools}>
+      {/* What comes and goes is first, so that the others stay where they are. */}
+      {children}
       {url && (
         <IconButton
           label={t('media.rotate')}
@@ -136,7 +138,6 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
           <RotateCw size={20} />
         </IconButton>
       )}
-      {children}
       {url && (
         <IconButton label={t('media.save')} variant="filled" onClick={() => void save()}>
           {isSaved ? <Check size={20} className={styles.done} /> : <Download size={20} />}
