@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
+import { findStoredAccount } from '../crypto/findStoredAccount';
 import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
 import { kv } from '../device/kv';
 import { SIGN_OUT_DATABASES } from '../device/persistedNames';
@@ -22,7 +23,10 @@ const clients: CryptoWorkerClient[] = [];
 function openPage(session: { did?: Did } = {}) {
   const contactStore = createContactStore({ kv });
   const historyStore = createHistoryStore({ kv, contactStore, now: Date.now });
-  const quorIdService = { registerQuorId: () => true } as unknown as Services['quorIdService'];
+  const quorIdService = {
+    registerQuorId: () => true,
+    askForHandle: async () => null,
+  } as unknown as Services['quorIdService'];
   const services = { contactStore, quorIdService, profileStore: ProfileStore } as Services;
   const events: string[] = [];
   const account = createAccountServices({
@@ -30,6 +34,7 @@ function openPage(session: { did?: Did } = {}) {
     restoreHistory: async () => ({ messages: 0, contacts: 0 }),
     running: () => (session.did ? { did: session.did, exportPrivateKey: async () => '' } : null),
     findHandle: async () => 'found',
+    findKeys: () => findStoredAccount(location.origin),
     mayReplace: async () => true,
     askFormerPassword: async () => null,
     mayGiveUpPeople: async () => false,
