@@ -2,9 +2,16 @@
 import { randomBytes, randomHex, toBase64Url } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
-import { encodeExpireControl, encodeReactionControl, encodeReceiptControl } from '../../protocol/controlMessage';
+import {
+  encodeCallControl,
+  encodeEditControl,
+  encodeExpireControl,
+  encodeReactionControl,
+  encodeReceiptControl,
+} from '../../protocol/controlMessage';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { ENVELOPE_PREFIX } from '../../protocol/messageEnvelope';
+import { buildFriendRequestEnvelope } from '../contacts/friendRequests';
 import type { TestUser } from './testUser';
 
 const LONG = 'x'.repeat(3_000);
@@ -45,6 +52,13 @@ export async function createDearLetters({ did, services }: TestUser, reader: Did
     'was written before time began': (i) => say(encodeExpireControl(30 + i, 7).replace('"at":7', '"at":-1e300')),
     'likes what is not there': (i) => say(encodeReactionControl(now + i, '👍', reader)),
     'has read what nobody wrote': (i) => say(encodeReceiptControl(now + i, groupOf(i))),
+    'changes an earlier text': (i) => say(encodeEditControl(now + i - 10, LONG, now + i)),
+    rings: (i) => say(encodeCallControl({ action: 'invite', callId: `${i}`, mode: 'video', sdp: LONG, ts: now + i })),
+    'asks to be friends': () =>
+      buildFriendRequestEnvelope({
+        ...{ action: 'req', senderDid: did, recipientDid: reader, quorId: randomHex(8) },
+        ...{ nickname: LONG, avatarEmoji: LONG },
+      }),
     'sets the timer': (i) => say(encodeExpireControl(30 + i, now + i)),
   };
   const all = Object.values(kinds);
