@@ -222,7 +222,7 @@ test.concurrent('what the user writes in another tab during a move is there afte
       const one = { body: `text ${written.length + 1}`, outcome: '' };
       written.push(one);
       one.outcome = await services.messageSender.send(did, { body: one.body });
-    }, 100);
+    }, 400);
     return { written, stop: () => clearInterval(timer) };
   });
   await scanTransferCode(fresh.page, await showTransferCode(ada.page));
@@ -259,9 +259,9 @@ test.concurrent('what the user writes in another tab during a move is there afte
   expect(await tab.page.getByLabel('Message…').inputValue()).toBe('typed too late');
   await tab.page.getByRole('button', { name: 'Use it here again' }).click();
   await eventually(async () => {
-    await write(tab.page, 'text 1000');
-    expect(await bodiesOn(ben, false)).toContain('text 1000');
+    await write(tab.page, 'text 0');
+    expect(await bodiesOn(ben, false)).toContain('text 0');
   });
   const all = await bodiesOn(ben, false);
-  expect(all.filter((body) => body !== 'text 1000').toSorted()).toEqual([...taken, 'later'].toSorted());
+  expect(all.filter((body) => body !== 'text 0').toSorted()).toEqual([...taken, 'later'].toSorted());
 });

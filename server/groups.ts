@@ -8,6 +8,8 @@ import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
 import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
+import { noteOf } from '../src/protocol/groups/notes';
+import { readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from './connection';
 import { makerOf } from './credentials';
@@ -23,11 +25,11 @@ const MOST_HEX_DIGITS = 512 * 1024;
 /** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
-/** So many, read and sent, are as much work as another frame. */
-const DIGITS_AS_A_FRAME = 8_192;
 /** To judge more of them would hold up everybody. */
 const DIGITS_AT_ONCE = 131_072;
 const IN_MEMORY = 2_000;
+/** So many of those who went last hear at once of the change that says so, and all others when they ask. */
+const MOST_LEAVERS = 1_000;
 /** From the moment that a commit is dated to the one at which it can be read. */
 const WRITING_MS = 10_000;
 /** One database orders the log, so the term never changes; 0 would mean something else to clients. */
@@ -59,23 +61,14 @@ const membersOf = ({ record }: LoggedGroup): readonly Did[] => record?.members ?
 
 /** Whoever is out still reads the commit that says so: their own app closes the group by it. */
 const lastFor = (log: LoggedGroup, did: Did): number =>
-  membersOf(log).includes(did) ? log.seq : (log.went[did]?.seq ?? 0);
+  membersOf(log).includes(did) ? log.seq : (noteOf(log.went, did)?.seq ?? 0);
 
 /**
- * A log in which thousands came and went is large: it is written now and then, and read on from there. At first after each commit, which is
- * what gateways of the version before expect.
+ * A log in which thousands came and went is large: it is written now and then, and read on from there, so that a change costs the same
+ * however many there were.
  */
-const isWritten = ({ seq }: LoggedGroup): boolean => seq % Math.min(1_000, 1 + Math.floor((seq / 300) ** 2)) === 0;
-
-function judge(
-  groupId: GroupId,
-  log: LoggedGroup,
-  claim: Claim | null,
-  { seq, sender, taken_at }: Omit<CommitRow, 'payload_hex'>,
-) {
-  const said = claim && { change: claim.change, number: claim.proof.number };
-  return applyCommit(groupId, log, { seq, by: { did: sender, name: claim?.byName }, at: taken_at, ...said }).log;
-}
+const isWritten = ({ seq }: LoggedGroup): boolean =>
+  seq % Math.min(Math.max(1_000, Math.floor(seq / 10)), 1 + Math.floor((seq / 300) ** 2)) === 0;
 
 /** The newest entries of a map; older ones are found again in the database. */
 function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
@@ -86,6 +79,8 @@ function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
 export function createGroups(deps: Deps) {
   const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const logs = new Map<GroupId, LoggedGroup>();
+  /** Those who went last, in their order. */
+  const leavers = new Map<GroupId, Set<Did>>();
   /** The last commit that the members here were sent, and when. */
   const passed = new Map<GroupId, { seq: number; at: number }>();
   /** What one frame changes, the next one finds. */
@@ -98,6 +93,36 @@ export function createGroups(deps: Deps) {
     unwritten.set(groupId, written);
     const end = () => unwritten.get(groupId) === written && unwritten.delete(groupId);
     written.then(end, end);
+  }
+
+  function noteLeavers(groupId: GroupId, went: readonly Did[]) {
+    if (!went.length) return;
+    const latest = leavers.get(groupId) ?? new Set();
+    for (const did of went) {
+      latest.delete(did);
+      latest.add(did);
+    }
+    for (const did of latest) if (latest.size > MOST_LEAVERS) latest.delete(did);
+    keep(leavers, groupId, latest);
+  }
+
+  function judge(
+    groupId: GroupId,
+    before: LoggedGroup,
+    claim: Claim | null,
+    { seq, sender, taken_at }: Omit<CommitRow, 'payload_hex'>,
+  ): LoggedGroup {
+    const said = claim && { change: claim.change, number: claim.proof.number };
+    const next = { seq, by: { did: sender, name: claim?.byName }, at: taken_at, ...said };
+    const { log } = applyCommit(groupId, before, next);
+    if (membersOf(before) !== membersOf(log)) {
+      const members = new Set(membersOf(log));
+      noteLeavers(
+        groupId,
+        membersOf(before).filter((did) => !members.has(did)),
+      );
+    }
+    return log;
   }
 
   function remember(groupId: GroupId, log: LoggedGroup): LoggedGroup {
@@ -138,7 +163,14 @@ export function createGroups(deps: Deps) {
 
   async function writtenLog(groupId: GroupId, query: Query): Promise<LoggedGroup> {
     const row = await one(query<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?', groupId));
-    return row ? JSON.parse(row.log) : emptyLog;
+    if (!row) return emptyLog;
+    const stored: StoredLog = JSON.parse(row.log);
+    const lately = Object.entries(stored.went).filter(([, { seq }]) => seq > stored.seq - MOST_LEAVERS);
+    noteLeavers(
+      groupId,
+      lately.map(([did]) => did),
+    );
+    return readStoredLog(stored);
   }
 
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
@@ -166,7 +198,7 @@ export function createGroups(deps: Deps) {
     const change = async (query: Query) => {
       const before = await logOf(groupId, query);
       const isIn = (one: LoggedGroup) => membersOf(one).includes(did);
-      if (before.seq && !isIn(before) && !before.went[did]) return 'no member';
+      if (before.seq && !isIn(before) && !noteOf(before.went, did)) return 'no member';
       const claim = claimOf(groupId, payload);
       const maker = claim && makerOf(claim.signed, claim.proof.identityKey, claim.proof.signature);
       if (!maker) return 'invalid';
@@ -185,7 +217,7 @@ export function createGroups(deps: Deps) {
         await query(
           'INSERT INTO group_logs VALUES (?, ?) ON CONFLICT (group_id) DO UPDATE SET log = excluded.log',
           groupId,
-          JSON.stringify(log),
+          JSON.stringify(toStoredLog(log)),
         );
       await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, maker, next.taken_at, payload);
       await allowances.note(query, did, payload.length);
@@ -212,7 +244,9 @@ export function createGroups(deps: Deps) {
     const last = passed.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
     if (seq <= last.seq && takenAt <= last.at) return;
     const log = await logOf(groupId);
-    const readers = [...membersOf(log), ...(Object.keys(log.went) as Did[])].filter((did) => sockets().isOnline(did));
+    const readers = [...new Set([...membersOf(log), ...(leavers.get(groupId) ?? [])])].filter((did) =>
+      sockets().isOnline(did),
+    );
     const rows = readers.length
       ? await store.query<CommitRow>(
           `SELECT * FROM commits WHERE group_id = ? AND seq >= ? AND seq <= ? AND (seq > ? OR taken_at > ?)
@@ -287,7 +321,7 @@ export function createGroups(deps: Deps) {
             Math.min(latest, after + COMMITS_PER_ANSWER),
           )
         : [];
-    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / DIGITS_AS_A_FRAME);
+    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);
     connection.send({
       event: 'GROUP_SYNC',
       group_id: groupId ?? String(readAsText(group_id) ?? ''),

@@ -2,7 +2,7 @@
 import { sign } from 'node:crypto';
 import type { Did } from '../../src/foundation/records';
 import type { GroupChange } from '../../src/protocol/groups/groupChange';
-import { encodeCommitBody } from '../../src/protocol/groups/groupCommit';
+import { encodeCommit } from '../../src/protocol/groups/groupCommit';
 import type { TestClient } from './testClient';
 
 export const link = { hash: 'a'.repeat(64), expiresAt: 0 };
@@ -12,18 +12,8 @@ const numbers = new Map<Did, number>();
 export async function commit(by: TestClient, groupId: string, change: GroupChange, { as = by, number = 0 } = {}) {
   const next = number || (numbers.get(by.did) ?? 0) + 1;
   numbers.set(by.did, next);
-  const body = {
-    kind: 'sk_dist_v1' as const,
-    protocolVersion: 1,
-    groupId,
-    groupName: '',
-    members: [],
-    createdBy: by.did,
-    createdAt: 1,
-    change,
-    proof: { id: String(Math.random()), number: next, identityKey: as.identity.identityKey },
-  };
-  const payload_hex = await encodeCommitBody(body, async (text) => {
+  const proof = { id: String(Math.random()), number: next, identityKey: as.identity.identityKey };
+  const payload_hex = await encodeCommit({ groupId, change, proof }, async (text) => {
     const fields = ['halvex/group-commit/1', text].flatMap((field) => {
       const length = Buffer.alloc(4);
       length.writeUInt32BE(Buffer.byteLength(field));

@@ -11,7 +11,7 @@ import { countUnread } from '../messaging/conversations';
 import type { TestDisk, TestUser } from '../messaging/testing/testUser';
 import { encodeReactionControl } from '../protocol/controlMessage';
 import type { GroupChange } from '../protocol/groups/groupChange';
-import { commitCopy, encodeCommitBody } from '../protocol/groups/groupCommit';
+import { encodeCommit } from '../protocol/groups/groupCommit';
 import { joinPayload } from '../protocol/groups/groupPayloads';
 import {
   didsOf,
@@ -19,7 +19,6 @@ import {
   found,
   goOffline,
   goOnline,
-  groupOf,
   peopleInGroups,
   seesGroup,
   texts,
@@ -108,10 +107,14 @@ test('neither the gateway nor a plain member puts anybody into a group, or chang
     { kind: 'kick', did: ann.did, name: 'Ann', link },
     { kind: 'rename', name: 'Mine' },
   ];
-  const copy = { ...commitCopy(groupOf(cal, lab)!), epoch: 1e300, bannedDids: [ann.did], groupName: 'Mine' };
+  const copy = { members: [cal.did], createdBy: cal.did, epoch: 1e300, bannedDids: [ann.did], groupName: 'Mine' };
   for (const [i, change] of changes.entries()) {
     const proof = { id: `evil ${i}`, number: 50 + i, identityKey: crypto.ed25519Hex };
-    gateway.submitGroupCommit(lab, 1e300, await encodeCommitBody({ ...copy, change, proof }, crypto.signCommit));
+    gateway.submitGroupCommit(
+      lab,
+      1e300,
+      await encodeCommit({ ...copy, groupId: lab, change, proof }, crypto.signCommit),
+    );
   }
   await write(ann, lab, 'All well?');
   for (const one of [bob, cal]) await reads(one, lab, 'All well?');

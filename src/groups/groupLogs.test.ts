@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import type { GroupCommit } from '../gateway/wire';
 import type { TestUser } from '../messaging/testing/testUser';
+import { toRecord } from '../protocol/groups/bans';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import { GROUPS_KEY } from './logs/groupEntries';
@@ -27,13 +28,20 @@ test('a group founded without a connection is committed once there is one, with 
 
   goOnline(ann);
   await eventually(() => expect(logs.seqOf(id)).toBe(4));
-  expect(logs.logged(id)).toMatchObject({ name: 'Mosses', members: [ann.did, bob.did], bannedDids: [cal.did] });
+  const logged = toRecord(logs.logged(id)!);
+  expect(logged).toMatchObject({ name: 'Mosses', members: [ann.did, bob.did], bannedDids: [cal.did] });
   for (const member of [bob, cal]) member.services.groupLogs.begin(id, { name: 'Lab' });
   await seesGroup(bob, id, { name: 'Mosses', members: didsOf(ann, bob), admins: [bob.did] });
   // The commit that shut somebody out is the last that they may read.
   await eventually(() => expect(groupOf(cal, id)).toMatchObject({ members: [], bannedDids: [cal.did] }));
   expect(cal.services.groupLogs.seqOf(id)).toBe(4);
   expect(cal.services.groupLogs.wentAt(id, cal.did)).toBeGreaterThan(0);
+
+  // An admin who removes thousands would otherwise leave no room for what comes after.
+  await logs.change(id, { kind: 'rename', name: 'Ferns' });
+  await eventually(() => expect(logs.seqOf(id)).toBe(5));
+  const { payload_hex } = people.gateway().frames.findLast(({ action }) => action === 'GroupCommit')!.data;
+  expect(Buffer.from(String(payload_hex), 'hex').toString()).not.toContain(cal.did);
 });
 
 test('rows tell of nothing that did not happen', async () => {

@@ -12,6 +12,7 @@ import { systemRow } from '../messaging/systemRow';
 import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
+import { noteOf } from '../protocol/groups/notes';
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import type { Committed, GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
@@ -21,6 +22,7 @@ import {
   type GroupEntry,
   isActive,
   isIn,
+  leavesSince,
   loggedRecord,
   newEntry,
   wentAt,
@@ -104,7 +106,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     if (made.kind !== 'add' || !hasAnswered(store.get(), groupId)) return;
     const mutes = entries.get(groupId)?.log.mutes;
     for (const [i, did] of made.dids.entries()) {
-      const expiresAt = mutes?.[did]?.owed;
+      const expiresAt = (mutes && noteOf(mutes, did))?.owed;
       if (expiresAt !== undefined) await change(groupId, { kind: 'mute', did, name: made.names[i] ?? '', expiresAt });
     }
   }
@@ -252,6 +254,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     wentAt(groupId, did) {
       const entry = entries.get(groupId);
       return entry && wentAt(entry, normalizeDid(did));
+    },
+    leavesSince(groupId, did, since) {
+      const entry = entries.get(groupId);
+      return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
     },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     isUnwelcome(groupId, did) {

@@ -6,6 +6,7 @@ import type { ErrorForUser } from '../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, InviteLink, MessageId } from '../foundation/records';
 import type { InboundPorts } from '../messaging/receiving/inboundPorts';
 import type { GroupSending } from '../messaging/sending/sendingPorts';
+import type { Group } from '../protocol/groups/bans';
 import type { GroupChange } from '../protocol/groups/groupChange';
 
 export type GroupDeps = App & {
@@ -32,7 +33,7 @@ export type GroupLogs = {
   /** Reads what is new in every log, and the whole of it where the contact list has a group without a record. */
   afterLogin(): void;
   /** Founds a group with the user as its owner; shown at once. */
-  create(name: string, members: readonly Did[]): Promise<GroupRecord>;
+  create(name: string, members: readonly Did[]): Promise<Group>;
   /** An own change: judged, stored as due, shown, and committed as soon as the gateway can be reached. */
   change(groupId: GroupId, change: GroupChange): Promise<Judged>;
   /** A group without a record: a provisional one, built from the log, which is asked for from the start. */
@@ -56,11 +57,13 @@ export type GroupLogs = {
   /** Asks for what is missing up to this commit; resolves when it was read, or could not be: at once where the user has left. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
   /** As the log has it, without what is still due here, and with what was read before and is missing there. */
-  logged(groupId: GroupId): GroupRecord | undefined;
+  logged(groupId: GroupId): Group | undefined;
   /** The last commit that was read. */
   seqOf(groupId: GroupId): number;
   /** When the gateway took the commit that put them out, if they have not come back. */
   wentAt(groupId: GroupId, did: Did): number | undefined;
+  /** How often they have left since then. */
+  leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether they were forbidden to write there when the gateway took what they wrote. */
   wasMuted(groupId: GroupId, did: Did, at: number): boolean;
   /** Who brought the user in, if they did not come by a link. */

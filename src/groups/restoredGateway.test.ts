@@ -4,7 +4,7 @@ import { asIfKilled, runGateway, temporaryFolder } from '../../server/testing/ru
 import { stubPage } from '../device/testing/stubPage';
 import { person } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
-import { commitCopy, encodeCommitBody } from '../protocol/groups/groupCommit';
+import { encodeCommit } from '../protocol/groups/groupCommit';
 import {
   didsOf,
   eventually,
@@ -97,7 +97,6 @@ test('whoever was removed since puts nobody out by the power that they had in th
   await ann.services.groupActions.handleKickMember(lab, eve.did, 'Eve');
   const others = [ann, bob, cal];
   for (const user of others) await eventually(() => expect(groupOf(user, lab)?.bannedDids).toEqual([eve.did]));
-  const record = groupOf(ann, lab)!;
 
   for (const user of others) goOffline(user);
   // Her app tells the gateway nothing of what it has read.
@@ -110,7 +109,7 @@ test('whoever was removed since puts nobody out by the power that they had in th
   for (const [i, { did }] of [bob, cal].entries()) {
     const proof = { id: `late ${i}`, number: i + 1, identityKey: crypto.ed25519Hex };
     const change = { kind: 'kick', did, name: '' } as const;
-    const payload = await encodeCommitBody({ ...commitCopy(record), change, proof }, crypto.signCommit);
+    const payload = await encodeCommit({ groupId: lab, change, proof }, crypto.signCommit);
     gateway.submitGroupCommit(lab, 1, payload);
   }
   await eventually(() => expect(filed).toBe(2));

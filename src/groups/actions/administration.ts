@@ -1,12 +1,13 @@
 /** What owner and admins change in a group. The reducer decides; here stands what the user reads when it says no. */
 
-import { includesDid, normalizeDid } from '../../foundation/did';
+import { normalizeDid } from '../../foundation/did';
 import { formatDisplayName } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, InviteLink } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { uploadAvatar } from '../../messaging/media/uploadPicture';
 import { isConnected } from '../../messaging/session';
+import { isBanned } from '../../protocol/groups/bans';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from '../../protocol/groups/groupPayloads';
 import {
@@ -106,7 +107,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       if (link) await services.groupLogs.learn(groupId, { inviteLink: link });
       const kick = { kind: 'kick', did, name: own.publicNameOf(did), link: link && committedLink(link) } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      const isSo = ({ bannedDids }: GroupRecord) => includesDid(bannedDids, did);
+      const isSo = ({ bannedDids }: GroupRecord) => isBanned(bannedDids, normalizeDid(did));
       void own.say(groupId, translate('toast.kickOut', { name }), { isSo, refusal: 'groupErr.notAdmin' });
     },
 

@@ -6,6 +6,7 @@ import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid, findGroup } from '../../messaging/contactList';
+import { isBanned } from '../../protocol/groups/bans';
 import { MAX_GROUP_MEMBERS } from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupServices';
 import type { OwnGroups } from './ownGroups';
@@ -32,7 +33,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       const { group } = own.open(groupId, 'groupErr.groupMissing');
       const added = [...toDidSet(dids)].filter((did) => !includesDid(group.members, did));
       if (!added.length) throw new ErrorForUser('groupErr.pickNewFriends');
-      const banned = added.find((did) => includesDid(group.bannedDids, did));
+      const banned = added.find((did) => isBanned(group.bannedDids, did));
       if (banned)
         throw new ErrorForUser('groupErr.removedBefore', { name: displayNameForDid(store.get().contacts, banned) });
       checkSize(group.members.length + added.length);

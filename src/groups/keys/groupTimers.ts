@@ -13,7 +13,10 @@ const HEARSAY = 1;
 const NEVER_CHOSEN = 2;
 
 /** Whoever may choose it also says that there is none: what a plain member told somebody new ends by that. */
-export function timerToTell({ timer, createdBy, admins }: GroupRecord, me: Did): GroupTimer | undefined {
+export function timerToTell(
+  { timer, createdBy, admins }: Omit<GroupRecord, 'bannedDids'>,
+  me: Did,
+): GroupTimer | undefined {
   if (timer || !canEditGroupInfo(groupRoleOf(me, createdBy, admins))) return timer;
   return { seconds: 0, setAt: NEVER_CHOSEN };
 }

@@ -1,6 +1,6 @@
 /** What one member sends another: invitations, keys, requests for them, and requests to be let in. */
 import type { SenderKeyDistribution } from '../../crypto/actions';
-import { includesDid, isGroupDid, sameDid } from '../../foundation/did';
+import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
 import { parseFields } from '../../foundation/readers';
 import type { ChatMessage, Did, GroupRecord } from '../../foundation/records';
@@ -10,6 +10,7 @@ import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
+import { isBanned } from '../../protocol/groups/bans';
 import { invitedPayload, kickPayload, type LetterTag, unsupportedPayload } from '../../protocol/groups/groupPayloads';
 import { type GroupPayload, type PayloadOf, parsePayload, readSoFar } from '../../protocol/groups/parseGroupPayload';
 import { readOfChain } from '../../protocol/groups/readOfChain';
@@ -76,7 +77,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
     // Whoever is removed while this is being read has seen the group already: a friend's is shown before its log is there.
-    const hasSeen = known || (!standing && (wasIn || includesDid(logged?.bannedDids, me())));
+    const hasSeen = known || (!standing && (wasIn || (logged && isBanned(logged.bannedDids, normalizeDid(me())))));
     if (!isGroupMember(logged, me())) return hasSeen ? undefined : groupLogs.forget(groupId);
     const isFromMember = isGroupMember(logged, senderDid);
     // Whoever has added somebody may leave at once.

@@ -52,7 +52,7 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
   const unfinished = new Map<GroupId, Did[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const othersIn = (group: GroupRecord) => withoutDid(group.members, store.get().myIdentity?.did);
+  const othersIn = (group: Pick<GroupRecord, 'members'>) => withoutDid(group.members, store.get().myIdentity?.did);
 
   /** The group as shown, if the user may write there. Who has not written to a group of strangers yet gives it nothing. */
   function openGroup(groupId: GroupId): GroupRecord | null {
@@ -142,8 +142,13 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
 
   /** The chain in use, noted as due for all of these. */
   async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
-    const { id } = await currentChain(group);
-    return (await chains.update(group.id, (all) => withDue(all, id, dids))).find((chain) => chain.id === id)!;
+    for (;;) {
+      const { id } = await currentChain(group);
+      const all = await chains.update(group.id, (all) => withDue(all, id, dids));
+      const chain = all.find((one) => one.id === id);
+      // Another tab may have made a newer one in between.
+      if (chain) return chain;
+    }
   }
 
   /** A new key for all, though nobody has gone. */

@@ -6,6 +6,9 @@ import { readFields, readText } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { withNotedMutes } from '../../protocol/groups/applyCommit';
+import { toRecord } from '../../protocol/groups/bans';
+import { toNotes, toPlain } from '../../protocol/groups/notes';
+import { readStoredLog, type StoredLog, toStoredLog } from '../../protocol/groups/storedLog';
 import type { GroupDeps } from '../groupServices';
 import { type GroupEntry, isIn, newEntry, shownRecord } from './groupEntry';
 import type { ReadChange } from './missing';
@@ -26,6 +29,18 @@ const signedIn = (entry: GroupEntry | undefined): Set<KvRecordKey> => {
 type Signed = { by: { did: Did }; id?: string; payload?: string };
 type Change = (entry: GroupEntry | undefined) => GroupEntry | undefined;
 
+type StoredEntry = Omit<GroupEntry, 'log' | 'numbersBefore' | 'standIn'> & {
+  log: StoredLog;
+  standIn?: GroupRecord;
+  numbersBefore?: StoredLog['numbers'];
+};
+const toStored = ({ log, numbersBefore, standIn, ...entry }: GroupEntry): StoredEntry => ({
+  ...entry,
+  log: toStoredLog(log),
+  numbersBefore: numbersBefore && toPlain(numbersBefore),
+  standIn: standIn && toRecord(standIn),
+});
+
 type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
   /** Something else is stored now, which the other tabs do not know yet. */
   written(id: GroupId): void;
@@ -40,9 +55,13 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
 
   /** Fields that came later are filled in. */
   function readEntry(stored: unknown): GroupEntry | undefined {
-    const { id, log, ...more } = (readFields(stored) ?? {}) as Partial<GroupEntry>;
+    const { id, log, numbersBefore, ...more } = (readFields(stored) ?? {}) as Partial<StoredEntry>;
     if (typeof id !== 'string' || !log || !readFields(log)) return undefined;
-    return newEntry(id, { ...more, log: withNotedMutes(log, now()) });
+    return newEntry(id, {
+      ...more,
+      log: withNotedMutes(readStoredLog(log), now()),
+      numbersBefore: numbersBefore && toNotes(numbersBefore),
+    });
   }
 
   /** The record, and with it the group's entry in the contact list: a deleted chat comes back only with the user themselves. */
@@ -103,7 +122,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
 
     /** Stored for the session that begins next, and not shown. */
     keep: (entry: GroupEntry): Promise<unknown> =>
-      next(() => kv.update(keyOf(entry.id), (stored) => (readEntry(stored) ? undefined : entry))),
+      next(() => kv.update(keyOf(entry.id), (stored) => (readEntry(stored) ? undefined : toStored(entry)))),
 
     /** Applies `change` to what is stored now. The same entry writes nothing, none deletes it. */
     update: (groupId: GroupId, change: Change, commits: readonly Signed[] = []): Promise<GroupEntry | undefined> =>
@@ -121,7 +140,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
             return payload && after.has(key) && !before.has(key) ? [[key, payload]] : [];
           });
           const gone = [...before].flatMap((key): [KvRecordKey, null][] => (after.has(key) ? [] : [[key, null]]));
-          return [[key, entry ?? null], ...came, ...gone];
+          return [[key, entry ? toStored(entry) : null], ...came, ...gone];
         });
         note(id, entry);
         if (entry !== old) written(id);

@@ -1,9 +1,11 @@
 import { describe, expect, test } from 'vitest';
-import type { Did, GroupRecord } from '../../foundation/records';
+import type { Did } from '../../foundation/records';
 import { applyCommit, emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
+import { type Group, toRecord } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { groupIdOf } from '../../protocol/groups/groupId';
 import { isLastWord } from '../../protocol/groups/lastWord';
+import { noteOf } from '../../protocol/groups/notes';
 import { groupRoleOf } from '../../protocol/groups/roles';
 import {
   beginEntry,
@@ -75,7 +77,7 @@ function play(seed: number, steps: number) {
       const entry = devices.get(me);
       if (!entry || (entry.goneAt !== undefined && !entry.due.length)) return;
       const log = truth();
-      const latest = log.record?.members.includes(me) ? log.seq : (log.went[me]?.seq ?? 0);
+      const latest = log.record?.members.includes(me) ? log.seq : (noteOf(log.went, me)?.seq ?? 0);
       const after = Math.max(0, entry.log.seq - 1);
       const answer = { commits: commits.slice(after, Math.min(latest, after + 3)), latest };
       const { entry: next, state, applied } = readOn(entry, answer, { me, takesAll: true }, ++time);
@@ -107,7 +109,7 @@ function play(seed: number, steps: number) {
       by: { did: isOthers ? due.by : me },
       at: ++time,
       change: said!.due.find((own) => own.id === id)?.change ?? change,
-      number: isOthers ? due.number : (entry.log.numbers[me] ?? 0) + 1,
+      number: isOthers ? due.number : (noteOf(entry.log.numbers, me) ?? 0) + 1,
       id,
       top: `${id} ${time}`,
       payload: 'signed',
@@ -135,7 +137,7 @@ function play(seed: number, steps: number) {
       by: { did },
       at: ++time,
       change: add,
-      number: (copies[place]!.numbers[did] ?? 0) + 1,
+      number: (noteOf(copies[place]!.numbers, did) ?? 0) + 1,
       top: `late ${time}`,
     };
     const after = commits.slice(former < 0 ? at : former + 1);
@@ -155,7 +157,7 @@ function play(seed: number, steps: number) {
     current.clear();
     const now = truth().record;
     if (!before || !now || chance(0.5)) return;
-    const roleIn = (record: GroupRecord, did: Did) =>
+    const roleIn = (record: Group, did: Did) =>
       isIn(record, did) ? ['member', 'admin', 'owner'].indexOf(groupRoleOf(did, record.createdBy, record.admins)) : -1;
     const former = PEOPLE.find((did) => roleIn(now, did) > Math.max(0, roleIn(before, did)));
     if (!former) return;
@@ -180,7 +182,7 @@ function play(seed: number, steps: number) {
       const id = `stolen ${++time}`;
       const log = truth();
       const next = { seq: log.seq + 1, by: { did: former }, at: time, change, id, top: id, payload: 'signed' };
-      const number = (log.numbers[former] ?? 0) + pick([1, 9]);
+      const number = (noteOf(log.numbers, former) ?? 0) + pick([1, 9]);
       const { log: after, verdict } = applyCommit(LAB, log, { ...next, number });
       commits.push({ ...next, number });
       copies.push(after);
@@ -272,7 +274,7 @@ test('whatever people change, and whatever the gateway forgets, all see the same
       if (!isIn(record, me)) expect(isIn(group, me), named).toBe(false);
       else {
         const same = { epoch: 1, lastCommitSeq: 0, split: undefined };
-        expect({ ...group, ...same }, named).toEqual({ ...record, ...same });
+        expect({ ...group, ...same }, named).toEqual({ ...toRecord(record!), ...same });
       }
     }
   }

@@ -27,10 +27,12 @@ import type {
   MessageId,
 } from '../../foundation/records';
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
+import { type Group, isBanned, toRecord } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
-import { withKnown } from '../../protocol/groups/lastWord';
+import { isLastWord, withKnown } from '../../protocol/groups/lastWord';
+import { noteOf } from '../../protocol/groups/notes';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
 import {
@@ -55,7 +57,7 @@ export type GroupEntry = {
   top?: string;
   /** The log was read to its end. Until then the group is shown as it was, or as somebody told it. */
   isWhole: boolean;
-  standIn?: GroupRecord;
+  standIn?: Group;
   due: readonly OwnChange[];
   done: readonly CommittedChange[];
   /** What the log said, and what of it the gateway's log lacks now. */
@@ -101,27 +103,31 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
   ...more,
 });
 
-export const isIn = (record: GroupRecord | undefined, did: Did): boolean =>
+export const isIn = (record: Group | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
 
 /** Its log still matters here. */
 export const isActive = ({ goneAt, due }: GroupEntry): boolean => goneAt === undefined || due.length > 0;
 
-const isOutside = (record: GroupRecord, me: Did) =>
-  !record.isClosed && !record.members.includes(me) && !record.bannedDids.includes(me);
+const isOutside = (record: Group, me: Did) =>
+  !record.isClosed && !record.members.includes(me) && !isBanned(record.bannedDids, me);
 
 /** As everybody made it, without what is still due here. While the log is read anew, as it was before. */
-export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): GroupRecord | undefined {
+export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Group | undefined {
   if (isWhole) return withMissing(log, missing);
   return standIn && !standIn.isProvisional ? standIn : log.record;
 }
 
 /** When the gateway took the change that put them out, if they have not come back. */
 export const wentAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
-  log.went[did]?.at ?? missing.findLast((one) => wentBy(one) === did)?.at;
+  noteOf(log.went, did)?.at ?? missing.findLast((one) => wentBy(one) === did)?.at;
 
-/** With the own changes that are still due. */
-function viewOf(entry: GroupEntry, me: Did): GroupRecord | undefined {
+/** How often they have left since then. */
+export const leavesSince = ({ read }: Pick<GroupEntry, 'read'>, did: Did, since: number): number =>
+  read.filter(({ by, change, at }) => change.kind === 'leave' && by === did && at > since).length;
+
+/** With the own changes that are still due, also where the user has left. */
+export function viewOf(entry: GroupEntry, me: Did): Group | undefined {
   const { id, isWhole, standIn, due } = entry;
   let record = isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
   for (const { change, byName, at } of due) {
@@ -131,12 +137,6 @@ function viewOf(entry: GroupEntry, me: Did): GroupRecord | undefined {
   }
   return record;
 }
-
-/** The group that goes with a commit, also where the user has left it. */
-export const committedRecord = (entry: GroupEntry, me: Did): GroupRecord | undefined => {
-  const record = viewOf(entry, me);
-  return record && { ...record, epoch: entry.epoch };
-};
 
 export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
@@ -149,12 +149,12 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   if (!record) return undefined;
   const { epoch, standing, links, log, isWhole, timer } = entry;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
-  const members = record.bannedDids.includes(me) ? [] : record.members;
+  const members = isBanned(record.bannedDids, me) ? [] : record.members;
   const split = isWhole && entry.split ? { ...entry.split, held: entry.missing.length } : undefined;
   const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
   const told = { standing, timer, inviteLink, split, waiting };
   const name = readLine(record.name, GROUP_NAME_LENGTH) ?? '';
-  return { ...record, ...told, name, members, epoch, lastCommitSeq: log.seq || undefined };
+  return { ...toRecord(record), ...told, name, members, epoch, lastCommitSeq: log.seq || undefined };
 }
 
 /** Whoever drops out knows the present key. */
@@ -166,7 +166,7 @@ function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): GroupEntry {
 }
 
 /** Only the end of the log tells whether the user belongs to the group, and whoever leaves before need not wait for that. */
-function viewOfLeaving(entry: GroupEntry, me: Did): GroupRecord {
+function viewOfLeaving(entry: GroupEntry, me: Did): Group {
   const record = viewOf(entry, me) ?? provisional(entry.id, {});
   return record.members.includes(me) ? record : { ...record, members: [...record.members, me] };
 }
@@ -184,12 +184,14 @@ export function withOwnChange(
     ? reduceGroup(record, own.change, by, own.at)
     : (foundGroup(entry.id, own.change, by, own.at) ?? 'refused');
   if (typeof verdict === 'string') return { entry, verdict };
-  const next = { ...entry, due: [...entry.due, { ...own, id: randomHex(8) }] };
+  const { change } = own;
+  const made = change.kind === 'add' || isLastWord(change) ? { ...change, keepsMutes: true as const } : change;
+  const next = { ...entry, due: [...entry.due, { ...own, change: made, id: randomHex(8) }] };
   return { entry: withEpoch(entry, next, me), verdict };
 }
 
 /** What is known of a group before its log was read. */
-const provisional = (id: GroupId, known: Partial<GroupRecord>): GroupRecord => ({
+const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => ({
   id: normalizeDid(id),
   name: known.name ?? '',
   members: known.members ?? [],
@@ -292,10 +294,10 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   // Somebody who belongs to the group lets in again who had left.
   if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
-  const { split, isWhole, standIn, numbersBefore = {} } = entry;
+  const { split, isWhole, standIn, numbersBefore } = entry;
   // Taken at another time: it was lost, and somebody has handed it in again.
   const isAgain = old?.digits !== undefined && old.at !== at;
-  const isNew = !old && verdict !== 'repeat' && number > (numbersBefore[did] ?? 0);
+  const isNew = !old && verdict !== 'repeat' && number > ((numbersBefore && noteOf(numbersBefore, did)) ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
   // What is shown until the end of a log that is read anew, follows.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;

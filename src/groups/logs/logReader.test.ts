@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Did, GroupId } from '../../foundation/records';
 import type { GroupChange } from '../../protocol/groups/groupChange';
-import { commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
+import { encodeCommit } from '../../protocol/groups/groupCommit';
 import { groupIdOf } from '../../protocol/groups/groupId';
 import { type GroupEntry, newEntry } from './groupEntry';
 import { createLogReader } from './logReader';
@@ -38,10 +38,8 @@ test('what the gateway lost is not given up before it has said what it takes', a
 
 test('the last change is no proof of all before it when somebody has handed it in once more', async () => {
   const payload = async (number: number, change: GroupChange) => {
-    const group = { id: LAB, name: 'Lab', members: [ANN, BOB], createdBy: ANN, createdAt: 1, bannedDids: [] };
     const proof = { id: `${number}`, number, identityKey: 'a'.repeat(64) };
-    const body = { ...commitCopy({ ...group, epoch: 1, protocolVersion: 1, muteAll: false }), change, proof };
-    return encodeCommitBody(body, async () => `${number}`.repeat(128));
+    return encodeCommit({ groupId: LAB, change, proof }, async () => `${number}`.repeat(128));
   };
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded = await payload(1, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB], link });

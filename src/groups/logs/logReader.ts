@@ -13,18 +13,19 @@ import { placeRows } from '../../messaging/placeMessages';
 import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
 import type { GroupChange } from '../../protocol/groups/groupChange';
-import { claimOf, commitCopy, encodeCommitBody } from '../../protocol/groups/groupCommit';
+import { claimOf, encodeCommit } from '../../protocol/groups/groupCommit';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
 import { isLastWord } from '../../protocol/groups/lastWord';
+import { noteOf } from '../../protocol/groups/notes';
 import type { Committed, GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
 import {
-  committedRecord,
   type GroupEntry,
   hasLeftElsewhere,
   isActive,
   nextToCommit,
+  viewOf,
   withLink,
   withoutUntold,
   withSaid,
@@ -226,7 +227,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     const next = entry && nextToCommit(entry, handing());
     const session = connected();
     const last = sent.get(id);
-    const record = entry && committedRecord(entry, entries.me());
+    const record = entry && viewOf(entry, entries.me());
     // Whoever leaves names all members, and may not have read the log to its end.
     if (!next || !record || !session || !entry.isWhole || !read.has(id) || last?.id === next.id) return;
     if (!entry.due.length && !hasAnswered(store.get(), id)) return;
@@ -241,7 +242,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       commitDue(id);
     }, REPEAT_AFTER_MS);
     sent.set(id, { id: next.id, timer });
-    const submit = (payload: string) => session.gateway.submitGroupCommit(id, record.epoch, payload);
+    const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
     if ('by' in next && next.by !== entries.me()) {
       const isStillNext = () => nextToCommit(entries.get(id) ?? entry, handing())?.id === next.id;
       const turn = Math.random() * record.members.length * TURN_MS;
@@ -251,12 +252,11 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       };
       return void setTimeout(() => handIn().catch(report), turn);
     }
-    const number = (entry.log.numbers[entries.me()] ?? 0) + 1;
+    const number = (noteOf(entry.log.numbers, entries.me()) ?? 0) + 1;
     const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };
     const byName = next.byName ?? store.get().myIdentity?.nickname ?? '';
-    const copy = { ...commitCopy(record), byName, proof };
     withPresentLink(id, next.change)
-      .then((change) => encodeCommitBody({ ...copy, change }, session.crypto.signCommit))
+      .then((change) => encodeCommit({ groupId: id, byName, change, proof }, session.crypto.signCommit))
       .then(submit)
       .catch(report);
   }

@@ -4,8 +4,9 @@
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
-import type { Did, GroupRecord } from '../../foundation/records';
+import type { Did } from '../../foundation/records';
 import { applyCommit, type Judgement, type LoggedGroup } from '../../protocol/groups/applyCommit';
+import { type Group, isBanned, withBan } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import {
   isLastWord,
@@ -15,6 +16,7 @@ import {
   withoutKnown,
   withReturned,
 } from '../../protocol/groups/lastWord';
+import { noteOf, toPlain } from '../../protocol/groups/notes';
 import { ownedBy, reduceGroup, withoutMember } from '../../protocol/groups/reduceGroup';
 
 /** A change as the log had it. */
@@ -95,28 +97,28 @@ export function olderDepartures(
   members: readonly Did[],
 ): ReadChange[] {
   const told = new Set(known.map(wentBy));
-  return Object.entries(went).flatMap(([did, { at, seq }]) => {
+  return Object.entries(toPlain(went)).flatMap(([did, { at, seq }]) => {
     if (!record || told.has(did) || members.includes(did)) return [];
-    const number = numbers[did] ?? 0;
-    const isBanned = record.bannedDids.includes(did);
-    const change: GroupChange = isBanned
+    const number = noteOf(numbers, did) ?? 0;
+    const isOut = isBanned(record.bannedDids, did);
+    const change: GroupChange = isOut
       ? { kind: 'kick', did, name: '', known: record.members, link: record.link }
       : { kind: 'leave' };
-    return [{ id: randomHex(8), by: isBanned ? record.createdBy : did, at, seq, number, change }];
+    return [{ id: randomHex(8), by: isOut ? record.createdBy : did, at, seq, number, change }];
   });
 }
 
 /** What it would make of the log, whatever its number. */
 const applied = (log: LoggedGroup, { change, by, byName, at }: ReadChange): { log: LoggedGroup; verdict: Judgement } =>
   applyCommit(log.record?.id ?? '', log, {
-    ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (log.numbers[by] ?? 0) + 1 },
+    ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (noteOf(log.numbers, by) ?? 0) + 1 },
   });
 
 const heirOf = ({ change }: ReadChange): Did | undefined =>
   change.kind === 'transfer' ? normalizeDid(change.did) : undefined;
 
 /** Whoever went has gone, and who was made the owner is, whatever this log says of those who did it. */
-function asDecided({ record: logged, ...log }: LoggedGroup, one: ReadChange): GroupRecord {
+function asDecided({ record: logged, ...log }: LoggedGroup, one: ReadChange): Group {
   const { change, by } = one;
   let { record } = withReturned({ ...log, record: logged! }, change, by);
   const heir = heirOf(one);
@@ -126,15 +128,15 @@ function asDecided({ record: logged, ...log }: LoggedGroup, one: ReadChange): Gr
   if (!gone) return logged!;
   if (record.members.includes(gone)) record = withoutMember(record, gone);
   if (change.kind !== 'kick') return record;
-  if (!record.bannedDids.includes(gone)) record = { ...record, bannedDids: [...record.bannedDids, gone] };
+  if (!isBanned(record.bannedDids, gone)) record = { ...record, bannedDids: withBan(record.bannedDids, gone) };
   return change.known ? withoutAddedBy(record, log.added, gone, change.known) : record;
 }
 
 /** Several ask for the same, and hundreds may be missing. */
-const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: GroupRecord }>();
+const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: Group }>();
 
 /** The group as the log has it, with what it lacks. */
-export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): GroupRecord | undefined {
+export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): Group | undefined {
   if (!log.record || !missing.length) return log.record;
   const known = lastAnswers.get(missing);
   if (known?.log === log) return known.record;
@@ -157,6 +159,7 @@ export function withoutVoided(
   const known = isLastWord(change) && change.known;
   if (!record || !known) return all;
   const silenced = silencedBy(record, change, by);
+  if (!silenced.length) return all;
   const isVoided = (one: ReadChange) =>
     one.change.kind === 'kick' && silenced.includes(one.by) && known.includes(normalizeDid(one.change.did));
   return all.some(isVoided) ? all.filter((one) => !isVoided(one)) : all;

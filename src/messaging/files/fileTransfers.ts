@@ -12,6 +12,7 @@ import { entryOf } from '../../foundation/entryOf';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import { translate } from '../../foundation/translate';
+import { withoutPlaces } from '../../foundation/withoutPlaces';
 import type { DirectLinks } from '../../gateway/direct/directLink';
 import {
   chunkCountOf,
@@ -208,8 +209,9 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
      * Offers it in this conversation, whichever is open when it has been read. It can be fetched from then on for as long as the app
      * is open. False when nothing may be sent there; fails when the file cannot be read.
      */
-    async offer(did: Did, file: File, tell?: (share: number) => void): Promise<boolean> {
+    async offer(did: Did, chosen: File, tell?: (share: number) => void): Promise<boolean> {
       const { session } = services;
+      const file = await withoutPlaces(chosen);
       const manifest = await createManifest(did, file, tell);
       if (!session || services.session !== session) throw new Error('The account has been closed');
       if (!services.messageSender.mayAttach(did)) return false;

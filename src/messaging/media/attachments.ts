@@ -3,6 +3,7 @@ import { Haptics } from '../../device/haptics';
 import type { Store } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did } from '../../foundation/records';
+import { withoutPlaces } from '../../foundation/withoutPlaces';
 import { serializePendingMedia } from '../../protocol/media';
 import type { MessageSender } from '../sending/messageSender';
 import { checkFile, goesDirectly, isPicture } from './fileTypes';
@@ -60,7 +61,10 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     if (!store.get().storedStateLoaded) await whenLoaded(store);
     if (!files.length || !services.messageSender.mayAttach(did)) return false;
     const large = files.filter(goesDirectly);
-    const others = files.filter((file) => !goesDirectly(file));
+    // One that cannot be read any more is refused below.
+    const others = await Promise.all(
+      files.filter((file) => !goesDirectly(file)).map((file) => withoutPlaces(file).catch(() => file)),
+    );
     if (large.length) offerLarge(did, large);
     if (others.length) Haptics.trigger('light');
     if (others.length && notice) services.toast(notice);

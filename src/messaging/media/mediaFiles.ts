@@ -12,7 +12,11 @@ import { chunksOf, openChunk } from './sealedChunks';
 
 type Deps = {
   store: Store;
-  services: { session: object | null; mediaCache: MediaCache; mediaOutbox: Pick<MediaOutbox, 'contentOf'> };
+  services: {
+    session: object | null;
+    mediaCache: MediaCache;
+    mediaOutbox: Pick<MediaOutbox, 'contentOf' | 'preparedOf'>;
+  };
 };
 
 /** What others sent may only be shown as what it is. */
@@ -110,7 +114,14 @@ export function createMediaFiles({ store, services }: Deps) {
     /** Loads a file for `shownMedia`. */
     async load(media: AnyMedia, isWanted: boolean): Promise<Blob | 'onRequest' | 'file'> {
       const here = await onDevice(media);
-      if (here) return showable(media, here);
+      if (here) {
+        const shown = await showable(media, here);
+        if (shown !== 'file' || media.type === 'media_v1') return shown;
+        // As the camera made it, it may be larger than anything that others send, or of a kind that only this browser reads.
+        const own = await services.mediaOutbox.preparedOf(media.id);
+        if (!own) throw new Error('It has left meanwhile');
+        return showable(media, own);
+      }
       if (!isWanted && !(await comesByItself(media))) return 'onRequest';
       return showable(media, await download(media));
     },

@@ -6,6 +6,7 @@ import { keepQuiet } from '../../gateway/testing/quiet';
 import { MEDIA_CHUNK_BYTES, parseMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { BEA, messagingStore, T } from '../testing/fixtures';
 import { createMediaCache } from './mediaCache';
+import { createMediaFiles } from './mediaFiles';
 import { createMediaOutbox, percentsOf } from './mediaOutbox';
 import { openChunk } from './sealedChunks';
 
@@ -156,6 +157,44 @@ test('a photo waits as it was chosen until it is made smaller, also by the next 
   expect(sent).toHaveLength(1);
   await next.takeBack(T);
   expect((await kv.getMany({ prefix: `halvex_media_outbox_v1:` })).size).toBe(0);
+});
+
+test('a photo that is too large to be shown shows as what is sent of it, once that is there', async () => {
+  const png = (width: number, height: number) => {
+    const bytes = new Uint8Array(40);
+    bytes.set([0x89, ...new TextEncoder().encode('PNG')]);
+    new DataView(bytes.buffer).setUint32(16, width);
+    new DataView(bytes.buffer).setUint32(20, height);
+    return new Blob([bytes]);
+  };
+  const small = png(1_280, 960);
+  const store = messagingStore();
+  const kv = createMemoryKv();
+  const mediaCache = createMediaCache({ kv, now: () => T } as never);
+  const mediaOutbox = createMediaOutbox({
+    store,
+    kv,
+    now: () => T,
+    prepare: async () => ({ content: small, mime: 'image/png', name: 'photo.png' }),
+    services: { session: null, mediaCache } as never,
+  });
+  const pending = {
+    type: 'pending_media_v1',
+    id: T,
+    size: 40,
+    mime: 'image/png',
+    name: 'a.png',
+    state: 'queued',
+  } as const;
+  const text = serializePendingMedia(pending);
+  await mediaOutbox.add({ id: T, text }, BEA, {
+    content: png(6_000, 4_000),
+    mime: 'image/png',
+    name: 'a.png',
+    isRaw: true,
+  });
+  const files = createMediaFiles({ store, services: { session: null, mediaCache, mediaOutbox } });
+  expect(await files.load(pending, false)).toMatchObject({ size: small.size, type: 'image/png' });
 });
 
 test('how far a file came is known while there is no line, and by the next page', async () => {

@@ -231,6 +231,12 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   return {
     flush,
     contentOf,
+    /** As it will leave: photos are made smaller first. */
+    async preparedOf(id: MessageId): Promise<Blob | null> {
+      const job = (await queue.getAll()).find((one) => one.id === id);
+      if (job?.isRaw) await prepared(job).catch(() => 'tried again in its turn');
+      return contentOf(id);
+    },
     getAll: queue.getAll,
 
     /** Nothing is lost from here on. What is given up from the start waits for the user's word. */

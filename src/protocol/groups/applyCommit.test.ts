@@ -3,6 +3,7 @@ import type { Did } from '../../foundation/records';
 import { applyCommit, emptyLog, type LoggedGroup, wasMuted, withNotedMutes } from './applyCommit';
 import type { GroupChange } from './groupChange';
 import { groupIdOf } from './groupId';
+import { noteOf } from './notes';
 import { parsePayload } from './parseGroupPayload';
 
 const [ANN, BOB, CAL, DAN] = [1, 2, 3, 4].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did, Did];
@@ -16,7 +17,13 @@ function logOf(members: readonly Did[], ...made: readonly Made[]): LoggedGroup {
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [...members], link };
   return [[0, ANN, founded] as Made, ...made].reduce((log, [minute, did, change]) => {
-    const next = { seq: log.seq + 1, by: { did }, at: minute * MINUTE, change, number: (log.numbers[did] ?? 0) + 1 };
+    const next = {
+      seq: log.seq + 1,
+      by: { did },
+      at: minute * MINUTE,
+      change,
+      number: (noteOf(log.numbers, did) ?? 0) + 1,
+    };
     return applyCommit(LAB, log, next).log;
   }, emptyLog);
 }
@@ -57,11 +64,43 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     ],
     { did: CAL, heard: [5, 40], silent: [15] },
   ],
+  [
+    'who is back with their mute, once that has ended or an admin has lifted it',
+    [
+      [10, ANN, mute(CAL, 90)],
+      [20, CAL, { kind: 'leave' }],
+      [30, BOB, { kind: 'add', dids: [CAL], names: [''], keepsMutes: true }],
+      [50, ANN, mute(CAL, -1)],
+      [55, ANN, mute(CAL, 70)],
+      [60, CAL, { kind: 'leave' }],
+      [65, BOB, { kind: 'add', dids: [CAL], names: [''], keepsMutes: true }],
+    ],
+    { did: CAL, heard: [5, 75], silent: [59, 66, 69] },
+  ],
 ])('is heard: %s', (_, made, { did, heard, silent }) => {
   const log = logOf([BOB, CAL, DAN], ...made);
   const isHeard = (minute: number) => !wasMuted(log, did, minute * MINUTE);
   expect(heard.filter((minute) => !isHeard(minute))).toEqual([]);
   expect(silent.filter(isHeard)).toEqual([]);
+});
+
+test.each<[string, GroupChange]>([
+  ['leaves and follows the link', { kind: 'add', dids: [CAL], names: [''], byLink: true, keepsMutes: true }],
+  [
+    'was put out by somebody who had no say',
+    { kind: 'kick', did: DAN, name: '', known: [ANN, BOB, CAL, DAN], keepsMutes: true },
+  ],
+])('who is muted stays so, also who %s', (_, back) => {
+  const goes: Made =
+    back.kind === 'add' ? [20, CAL, { kind: 'leave' }] : [20, DAN, { kind: 'kick', did: CAL, name: '' }];
+  const muted: Made[] = [
+    [5, ANN, { kind: 'admins', dids: [DAN] }],
+    [10, ANN, mute(CAL, 0)],
+  ];
+  const log = logOf([BOB, CAL, DAN], ...muted, goes, [30, ANN, back]);
+  expect(log.record?.members).toContain(CAL);
+  expect(log.record?.mutedMembers).toEqual({ [CAL]: 0 });
+  expect([15, 40].map((minute) => wasMuted(log, CAL, minute * MINUTE))).toEqual([true, true]);
 });
 
 test('who was muted before mutes were noted is not heard from the first look on, and nobody is muted for it', () => {

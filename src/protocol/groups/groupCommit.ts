@@ -1,29 +1,23 @@
 /**
- * One entry of a group's log: what its sender changed, signed. Older apps take the group from the copy that goes with it; for all
- * others the change alone counts.
+ * One entry of a group's log: what its sender changed, signed, and nothing else of the group. With a copy of it, as former versions
+ * sent one along, whoever makes a group large enough would leave no room for any change.
  */
 import { fromHex, fromUtf8, toHex, utf8 } from '../../foundation/bytes';
-import { normalizeDid, sameDid } from '../../foundation/did';
+import { sameDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   parseFields,
-  readDid,
   readFields,
   readGroupId,
   readLine,
-  readList,
-  readNumber,
   readText,
-  readTime,
   readWhole,
 } from '../../foundation/readers';
-import type { Did, GroupId, GroupNotice, GroupRecord, MediaDescriptor, Time } from '../../foundation/records';
-import { readMediaDescriptor } from '../media';
+import type { GroupId } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './protocolVersion';
 import { readGroupChange } from './readGroupChange';
-import { readNotice } from './readNotice';
 
 /** What makes a commit its sender's own, and new. */
 export type CommitProof = {
@@ -35,31 +29,15 @@ export type CommitProof = {
   signature: string;
 };
 
-export type GroupCommitBody = {
-  kind: 'sk_dist_v1';
-  protocolVersion: number;
+/** What somebody changes, before they sign it. `byName`: what they call themselves. */
+export type UnsignedCommit = {
   groupId: GroupId;
-  groupName: string;
-  members: Did[];
-  createdBy: Did;
-  createdAt: Time;
-  avatarRef?: MediaDescriptor;
-  notice?: GroupNotice;
-  bannedDids?: Did[];
-  epoch?: number;
-  admins?: Did[];
-  /** What the sender calls themselves. */
   byName?: string;
-  change?: GroupChange;
-  proof?: CommitProof;
+  change: GroupChange;
+  proof: Omit<CommitProof, 'signature'>;
 };
 
-/** `signed` is the text under the signature. */
-export type DecodedCommit =
-  | { status: 'ok'; body: GroupCommitBody; signed: string }
-  | { status: 'unsupported'; protocolVersion: number }
-  | { status: 'invalid' };
-
+const KIND = 'sk_dist_v1';
 const SIGNATURE = /^[0-9a-f]{128}$/;
 /** Ours have four. Thousands can be written on some devices alone, and everybody has to read the same. */
 const MOST_LEVELS = 32;
@@ -73,31 +51,12 @@ function signedText({ proof, ...body }: Fields): string {
   return JSON.stringify({ ...body, proof: claims });
 }
 
-type Unsigned = Omit<GroupCommitBody, 'proof'> & { proof: Omit<CommitProof, 'signature'> };
-
 /** `sign` answers with the signature in hex. */
-export async function encodeCommitBody(body: Unsigned, sign: (text: string) => Promise<string>): Promise<string> {
+export async function encodeCommit(commit: UnsignedCommit, sign: (text: string) => Promise<string>): Promise<string> {
+  const body = { kind: KIND, protocolVersion: GROUP_PROTOCOL_VERSION, ...commit };
   const signature = await sign(signedText(body));
   return toHex(utf8(JSON.stringify({ ...body, proof: { ...body.proof, signature } })));
 }
-
-/** The copy of a group that goes with a change of it. */
-export const commitCopy = (group: GroupRecord): Omit<GroupCommitBody, 'proof' | 'change'> => ({
-  kind: 'sk_dist_v1',
-  protocolVersion: GROUP_PROTOCOL_VERSION,
-  groupId: group.id,
-  groupName: group.name,
-  members: group.members,
-  createdBy: group.createdBy,
-  createdAt: group.createdAt,
-  avatarRef: group.avatarRef,
-  notice: group.notice,
-  bannedDids: group.bannedDids,
-  epoch: group.epoch,
-  admins: group.admins,
-});
-
-const dids = (value: unknown) => readList(value, 5_000, readDid);
 
 function readProof(value: unknown): CommitProof | undefined {
   const proof = readFields(value);
@@ -108,41 +67,15 @@ function readProof(value: unknown): CommitProof | undefined {
   return { id, number, identityKey: identityKey!, signature: signature! };
 }
 
-export function decodeCommitBody(payloadHex: string): DecodedCommit {
-  const bytes = fromHex(payloadHex);
-  const fields = parseFields((bytes && fromUtf8(bytes)) ?? '');
-  const groupId = readGroupId(fields?.groupId);
-  if (fields?.kind !== 'sk_dist_v1' || !groupId || !isFlat(fields)) return { status: 'invalid' };
-  const version = checkGroupProtocolVersion(fields.protocolVersion);
-  if (!version.ok) return { status: 'unsupported', protocolVersion: version.version };
-  const createdAt = readTime(fields.createdAt) ?? Date.now();
-  const createdBy = normalizeDid(readDid(fields.createdBy) ?? '');
-  const body: GroupCommitBody = {
-    kind: 'sk_dist_v1',
-    protocolVersion: version.version,
-    groupId,
-    groupName: readText(fields.groupName)?.trim() ?? '',
-    members: dids(fields.members) ?? [],
-    createdBy,
-    createdAt,
-    avatarRef: readMediaDescriptor(fields.avatarRef) ?? undefined,
-    notice: readNotice(fields.notice, { createdAt, createdBy }),
-    bannedDids: dids(fields.bannedDids),
-    epoch: readNumber(fields.epoch),
-    admins: dids(fields.admins),
-    byName: readLine(fields.byName, MAX_TOLD_NAME_LENGTH),
-    change: readGroupChange(fields.change) ?? undefined,
-    proof: readProof(fields.proof),
-  };
-  return { status: 'ok', body, signed: signedText(fields) };
-}
-
-/** What a commit is worth to whoever keeps a log; null when it says nothing about this group. */
+/** What a commit is worth to whoever keeps a log. `signed` is the text under the signature. */
 export type Claim = { change: GroupChange; byName: string; proof: CommitProof; signed: string };
 
+/** Null when it says nothing about this group. */
 export function claimOf(groupId: GroupId, payloadHex: string): Claim | null {
-  const decoded = decodeCommitBody(payloadHex);
-  if (decoded.status !== 'ok' || !sameDid(decoded.body.groupId, groupId)) return null;
-  const { change, proof, byName = '' } = decoded.body;
-  return change && proof ? { change, proof, byName, signed: decoded.signed } : null;
+  const bytes = fromHex(payloadHex);
+  const fields = parseFields((bytes && fromUtf8(bytes)) ?? '');
+  if (fields?.kind !== KIND || !sameDid(readGroupId(fields.groupId), groupId) || !isFlat(fields)) return null;
+  const [change, proof] = [readGroupChange(fields.change), readProof(fields.proof)];
+  if (!change || !proof || !checkGroupProtocolVersion(fields.protocolVersion).ok) return null;
+  return { change, proof, byName: readLine(fields.byName, MAX_TOLD_NAME_LENGTH) ?? '', signed: signedText(fields) };
 }

@@ -5,6 +5,7 @@ import { parsePayload } from './parseGroupPayload';
 import { readGroupChange } from './readGroupChange';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
+const BOB = `did:quor:${'b'.repeat(32)}`;
 const LAB = 'did:quor:group:0123456789abcdef';
 const json = (fields: object) => JSON.stringify(fields);
 
@@ -39,6 +40,8 @@ test('what is written is read again, cut to its lengths', () => {
     [payloads.keySyncPayload('Lab', 3, 'onchain'), { term: 'onchain', seq: 3 }],
   ];
   for (const [text, fields] of cases) expect(parsePayload(text)).toMatchObject(fields);
+  // An admin could otherwise make it as long as they please.
+  expect(payloads.invitePayload({ ...group, bannedDids: [BOB] })).not.toContain(BOB);
 });
 
 test('names from others are one line that turns no letters around, also in changes of a group', () => {

@@ -4,15 +4,8 @@
  */
 import { normalizeDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import type {
-  Did,
-  GroupId,
-  GroupRecord,
-  GroupTimer,
-  InviteLink,
-  MediaDescriptor,
-  Time,
-} from '../../foundation/records';
+import type { Did, GroupId, GroupTimer, InviteLink, MediaDescriptor, Time } from '../../foundation/records';
+import type { Group } from './bans';
 import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion } from './protocolVersion';
 
 export const GROUP_NAME_LENGTH = 32;
@@ -57,8 +50,11 @@ const cut = (name: string) => name.slice(0, MAX_TOLD_NAME_LENGTH);
 const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 
-/** `at`: when the user let them in, and so before whatever they wrote there since. */
-export const invitePayload = (group: GroupRecord, { at, ...soFar }: KnownSoFar & { at?: Time } = {}): string => {
+/**
+ * `at`: when the user let them in, and so before whatever they wrote there since. Whoever was removed stands in the log, and there may be
+ * thousands.
+ */
+export const invitePayload = (group: Group, { at, ...soFar }: KnownSoFar & { at?: Time } = {}): string => {
   const protocolVersion = parseGroupProtocolVersion(group.protocolVersion);
   return payload('group_invite', {
     protocolVersion,
@@ -71,7 +67,6 @@ export const invitePayload = (group: GroupRecord, { at, ...soFar }: KnownSoFar &
     crypto: groupSuiteForVersion(protocolVersion) ?? 'sender_keys_v1',
     avatarRef: group.avatarRef,
     notice: group.notice,
-    bannedDids: group.bannedDids ?? [],
     muteAll: Boolean(group.muteAll),
     admins: group.admins ?? [],
     ...soFar,

@@ -5,12 +5,14 @@
  * with them, and whom they have put out comes back.
  */
 import { normalizeDid } from '../../foundation/did';
-import type { Did, GroupRecord, Time } from '../../foundation/records';
-import type { GroupChange, Known } from './groupChange';
+import type { Did, Time } from '../../foundation/records';
+import { type Group, listOf } from './bans';
+import type { GroupChange } from './groupChange';
+import { type Notes, noteOf, withNotes } from './notes';
 import { withoutMember } from './reduceGroup';
 import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
 
-export type LastWord = Extract<GroupChange, Known>;
+export type LastWord = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins' | 'transfer' }>;
 
 /** When the gateway took the change that put somebody out, and who did it if it was not they themselves. */
 export type Gone = { at: Time; seq: number; by?: Did };
@@ -20,11 +22,11 @@ export type Said = { last: number; vain: readonly Vain[] };
 type Vain = readonly [number: number, about: Did];
 
 type Logged = {
-  record?: GroupRecord;
-  numbers: Readonly<Record<Did, number>>;
-  went: Readonly<Record<Did, Gone>>;
-  added?: Readonly<Record<Did, Did>>;
-  lastWords?: Readonly<Record<string, Said>>;
+  record?: Group;
+  numbers: Notes<number>;
+  went: Notes<Gone>;
+  added: Notes<Did>;
+  lastWords: Notes<Said>;
 };
 
 const KINDS: Readonly<Record<LastWord['kind'], true>> = { kick: true, leave: true, admins: true, transfer: true };
@@ -55,9 +57,9 @@ const aboutWhom = (change: LastWord): Did => (change.kind === 'transfer' ? norma
  * number once the gateway has lost it.
  */
 export function isNew({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
-  if (number > (numbers[by] ?? 0)) return true;
+  if (number > (noteOf(numbers, by) ?? 0)) return true;
   if (!isLastWord(change) || !change.known) return false;
-  const { last, vain } = lastWords?.[slotOf(change.kind, by)] ?? NOTHING;
+  const { last, vain } = noteOf(lastWords, slotOf(change.kind, by)) ?? NOTHING;
   const about = aboutWhom(change);
   return number > last && !vain.some((one) => one[0] === number && one[1] === about);
 }
@@ -69,24 +71,20 @@ export function lastWordsAfter(
   { by, number, isVain, voided }: { by: Did; number: number; isVain: boolean; voided: readonly Did[] },
 ): Logged['lastWords'] {
   if (!isLastWord(change)) return lastWords;
-  const next = { ...lastWords };
+  const next = new Map<string, Said>();
   const slot = slotOf(change.kind, by);
-  const { last, vain } = next[slot] ?? NOTHING;
+  const { last, vain } = noteOf(lastWords, slot) ?? NOTHING;
   if (isVain) {
     const all: Vain[] = [...vain, [number, aboutWhom(change)]];
     const [over = 0] = (all.length > MOST_VAIN && all.shift()) || [];
-    next[slot] = { last: Math.max(last, over), vain: all };
-  } else if (change.kind !== 'kick') next[slot] = { last: number, vain };
-  for (const did of voided) next[slotOf('kick', did)] = { last: numbers[did] ?? 0, vain: [] };
-  return next;
+    next.set(slot, { last: Math.max(last, over), vain: all });
+  } else if (change.kind !== 'kick') next.set(slot, { last: number, vain });
+  for (const did of voided) next.set(slotOf('kick', did), { last: noteOf(numbers, did) ?? 0, vain: [] });
+  return withNotes(lastWords, next);
 }
 
 /** Who has no say any more, or less of it. */
-export function silencedBy(
-  { members, createdBy, admins = [] }: GroupRecord,
-  change: LastWord,
-  by: Did,
-): readonly Did[] {
+export function silencedBy({ members, createdBy, admins = [] }: Group, change: LastWord, by: Did): readonly Did[] {
   switch (change.kind) {
     case 'kick':
     case 'leave': {
@@ -106,14 +104,16 @@ export function silencedBy(
 
 /** Whom they had put out, as members without a say, and whose removals are void by that. */
 export function withReturned(
-  { record, went, added }: Logged & { record: GroupRecord },
+  { record, went, added }: Logged & { record: Group },
   change: GroupChange,
   by: Did,
-): { record: GroupRecord; voided: readonly Did[] } {
+): { record: Group; voided: readonly Did[] } {
   const known = knownIn(change);
   const silenced = new Set(known && silencedBy(record, change as LastWord, by));
-  const isBack = (did: Did) => went[did]?.by !== undefined && silenced.has(went[did].by) && !silenced.has(did);
-  const all = [...new Set(known)].filter((did) => !record.members.includes(did) && isBack(did));
+  if (!silenced.size) return { record, voided: [] };
+  const removerOf = (did: Did) => noteOf(went, did)?.by;
+  const isBack = (did: Did) => silenced.has(removerOf(did) ?? '') && !silenced.has(did);
+  const all = [...new Set(known)].filter((did) => isBack(did) && !record.members.includes(did));
   if (!all.length) return { record, voided: [] };
   // Nobody keeps them out by filling the group with others, who go now.
   const gone = change.kind === 'kick' ? normalizeDid(change.did) : change.kind === 'leave' ? by : '';
@@ -125,9 +125,9 @@ export function withReturned(
     record: {
       ...record,
       members: [...record.members, ...back],
-      bannedDids: record.bannedDids.filter((did) => !back.includes(did)),
+      bannedDids: listOf(record.bannedDids).filter((did) => !back.includes(did)),
     },
-    voided: [...new Set(back.map((did) => went[did]!.by!))],
+    voided: [...new Set(back.map((did) => removerOf(did)!))],
   };
 }
 
@@ -135,17 +135,11 @@ export function withReturned(
  * Without those whom somebody who is put out has added, and whom these have, but for those who are `known` or were appointed. So nobody
  * comes in by a change that was dated back to before a removal.
  */
-export function withoutAddedBy(
-  record: GroupRecord,
-  added: Logged['added'],
-  did: Did,
-  known: readonly Did[],
-): GroupRecord {
-  const stay = new Set(known);
-  const mayGo = (one: Did) => !stay.has(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';
+export function withoutAddedBy(record: Group, added: Logged['added'], did: Did, known: readonly Did[]): Group {
+  const mayGo = (one: Did) => !known.includes(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';
   const going = new Set([did]);
   for (const one of going)
-    for (const member of record.members) if (added?.[member] === one && mayGo(member)) going.add(member);
+    for (const member of record.members) if (noteOf(added, member) === one && mayGo(member)) going.add(member);
   if (going.size === 1) return record;
   const stays = ([one]: [Did, unknown]) => !going.has(one);
   return {

@@ -28,15 +28,11 @@ import { readNotice } from './readNotice';
 import { readOfChain } from './readOfChain';
 import { MAX_GROUP_MEMBERS } from './roles';
 
-/** Whoever was removed stays on that list, so it may be longer than a group. */
-const MOST_DIDS = 5_000;
-
 const did = (value: unknown): Did | undefined => {
   const read = readDid(value);
   return read && normalizeDid(read);
 };
-const dids = (value: unknown, most = MOST_DIDS): Did[] | undefined =>
-  readList(value, most, (entry) => did(entry) || null);
+const dids = (value: unknown): Did[] | undefined => readList(value, MAX_GROUP_MEMBERS, (entry) => did(entry) || null);
 const name = (value: unknown): string => readLine(value, MAX_TOLD_NAME_LENGTH) ?? '';
 const actor = (fields: Fields) => ({ byDid: did(fields.byDid) ?? '', byName: name(fields.byName) });
 const whole = (value: unknown) => readWhole(typeof value === 'string' && value.trim() ? Number(value) : value);
@@ -81,14 +77,13 @@ const READERS = {
       epoch: Math.max(1, readWhole(fields.epoch) ?? 1),
       groupId,
       groupName: readLine(fields.groupName, GROUP_NAME_LENGTH) ?? '',
-      members: dids(fields.members, MAX_GROUP_MEMBERS) ?? [],
+      members: dids(fields.members) ?? [],
       createdBy,
       createdAt,
       avatarRef: readMediaDescriptor(fields.avatarRef) ?? undefined,
       notice: readNotice(fields.notice, { createdAt, createdBy }),
-      bannedDids: dids(fields.bannedDids),
       muteAll: readBoolean(fields.muteAll),
-      admins: dids(fields.admins, MAX_GROUP_MEMBERS),
+      admins: dids(fields.admins),
       at: readTime(fields.at),
       ...readSoFar(fields),
     };
@@ -144,7 +139,7 @@ const READERS = {
   },
   group_add(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
-    const added = dids(fields.added, MAX_GROUP_MEMBERS)?.filter(isUserDid);
+    const added = dids(fields.added)?.filter(isUserDid);
     if (!groupId || !added) return null;
     const addedNames = readList(fields.addedNames, MAX_GROUP_MEMBERS, (entry) => name(readAsText(entry)));
     return {
@@ -190,7 +185,7 @@ const READERS = {
       : null;
   },
   group_set_admins(fields: Fields) {
-    const [groupId, admins] = [readGroupId(fields.groupId), dids(fields.admins, MAX_GROUP_MEMBERS)];
+    const [groupId, admins] = [readGroupId(fields.groupId), dids(fields.admins)];
     return groupId && admins ? { kind: 'group_set_admins' as const, groupId, admins, ...actor(fields) } : null;
   },
   group_mute_member(fields: Fields) {

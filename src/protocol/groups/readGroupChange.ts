@@ -3,7 +3,7 @@ import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import { type Fields, readBoolean, readDid, readFields, readLine, readList, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
-import type { CommittedLink, GroupChange, Known } from './groupChange';
+import type { CommittedLink, GroupChange, Known, Returning } from './groupChange';
 import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { readEnd } from './readEnd';
 import { MAX_GROUP_MEMBERS } from './roles';
@@ -23,9 +23,11 @@ function link(value: unknown): CommittedLink | undefined {
   return { hash, expiresAt: readEnd(fields?.expiresAt) ?? 0 };
 }
 
+const returning = ({ keepsMutes }: Fields): Returning => (keepsMutes === true ? { keepsMutes } : {});
+
 function known(fields: Fields): Known {
   const members = dids(fields.known);
-  return members ? { known: members } : {};
+  return { ...(members && { known: members }), ...returning(fields) };
 }
 
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
@@ -49,7 +51,8 @@ const READERS: Readers = {
   add(fields) {
     const added = dids(fields.dids);
     const names = readList(fields.names, MAX_GROUP_MEMBERS + 1, name) ?? [];
-    return added ? { kind: 'add', dids: added, names, ...(fields.byLink === true && { byLink: true }) } : null;
+    if (!added) return null;
+    return { kind: 'add', dids: added, names, ...(fields.byLink === true && { byLink: true }), ...returning(fields) };
   },
   kick(fields) {
     const [kicked, invite] = [did(fields.did), link(fields.link)];

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Did, GroupRecord } from '../../foundation/records';
+import { type Group, toRecord } from './bans';
 import type { GroupChange } from './groupChange';
 import { groupIdOf } from './groupId';
 import { parsePayload } from './parseGroupPayload';
@@ -13,7 +14,7 @@ const newLink = { hash: 'b'.repeat(64), expiresAt: 0 };
 const create: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [BEN, CAL, DEA], link };
 const LAB = groupIdOf(ANN, 'r');
 const founded = foundGroup(LAB, create, { did: ANN }, 7)!;
-const lab: GroupRecord = { ...founded.record, admins: [BEN] };
+const lab: GroupRecord = { ...toRecord(founded.record), admins: [BEN] };
 
 test('only its founder can begin the log of a group', () => {
   expect(founded.record).toMatchObject({ name: 'Lab', createdBy: ANN, members: [ANN, BEN, CAL, DEA], epoch: 1, link });
@@ -58,8 +59,8 @@ const effects: [what: string, by: Did, change: GroupChange, next: Partial<GroupR
 ];
 test.each(effects)('%s', (_what, by, change, next) => {
   const verdict = reduceGroup(lab, readGroupChange(JSON.parse(JSON.stringify(change)))!, { did: by, name: 'Who' }, 9);
-  expect(verdict).toMatchObject({ record: next });
-  const { record, row } = verdict as { record: GroupRecord; row: string };
+  const { record, row } = verdict as { record: Group; row: string };
+  expect(toRecord(record)).toMatchObject(next);
   expect(parsePayload(row)).toMatchObject({ groupId: LAB });
   if (change.kind !== 'leave')
     expect(reduceGroup(record, change, { did: by }, 9)).toSatisfy((next) => typeof next === 'string');
@@ -94,7 +95,7 @@ test.each<GroupChange>([{ kind: 'transfer', did: BEN, name: '' }, { kind: 'leave
   'who was muted may speak again as the owner: $kind',
   (change) => {
     const muted = { ...lab, mutedMembers: { [BEN]: 0, [CAL]: 0 } };
-    const { record } = reduceGroup(muted, change, { did: ANN }, 9) as { record: GroupRecord };
+    const { record } = reduceGroup(muted, change, { did: ANN }, 9) as { record: Group };
     expect(record.mutedMembers).toEqual({ [CAL]: 0 });
   },
 );

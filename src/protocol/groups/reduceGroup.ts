@@ -4,7 +4,8 @@
  */
 import { normalizeDid, PERSON_DID, sameDid, toDidSet, withoutDid } from '../../foundation/did';
 import { normalizeGroupName } from '../../foundation/groupName';
-import type { Did, GroupId, GroupRecord } from '../../foundation/records';
+import type { Did, GroupId } from '../../foundation/records';
+import { type Group, isBanned, withBan } from './bans';
 import type { GroupChange } from './groupChange';
 import { groupIdOf } from './groupId';
 import {
@@ -38,7 +39,7 @@ import {
 } from './roles';
 
 /** The group afterwards, and the text of the row that tells of it; some changes are not told. */
-export type Reduced = { record: GroupRecord; row?: string };
+export type Reduced = { record: Group; row?: string };
 export type Verdict = Reduced | 'repeat' | 'refused';
 
 /** Who made a change, as its signature proves, and what they call themselves. */
@@ -53,7 +54,7 @@ export function foundGroup(groupId: GroupId, change: GroupChange, by: Actor, at:
   const members = [founder, ...withoutDid(people(change.dids), founder)];
   if (members.length > MAX_GROUP_MEMBERS) return null;
   const name = normalizeGroupName(change.name.slice(0, GROUP_NAME_LENGTH));
-  const record: GroupRecord = {
+  const record: Group = {
     id: normalizeDid(groupId),
     name,
     members,
@@ -69,24 +70,25 @@ export function foundGroup(groupId: GroupId, change: GroupChange, by: Actor, at:
 }
 
 /** Whoever goes is no admin any longer, and what they were forbidden is forgotten. */
-export function withoutMember(group: GroupRecord, did: Did): GroupRecord {
+export function withoutMember(group: Group, did: Did): Group {
+  if (!group.members.includes(did)) return group;
   const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
   return {
     ...group,
-    members: withoutDid(group.members, did),
+    members: group.members.filter((one) => one !== did),
     admins: withoutDid(group.admins, did),
     mutedMembers,
   };
 }
 
 /** Nobody could let an owner speak again who was muted before. */
-export function ownedBy(group: GroupRecord, did: Did): GroupRecord {
+export function ownedBy(group: Group, did: Did): Group {
   const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
   return { ...group, createdBy: did, admins: withoutDid(group.admins, did), mutedMembers };
 }
 
 /** What becomes of `group` by `change`, which `by` made at `at`. */
-export function reduceGroup(group: GroupRecord, change: GroupChange, by: Actor, at: number): Verdict {
+export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: number): Verdict {
   const me = normalizeDid(by.did);
   const { id } = group;
   const has = (did: Did) => group.members.includes(did);
@@ -101,7 +103,7 @@ export function reduceGroup(group: GroupRecord, change: GroupChange, by: Actor, 
 
     case 'add': {
       const named = new Map(change.dids.map((did, i) => [normalizeDid(did), change.names[i] ?? '']));
-      const allowed = people(change.dids).filter((did) => !group.bannedDids.includes(did));
+      const allowed = people(change.dids).filter((did) => !isBanned(group.bannedDids, did));
       const added = allowed.filter((did) => !has(did));
       if (!added.length) return allowed.length ? 'repeat' : 'refused';
       if (group.members.length + added.length > MAX_GROUP_MEMBERS) return 'refused';
@@ -115,9 +117,9 @@ export function reduceGroup(group: GroupRecord, change: GroupChange, by: Actor, 
     case 'kick': {
       const did = normalizeDid(change.did);
       if (did === me || !PERSON_DID.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
-      if (group.bannedDids.includes(did)) return 'repeat';
+      if (isBanned(group.bannedDids, did)) return 'repeat';
       return {
-        record: { ...withoutMember(group, did), bannedDids: [...group.bannedDids, did], link: change.link },
+        record: { ...withoutMember(group, did), bannedDids: withBan(group.bannedDids, did), link: change.link },
         row: kickPayload(id, did, change.name, me, name),
       };
     }

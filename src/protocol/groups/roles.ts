@@ -1,6 +1,7 @@
 /** Who belongs to a group, and what they may do there. */
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
+import { type Group, isBanned } from './bans';
 
 /** The largest group, the user included. */
 export const MAX_GROUP_MEMBERS = 200;
@@ -16,10 +17,10 @@ export function groupRoleOf(did: Did, createdBy: Did | undefined, admins?: reado
 
 /** The owner belongs to the group even where the list does not say so; nobody does who was removed. */
 export function isGroupMember(
-  group: Pick<GroupRecord, 'members' | 'createdBy' | 'bannedDids'> | null | undefined,
+  group: Pick<Group, 'members' | 'createdBy' | 'bannedDids'> | null | undefined,
   did: Did | null | undefined,
 ): boolean {
-  if (!group || !did || includesDid(group.bannedDids, did)) return false;
+  if (!group || !did || isBanned(group.bannedDids, normalizeDid(did))) return false;
   return sameDid(group.createdBy, did) || includesDid(group.members, did);
 }
 
