@@ -203,6 +203,23 @@ test('a newer password ends the former one under all handles that its owner ever
   }
 });
 
+test('a password that was set while the clock was ahead keeps out none that came later', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const put = async (quor_id: string, password: string, password_set_at: number) => {
+    const copy = { quor_id, did: ann.did, auth_token: quor_id + password, encrypted_blob: 'b', password_set_at };
+    return (await ann.post('/quorid/vault/put', copy)).status;
+  };
+  const [hour, start] = [3_600_000, Date.now()];
+  expect(await put('fern', 'one', start - hour)).toBe(200);
+  gateway.advance(24 * hour);
+  expect(await put('moss', 'two', start + 24 * hour)).toBe(200);
+  gateway.advance(-23 * hour);
+  expect(await put('moss', 'three', start + hour)).toBe(200);
+  gateway.advance(48 * hour);
+  expect(await put('reed', 'three', start + hour)).toBe(200);
+});
+
 test('a copy that somebody filed in another one’s name comes before none that is theirs, and keeps none out', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];

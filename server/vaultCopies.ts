@@ -164,6 +164,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
    * set. Copies without a date may have the same, but not when it is new.
    */
   async function endFormer(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
+    // A clock that was ahead has been set right since: one day those dates would pass for newer ones.
+    if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND coalesce(password_set_at, 0) BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
     const ended = await ask(

@@ -138,3 +138,16 @@ test('the same account by its key keeps chats, friends and the phrase in the vau
   expect(await running.accountVault.revealMnemonic('secret')).toBe(mnemonic);
   expect(await running.historyStore.loadContacts()).toMatchObject([bob]);
 });
+
+test('an account whose vault the browser has lost is known by its keys, and keeps its friends', async () => {
+  const page = openPage();
+  const mnemonic = await createAnn(page);
+  await addFriend(page);
+  localStorage.clear();
+  const gate = openPage();
+  const account = { secret: mnemonic, quorId: 'ann', password: 'another' };
+  expect(await gate.installAccount(account)).toMatchObject({ sameDid: true });
+  expect(gate.events).toEqual([]);
+  expect(await gate.historyStore.loadContacts()).toMatchObject([bob]);
+  expect((await startClient()).identity?.did).toBe(await deriveDid(mnemonic));
+});
