@@ -107,7 +107,8 @@ test.each([
     fetch: async (...request) => (request[0].includes('vault/people') ? refuse() : fetchWithTimeout(...request)),
   };
   const [secret, quorId] = [generate12Words(), `new_${++handles}`];
-  let page = await newDevice().start(undefined, host);
+  const laptop = newDevice();
+  let page = await laptop.start(undefined, host);
   await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
   page.enter();
   expect(await page.online()).toBe(true);
@@ -117,6 +118,11 @@ test.each([
     name: `${i}`,
   }));
   await page.setFriends(() => [trip, bob!, ...others]);
+  expect(await page.online()).toBe(true);
+  // The vault opens only after the login, which makes another copy.
+  page = await laptop.start(undefined, host);
+  expect(await page.online()).toBe(true);
+  await page.unlock('first one');
   expect(await page.online()).toBe(true);
 
   page = await newDevice().start(undefined, host);
