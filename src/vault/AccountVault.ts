@@ -27,6 +27,7 @@ import {
   accountInVault,
   type ChosenHandle,
   changeVault,
+  datedByNow,
   getVaultHints,
   hasVault,
   isErased,
@@ -270,8 +271,8 @@ export function createAccountVault({
         people && sealForSignIn({ people, isDue }, data.quorSeedHex),
         copyOf(data, password, setAt),
       ]);
-      const extras = { did, passwordSetAt: setAt, quorIdSetAt, sealed, copy, lacksHistory: hasHistory || undefined };
-      await storeVault(data, password, extras);
+      const dates = { passwordSetAt: setAt, datedBy: isNewPassword ? datedByNow() : undefined, quorIdSetAt };
+      await storeVault(data, password, { did, ...dates, sealed, copy, lacksHistory: hasHistory || undefined });
       await clear?.();
       if (people) await signIn(data, fill);
       endFormerPins();
@@ -365,7 +366,8 @@ export function createAccountVault({
       const data: VaultData = { ...secrets, quorId, nickname, createdAt: now() };
       const lasting = lastingExtras();
       const quorIdSetAt = quorId === hints.quorId ? lasting.quorIdSetAt : undefined;
-      await storeVault(data, copy.password, { ...lasting, did, passwordSetAt: copy.passwordSetAt, quorIdSetAt });
+      const dates = { passwordSetAt: copy.passwordSetAt, datedBy: undefined, quorIdSetAt };
+      await storeVault(data, copy.password, { ...lasting, did, ...dates });
       endFormerPins();
       await unlockVault(copy.password);
       return null;

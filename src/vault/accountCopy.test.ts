@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
+import { sharedClock } from '../foundation/clock';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
@@ -293,4 +294,22 @@ test('a copy that does not open is no empty list: it is tried again, and the use
   mayGiveUpPeople.mockResolvedValue(true);
   const other = await arrive();
   expect([await other.online(), await other.friends()]).toEqual([true, []]);
+});
+
+// The page's clock stays as it is told here.
+test('a password that was set while the clock was behind is the newest once the gateway has said the time', async () => {
+  const { secret, quorId, page: laptop } = await signUp();
+  expect(await laptop.online()).toBe(true);
+  await gateway.advance(7_200_000);
+  const now = Date.now;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 7_200_000);
+  const phone = await newDevice().start();
+  await phone.installAccount({ secret, quorId, password: 'the new one' });
+  phone.enter();
+  const hear = sharedClock.ask();
+  hear({ ts: now() });
+  expect(await phone.online()).toBe(true);
+  clock.mockRestore();
+  const typed = { text: '', quorId, nickname: '', password: 'the new one', confirmPassword: '' };
+  expect(await (await newDevice().start()).gateActions.restore(typed)).toHaveProperty('data');
 });

@@ -20,8 +20,8 @@ import {
   type ChosenHandle,
   changeVault,
   chosenHandle,
-  passwordSetAt,
   readChosenHandle,
+  settlePasswordTime,
   waitingCopy,
 } from './vaultRecord';
 
@@ -185,9 +185,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   async function syncPhrase(gateway: Gateway, did: Did): Promise<boolean> {
     const copy = waitingCopy();
     if (!copy || copy.did !== did) return true;
-    // A clock that was ahead has been set right since, and each copy has to say the same.
-    const setAt = Math.min(passwordSetAt(), sharedNow());
-    if (setAt !== passwordSetAt()) changeVault({ passwordSetAt: setAt });
+    const setAt = settlePasswordTime();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     // Another one may have been made meanwhile.
     const isNewest = waitingCopy()?.encrypted_blob === copy.encrypted_blob;
