@@ -359,7 +359,9 @@ export function createAccountVault({
       if (typeof copy === 'string') return copy;
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(copy.mnemonic);
-      if (!keys || !(hints.did ? sameDid(keys.did, hints.did) : keys.evmAddress === hints.evmAddress))
+      // Another account may have come meanwhile, in another tab.
+      const here = getVaultHints();
+      if (!keys || !here || !(here.did ? sameDid(keys.did, here.did) : keys.evmAddress === here.evmAddress))
         return 'invalid key';
       const { did, ...secrets } = keys;
       const nickname = hints.nickname === hints.quorId ? quorId : hints.nickname;

@@ -204,6 +204,24 @@ test('the gate of a device that was signed out before takes the new password fro
   expect([await page.online(), await page.friends()]).toEqual([true, ['b']]);
 });
 
+test('an account that arrives while the new password of the former one is looked for stays', async () => {
+  const laptop = newDevice();
+  let { quorId, page } = await signUp(laptop);
+  expect(await page.online()).toBe(true);
+  await page.signOut();
+  const arriving = generate12Words();
+  page = await laptop.start(undefined, {
+    async fetch(...request) {
+      const answer = await fetchWithTimeout(...request);
+      if (request[0].endsWith('vault/fetch'))
+        await page.installAccount({ secret: arriving, quorId: `${quorId}_b`, password: 'another', isNew: true });
+      return answer;
+    },
+  });
+  expect(await page.gateActions.unlockByGateway('first one')).toMatchObject({ isWrongPassword: true });
+  expect(await page.accountVault.revealMnemonic('another')).toBe(arriving);
+});
+
 test('five thousand people fit into the copy', async () => {
   const { page } = await signUp();
   const did = (i: number) => `did:quor:${i.toString(16).padStart(32, '0')}`;
