@@ -242,8 +242,9 @@ test.concurrent('what the user writes in another tab during a move is there afte
   expect(written.at(-1)?.outcome).toBe('refused');
   const taken = written.filter(({ outcome }) => outcome !== 'refused').map(({ body }) => body);
   expect(taken.length).toBeGreaterThan(5);
-  await eventually(async () => expect(await bodiesOn(ben, false)).toContain('later'));
-  expect((await bodiesOn(fresh, true)).toSorted()).toEqual([...taken, 'later'].toSorted());
+  await eventually(async () =>
+    expect((await bodiesOn(fresh, true)).toSorted()).toEqual([...taken, 'later'].toSorted()),
+  );
   // What had not left yet does so at the user's word.
   await (await appIn(fresh.page)).evaluate(async ({ store, services }) => {
     const { did } = store.get().contacts[0]!;

@@ -5,14 +5,7 @@
 import { fromHex, fromUtf8, toHex, utf8 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import {
-  type Fields,
-  parseFields,
-  readFields,
-  readLine,
-  readNumber,
-  readText,
-} from '../../foundation/readers';
+import { type Fields, parseFields, readFields, readLine, readNumber, readText } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './protocolVersion';
