@@ -55,6 +55,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       title: groupDisplayName(title),
       text: translate('group.letBackIn', { by, n: back.length }),
       confirmLabel: translate('group.letBackInYes'),
+      cancelLabel: translate('group.letBackInNo'),
     };
     return (await services.overlays.confirm(question)) ? { known: [...members, ...back] } : {};
   }
