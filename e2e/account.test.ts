@@ -24,6 +24,8 @@ const KEPT_KEYS = [
   'halvex_push_prompt_done',
   'halvex_onboarding_done',
   'halvex_current_device_v1',
+  // Hashes of public keys.
+  'halvex_published_keys_v1',
 ];
 
 /** Runs in the page. */

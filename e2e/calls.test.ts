@@ -1,6 +1,6 @@
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { appIn } from './appInPage';
+import { type AppInPage, appIn } from './appInPage';
 import { inMenuOf, leaveThread, message, openThread, write } from './steps';
 import { startTestApp, type TestApp } from './testApp';
 
@@ -216,7 +216,9 @@ test('whoever was away finds a missed call, and their friend no word of a messag
   await ben.page.goto(`${app.origin}/security.html`);
   await openThread(ada.page, ben.name);
   await ada.page.getByRole('button', { name: 'Voice call' }).click();
-  await ada.page.getByText('Calling…').waitFor();
+  // Before that nobody was called.
+  const hasCalled = ({ store }: AppInPage) => store.get().callUi?.localStream != null;
+  await ada.page.waitForFunction(hasCalled, await appIn(ada.page));
   await ada.page.getByRole('button', { name: 'End', exact: true }).click();
   app.gateway.advance(180_000);
   await ben.page.goto(app.origin);

@@ -222,7 +222,7 @@ test.concurrent('what the user writes in another tab during a move is there afte
       const one = { body: `text ${written.length + 1}`, outcome: '' };
       written.push(one);
       one.outcome = await services.messageSender.send(did, { body: one.body });
-    }, 100);
+    }, 400);
     return { written, stop: () => clearInterval(timer) };
   });
   await scanTransferCode(fresh.page, await showTransferCode(ada.page));
@@ -242,8 +242,9 @@ test.concurrent('what the user writes in another tab during a move is there afte
   expect(written.at(-1)?.outcome).toBe('refused');
   const taken = written.filter(({ outcome }) => outcome !== 'refused').map(({ body }) => body);
   expect(taken.length).toBeGreaterThan(5);
-  await eventually(async () => expect(await bodiesOn(ben, false)).toContain('later'));
-  expect((await bodiesOn(fresh, true)).toSorted()).toEqual([...taken, 'later'].toSorted());
+  await eventually(async () =>
+    expect((await bodiesOn(fresh, true)).toSorted()).toEqual([...taken, 'later'].toSorted()),
+  );
   // What had not left yet does so at the user's word.
   await (await appIn(fresh.page)).evaluate(async ({ store, services }) => {
     const { did } = store.get().contacts[0]!;
@@ -259,9 +260,9 @@ test.concurrent('what the user writes in another tab during a move is there afte
   expect(await tab.page.getByLabel('Message…').inputValue()).toBe('typed too late');
   await tab.page.getByRole('button', { name: 'Use it here again' }).click();
   await eventually(async () => {
-    await write(tab.page, 'text 1000');
-    expect(await bodiesOn(ben, false)).toContain('text 1000');
+    await write(tab.page, 'text 0');
+    expect(await bodiesOn(ben, false)).toContain('text 0');
   });
   const all = await bodiesOn(ben, false);
-  expect(all.filter((body) => body !== 'text 1000').toSorted()).toEqual([...taken, 'later'].toSorted());
+  expect(all.filter((body) => body !== 'text 0').toSorted()).toEqual([...taken, 'later'].toSorted());
 });

@@ -163,6 +163,63 @@ test('only a newer password takes the place of another one', async () => {
   }
 });
 
+test('a newer password ends the former one under all handles that its owner ever had', async () => {
+  const gateway = await runGateway();
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const put = async (quor_id: string, password: string, password_set_at?: number, by = ann) => {
+    const copy = { quor_id, did: by.did, auth_token: quor_id + password, encrypted_blob: by.did, password_set_at };
+    return (await by.post('/quorid/vault/put', copy)).status;
+  };
+  const uploads: [what: string, quorId: string, password: string, setAt: number | undefined, status: number][] = [
+    ['the first', 'fern', 'one', 10, 200],
+    ['the same under another handle, by a former version of the app', 'moss', 'one', 0, 200],
+    ['the same under a third', 'reed', 'one', 10, 200],
+    ['a newer one', 'moss', 'two', 20, 200],
+    ['the former one under a former handle', 'fern', 'one', 10, 412],
+    ['by a former version of the app', 'fern', 'one', 0, 412],
+    ['by a still older one', 'reed', 'one', undefined, 412],
+    ['under a new handle', 'sage', 'one', 10, 412],
+    ['the newer one under a former handle', 'fern', 'two', 20, 200],
+    ['under a new handle, by a former version of the app', 'sage', 'two', 0, 200],
+    ['once more', 'sage', 'two', 20, 200],
+  ];
+  for (const [what, ...upload] of uploads)
+    expect(await put(...(upload.slice(0, 3) as [string, string, number])), what).toBe(upload[3]);
+  // Nobody else's copy goes, nor does it bring a former one back.
+  expect(await put('sage', 'hers', 30, eve)).toBe(200);
+  expect(await put('sage', 'two', 20)).toBe(200);
+
+  const open = async (quor_id: string, password: string) =>
+    (await ann.post('/quorid/vault/fetch', { quor_id, auth_token: quor_id + password })).status;
+  const handles = ['fern', 'moss', 'reed', 'sage'];
+  for (const password of ['one', 'two', 'hers']) {
+    gateway.advance(15 * 60_000);
+    const opened: string[] = [];
+    for (const handle of handles) if ((await open(handle, password)) === 200) opened.push(handle);
+    expect([password, opened]).toEqual([
+      password,
+      { one: [], two: ['fern', 'moss', 'sage'], hers: ['sage'] }[password],
+    ]);
+  }
+});
+
+test('a password that was set while the clock was ahead keeps out none that came later', async () => {
+  const gateway = await runGateway();
+  const ann = await connectTestClient(gateway.origin);
+  const put = async (quor_id: string, password: string, password_set_at: number) => {
+    const copy = { quor_id, did: ann.did, auth_token: quor_id + password, encrypted_blob: 'b', password_set_at };
+    return (await ann.post('/quorid/vault/put', copy)).status;
+  };
+  const [hour, start] = [3_600_000, Date.now()];
+  expect(await put('fern', 'one', start - hour)).toBe(200);
+  gateway.advance(24 * hour);
+  expect(await put('moss', 'two', start + 24 * hour)).toBe(200);
+  gateway.advance(-23 * hour);
+  expect(await put('moss', 'three', start + hour)).toBe(200);
+  gateway.advance(48 * hour);
+  expect(await put('reed', 'three', start + hour)).toBe(200);
+});
+
 test('a copy that somebody filed in another one’s name comes before none that is theirs, and keeps none out', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];

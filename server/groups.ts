@@ -25,8 +25,6 @@ const MOST_HEX_DIGITS = 512 * 1024;
 /** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
-/** So many, read and sent, are as much work as another frame. */
-const DIGITS_AS_A_FRAME = 8_192;
 /** To judge more of them would hold up everybody. */
 const DIGITS_AT_ONCE = 131_072;
 const IN_MEMORY = 2_000;
@@ -323,7 +321,7 @@ export function createGroups(deps: Deps) {
             Math.min(latest, after + COMMITS_PER_ANSWER),
           )
         : [];
-    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / DIGITS_AS_A_FRAME);
+    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);
     connection.send({
       event: 'GROUP_SYNC',
       group_id: groupId ?? String(readAsText(group_id) ?? ''),

@@ -171,8 +171,10 @@ export function createRoutes(deps: Deps): Route[] {
     // No moment that a clock shows, and nothing that every database could keep.
     if (passwordSetAt !== (body.password_set_at ?? undefined)) return refuse(400, 'not a time');
     const filed = await vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
-    if (filed === 'filed') return done();
-    return refuse({ taken: 409, unproven: 401, 'another password': 412, 'no room left': 507 }[filed], filed);
+    if (typeof filed === 'object') return stored({ json: { ok: true as const, password_set_at: filed.setAt } });
+    if (filed === 'another password')
+      return { status: 412, json: { error: filed, quor_id: await vaultCopies.newestHandle(did) } };
+    return refuse({ taken: 409, unproven: 401, 'no room left': 507 }[filed], filed);
   }
 
   async function fetchVault({

@@ -15,27 +15,37 @@ import { findHandle, plainText } from './directory';
 import { createHomes } from './homes';
 import { createAddressQuota, createQuota } from './rates';
 import type { Siblings } from './siblings';
+import type { Sources } from './sources';
 import { one, type Query, type Store, type Value } from './store/store';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
 type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number | null; is_counted: number };
+type Filed = Copy & { quor_id: string };
 export type VaultUpload = {
   handle: string;
   did: Did;
   nickname: unknown;
   authToken: string;
   blob: string;
-  /** When the uploading device set the password, 0 when it did not. Older versions of the app do not say. */
+  /**
+   * When the password was set. Former versions of the app send it only once, and 0 with all later copies; still older ones do not
+   * say.
+   */
   passwordSetAt: number | undefined;
 };
 type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
-export type Fetched = { encrypted_blob: string; nickname: string } | 'none' | 'wrong token' | 'too many tries';
+export type Fetched =
+  { encrypted_blob: string; nickname: string; password_set_at: number } | 'none' | 'wrong token' | 'too many tries';
 
 const KEPT_MS = 30 * 86_400_000;
 /** Accounts with a copy under one handle that nobody has registered. Whoever registers it is not counted. */
 const MOST_CLAIMANTS = 5;
 /** Handles under which one person has copies without having registered them: the newest copy is looked for among all. */
 const MOST_UNCLAIMED = 20;
+/** Handles of one person under which no former password is taken again. */
+const MOST_ENDED = 25;
+/** What one of them takes on the disk. */
+const ENDED_BYTES = 150;
 /** From one address. */
 const MOST_WRONG = 10;
 /** One handle may be tried so often from everywhere. Its owner still comes in from where they have been before. */
@@ -43,10 +53,19 @@ const MOST_WRONG_FROM_ALL = 50;
 const WRONG_WINDOW_MS = 15 * 60_000;
 
 type Gone = { did: Did; bytes: number; is_counted: number };
+/** `setAt`: when its password was set, 0 where nobody has said so. `gone` had to go for it. */
+type Taken = { setAt: number; gone: Gone[] };
 
-type Deps = { store: Store; siblings: Siblings; allowances: Allowances; chores: Chores; clock: Clock };
+type Deps = {
+  store: Store;
+  siblings: Siblings;
+  allowances: Allowances;
+  sources: Pick<Sources, 'add'>;
+  chores: Chores;
+  clock: Clock;
+};
 
-export function createVaultCopies({ store, siblings, allowances, chores, clock }: Deps) {
+export function createVaultCopies({ store, siblings, allowances, sources, chores, clock }: Deps) {
   const { query, alone } = store;
   const homes = createHomes({ store, chores, clock });
   const { now } = clock;
@@ -81,14 +100,16 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
   const matches = (copy: Copy, token: string) =>
     timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
 
-  /** The newest first. */
-  const copiesOf = (handle: string, ask: Query) =>
-    ask<Copy>(
+  /** The newest first, and of each person the newest alone: their older ones opened with a former password. */
+  async function copiesOf(handle: string, ask: Query): Promise<Copy[]> {
+    const copies = await ask<Copy>(
       `SELECT did, nickname, token_hash, password_set_at, is_counted FROM vault_copies
       WHERE quor_id = ? AND (replaced_at IS NULL OR replaced_at > ?) ORDER BY replaced_at IS NOT NULL, replaced_at DESC`,
       handle,
       clock.earliest() - KEPT_MS,
     );
+    return copies.filter(({ did }, i) => copies.findIndex((copy) => copy.did === did) === i);
+  }
 
   async function isCrowded(handle: string, did: Did, ask: Query): Promise<boolean> {
     const claimants = await ask<{ did: Did }>('SELECT DISTINCT did FROM vault_copies WHERE quor_id = ?', handle);
@@ -108,26 +129,84 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
     return unclaimed.length >= MOST_UNCLAIMED;
   }
 
-  /** In the place of the newest one, if this person may. Answers which copies had to go for it. */
-  async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Gone[] | Refusal> {
+  /** A date that is to come was set by a clock that was ahead, and says nothing. */
+  const past = (date: number | null = 0): number => (date && date <= now() ? date : 0);
+
+  /**
+   * Whether somebody who has proved who they are brings a password that is newer than all that they filed, one that holds, or a former
+   * one.
+   */
+  async function judge({ handle, did, authToken }: VaultUpload, setAt: number, ask: Query) {
+    // What anybody may have filed keeps no owner out.
+    const filed = await ask<Filed>(
+      `SELECT quor_id, token_hash, password_set_at FROM vault_copies WHERE did = ? AND is_counted = 1
+      ORDER BY replaced_at IS NOT NULL, filed_at DESC`,
+      did,
+    );
+    const ended = await ask<{ quor_id: string; set_at: number }>(
+      'SELECT quor_id, set_at FROM ended_passwords WHERE did = ?',
+      did,
+    );
+    const newest = Math.max(
+      0,
+      ...[...filed.map((one) => one.password_set_at), ...ended.map((one) => one.set_at)].map(past),
+    );
+    if (setAt > newest) return 'newer';
+    const there = filed.find((one) => one.quor_id === handle);
+    if (there && matches(there, authToken)) return 'known';
+    // Devices of former versions know no date, and bring their password along to a new handle.
+    if (!setAt) return there || ended.some((one) => one.quor_id === handle) ? 'former' : 'known';
+    return setAt === newest && past(there?.password_set_at) < setAt ? 'known' : 'former';
+  }
+
+  /**
+   * Whoever saw a former password opens nothing with it, under no handle that its owner ever had. `setAt` is when the one that holds was
+   * set. Copies without a date may have the same, but not when it is new.
+   */
+  async function endFormer(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
+    // A clock that was ahead has been set right since: one day those dates would pass for newer ones.
+    if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
+    const isFormer = 'did = ? AND coalesce(password_set_at, 0) BETWEEN ? AND ?';
+    const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
+    const ended = await ask(
+      `INSERT INTO ended_passwords (did, quor_id, set_at)
+      SELECT DISTINCT did, quor_id, CAST(? AS BIGINT) FROM vault_copies WHERE is_counted = 1 AND ${isFormer}
+      ON CONFLICT (did, quor_id) DO UPDATE SET set_at = excluded.set_at RETURNING quor_id`,
+      setAt,
+      ...former,
+    );
+    if (ended.length)
+      await ask(
+        `DELETE FROM ended_passwords WHERE did = ? AND quor_id NOT IN (
+          SELECT quor_id FROM ended_passwords WHERE did = ? ORDER BY set_at DESC LIMIT ${MOST_ENDED})`,
+        did,
+        did,
+      );
+    sources.add(did, ended.length * ENDED_BYTES);
+    return remove(isFormer, ask, ...former);
+  }
+
+  /** In the place of the newest one, if this person may. */
+  async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Taken | Refusal> {
     const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;
-    const [old] = await copiesOf(handle, ask);
+    const copies = await copiesOf(handle, ask);
+    const [old] = copies;
     const owner = (await findHandle(ask, handle))?.did;
     if (isProven) {
       if (owner && owner !== did) return 'taken';
       if (!owner && (await isCrowded(handle, did, ask))) return 'taken';
     } else if (old ? old.did !== did || !matches(old, authToken) : owner) return 'unproven';
-    // A device that still has the former password must not bring it back. No clock is ahead of ours.
+    // No clock is ahead of ours.
     const setAt = Math.min(passwordSetAt ?? 0, now());
-    // One that is to come was set by a clock that was ahead, and says nothing.
-    // Nor does one that anybody may have filed keep its owner out.
-    const isOwn = old?.did === did && (!isProven || Number(old.is_counted) === 1);
-    const known = isOwn ? (old.password_set_at ?? 0) : 0;
-    const knownSetAt = known > now() ? 0 : known;
-    if (isOwn && !matches(old, authToken) && setAt <= knownSetAt) return 'another password';
+    // A device that still has the former password must not bring it back.
+    const password = isProven ? await judge(upload, setAt, ask) : 'known';
+    if (password === 'former') return 'another password';
     if (!hasRoom || (!owner && (await hasMany(upload, isProven, ask)))) return 'no room left';
-    // One per owner: the account is uploaded again at every change of its contacts.
-    const older = await remove('quor_id = ? AND did = ? AND replaced_at IS NOT NULL', ask, handle, old?.did ?? '');
+    const same = copies.find((copy) => copy.did === did && matches(copy, authToken));
+    const heldSince = Math.max(setAt, past(same?.password_set_at));
+    const gone = isProven ? await endFormer(did, heldSince, password === 'newer', ask) : [];
+    gone.push(...(await remove('quor_id = ? AND did = ?', ask, handle, did)));
+    // Another one's, which still opens for them.
     await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);
     await ask(
       `INSERT INTO vault_copies (quor_id, did, nickname, token_hash, encrypted_blob, filed_at, password_set_at, is_counted)
@@ -138,19 +217,18 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
       hashOf(authToken),
       blob,
       now(),
-      passwordSetAt === undefined ? null : Math.max(setAt, knownSetAt),
+      passwordSetAt === undefined ? null : heldSince,
       Number(isProven),
     );
     if (isProven) await allowances.note(ask, did, Buffer.byteLength(blob));
-    return older;
+    return { setAt: heldSince, gone };
   }
 
   async function open(handle: string, authToken: string): Promise<Exclude<Fetched, 'too many tries'>> {
-    const [newest, ...replaced] = await copiesOf(handle, query);
-    if (!newest) return 'none';
-    // A copy that somebody else's replaced still opens for its owner; the owner's own older password does not.
-    const others = replaced.filter((copy) => copy.did !== newest.did);
-    const found = [newest, ...others].find((copy) => matches(copy, authToken));
+    const copies = await copiesOf(handle, query);
+    if (!copies.length) return 'none';
+    // One that somebody else's replaced still opens for its owner.
+    const found = copies.find((copy) => matches(copy, authToken));
     if (!found) return 'wrong token';
     const content = await one(
       query<{ encrypted_blob: string }>(
@@ -162,7 +240,8 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
       ),
     );
     // It was replaced in this moment, under another password.
-    return content ? { ...content, nickname: found.nickname } : 'wrong token';
+    if (!content) return 'wrong token';
+    return { ...content, nickname: found.nickname, password_set_at: past(found.password_set_at) };
   }
 
   async function isAtHome(handle: string, address: string): Promise<boolean> {
@@ -197,18 +276,25 @@ export function createVaultCopies({ store, siblings, allowances, chores, clock }
 
   return {
     /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */
-    async put(upload: VaultUpload, bearer: Did | undefined): Promise<'filed' | Refusal> {
-      const { did, handle, blob } = upload;
+    async put(upload: VaultUpload, bearer: Did | undefined): Promise<Pick<Taken, 'setAt'> | Refusal> {
+      const { did, blob } = upload;
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
       // Nobody fills another one's room: without a proof the address has a limit.
       const bytes = Buffer.byteLength(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
-      const filed = await alone(`vault copy ${handle}`, (ask) => file(upload, isProven, hasRoom, ask));
+      const filed = await alone(`vault copies of ${did}`, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
       if (isProven) allowances.use(did, bytes, true);
-      giveBack(filed);
-      return 'filed';
+      giveBack(filed.gone);
+      return filed;
+    },
+
+    /** Under which handle the newest password opens somebody's copy. */
+    newestHandle: async (did: Did): Promise<string | undefined> => {
+      const newest = 'ORDER BY coalesce(password_set_at, 0) DESC, filed_at DESC LIMIT 1';
+      const copies = query<Filed>(`SELECT quor_id FROM vault_copies WHERE did = ? AND is_counted = 1 ${newest}`, did);
+      return (await one(copies))?.quor_id;
     },
 
     noteHome: homes.note,

@@ -1,4 +1,4 @@
-import { Fingerprint, LockKeyholeOpen, ScanLine } from 'lucide-react';
+import { CloudCheck, Fingerprint, LockKeyholeOpen, ScanLine } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
@@ -73,6 +73,11 @@ export function VaultUnlockForm({ gate }: GateFormProps) {
           {t('vault.unlockLoginBtn')}
         </Button>
       </div>
+      {gate.isWrongPassword && account?.evmAddress && (
+        <Button wide icon={<CloudCheck size={18} />} onClick={gate.handleUnlockByGateway}>
+          {t('gate.changedElsewhere')}
+        </Button>
+      )}
       <button type="button" className={classes(entrance.link, styles.forgot)} onClick={gate.handleForgotPassword}>
         {t('gate.forgotPassword')}
       </button>

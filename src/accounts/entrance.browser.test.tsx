@@ -58,14 +58,14 @@ function openGate({ account = null as VaultHints | null } = {}) {
   const tried: unknown[] = [];
   const refuse = async (input: unknown): Promise<GateResult> => {
     tried.push(input);
-    return { error: 'Not today', haptic: null };
+    return { error: 'Not today', haptic: null, isWrongPassword: true };
   };
   const accountVault = {
     hasVault: () => account !== null,
     getVaultHints: () => account,
     hasBiometricBridge: () => false,
   };
-  const gateActions = { unlock: refuse, createAccount: refuse, restore: refuse };
+  const gateActions = { unlock: refuse, unlockByGateway: refuse, createAccount: refuse, restore: refuse };
   const services = { quorIdService, accountVault, gateActions } as unknown as Services;
   show(<VaultGate onSuccess={() => {}} />, services);
   /** Waits for the question; what it gives answers with the owner, if there is one. */
@@ -104,6 +104,16 @@ test('a handle is checked while it is typed, and an answer that comes late is no
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not today');
   const typed = { quorId: 'ann12', nickname: 'ann12', password: 'secret', confirmPassword: 'secret' };
   expect(tried).toEqual([typed]);
+});
+
+test('a password that this device does not know can be tried at the gateway, once it was tried here', async () => {
+  const { tried } = openGate({ account: ANN });
+  await userEvent.type(page.getByLabelText('Local Password'), 'the new one');
+  await expect.element(button('Unlock Halvex')).toBeEnabled();
+  await expect.element(button('I changed it on another device')).not.toBeInTheDocument();
+  await userEvent.keyboard('{Enter}');
+  await button('I changed it on another device').click();
+  await expect.poll(() => tried).toEqual(['the new one', 'the new one']);
 });
 
 test('what an input method is composing stays until it is done', async () => {

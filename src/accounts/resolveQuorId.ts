@@ -1,5 +1,5 @@
 import type { Services } from '../foundation/app';
-import { QUOR_DID_PREFIX } from '../foundation/did';
+import { QUOR_DID_PREFIX, sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { parsePayload } from '../vault/AccountMigration';
 
@@ -7,7 +7,7 @@ type Deps = Pick<Services, 'quorIdService' | 'accountVault'>;
 export type ResolvedQuorId = { quorId: string; nickname: string };
 
 /**
- * The handle of the account that the text opens: as this device knows it, else as the directory does, else as the text says. Only
+ * The handle of the account that the text opens: as the directory knows it now, else as this device does, else as the text says. Only
  * for somebody of whom the directory says that they have none it is made from the account itself: a handle that was made up
  * without an answer would take the place of the real one there. Null when the text opens no account.
  */
@@ -22,14 +22,17 @@ export async function resolveQuorId(
   if (!keys) return null;
   const { did, evmAddress } = keys;
 
+  const listed = await quorIdService.handleOf(did).catch(() => undefined);
+  if (listed) return listed;
   // Older versions registered the wallet's address.
   const known = quorIdService.lookupProfile(did) ?? (evmAddress ? quorIdService.lookupProfile(evmAddress) : null);
   if (known) return known;
   const hints = accountVault.getVaultHints();
-  const isInVault = !hints?.evmAddress || hints.evmAddress.toLowerCase() === evmAddress.toLowerCase();
+  // Former versions noted no DID.
+  const isInVault = hints?.did
+    ? sameDid(hints.did, did)
+    : evmAddress !== '' && hints?.evmAddress.toLowerCase() === evmAddress.toLowerCase();
   if (hints && isInVault) return hints;
-  const listed = await quorIdService.handleOf(did).catch(() => undefined);
-  if (listed) return listed;
   if (link.quorId) return { quorId: link.quorId, nickname: link.nickname ?? '' };
   if (listed === undefined) throw new ErrorForUser('gate.handleUnknown');
   const digits = did.slice(QUOR_DID_PREFIX.length);

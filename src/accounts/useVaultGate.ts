@@ -22,6 +22,8 @@ type Fields = {
   /** In every password field at once. */
   showPassword: boolean;
   error: string | null;
+  /** The vault stays shut for a password that another device may have set. */
+  isWrongPassword: boolean;
   notice: string | null;
   isLoading: boolean;
   quorIdInput: string;
@@ -51,6 +53,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     nickname: vaultHints && vaultHints.nickname !== vaultHints.quorId ? vaultHints.nickname : '',
     showPassword: false,
     error: null,
+    isWrongPassword: false,
     notice: null,
     isLoading: false,
     quorIdInput: '',
@@ -82,18 +85,17 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
 
   async function enter(act: () => Promise<GateResult>) {
     if (isLoading) return;
-    change({ isLoading: true, error: null });
+    change({ isLoading: true, error: null, isWrongPassword: false });
     // Its scripts are fetched ahead, unless the network went first.
-    const result = await act().catch((error) => ({
-      error: errorMessageFor(error, 'gate.notLoaded'),
-      haptic: 'warning',
-    }));
+    const result = await act().catch(
+      (error): GateResult => ({ error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' }),
+    );
     if ('data' in result) {
       Haptics.trigger('success');
       onSuccess(result.data);
       return;
     }
-    change({ isLoading: false, error: result.error });
+    change({ isLoading: false, error: result.error, isWrongPassword: result.isWrongPassword === true });
     if (result.haptic) Haptics.warning();
   }
 
@@ -145,6 +147,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     },
 
     handleUnlock: () => enter(() => gateActions.unlock(password)),
+    handleUnlockByGateway: () => enter(() => gateActions.unlockByGateway(password)),
     handleBiometricUnlock: () => enter(gateActions.unlockWithBiometric),
 
     handleAccountStep() {

@@ -12,11 +12,17 @@ export function toHex(bytes: Uint8Array): string {
   return text;
 }
 
+/** The last four bits of a digit are what it stands for, and those of a letter say which one it is. */
+const digitAt = (text: string, at: number): number => {
+  const code = text.charCodeAt(at);
+  return (code & 15) + (code > 57 ? 9 : 0);
+};
+
 /** Takes both letter cases. */
 export function fromHex(text: string): Bytes | null {
   if (text.length % 2 || !/^[0-9a-f]*$/i.test(text)) return null;
   const bytes = new Uint8Array(text.length / 2);
-  for (let i = 0; i < bytes.length; i++) bytes[i] = Number.parseInt(text.slice(2 * i, 2 * i + 2), 16);
+  for (let i = 0; i < bytes.length; i++) bytes[i] = (digitAt(text, 2 * i) << 4) | digitAt(text, 2 * i + 1);
   return bytes;
 }
 

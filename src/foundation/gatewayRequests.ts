@@ -40,20 +40,23 @@ export type GatewayRequests = {
   'GET /quorid/by-did/*': Lookup;
   'GET /quorid/search/*': Lookup;
   'POST /quorid/register': Done & { body: { quor_id: string; did: Did; nickname: string; avatar: string } };
-  'POST /quorid/vault/put': Done & {
+  'POST /quorid/vault/put': {
+    answer: { ok: true; password_set_at: number };
     body: {
       quor_id: string;
       did: Did;
       nickname: string;
       auth_token: string;
       encrypted_blob: string;
-      /** When this device set the password; 0 when it did not, and another one may have set a newer one. */
+      /** When the password was set. 0 when the device does not know it, and another one may have set a newer one. */
       password_set_at?: number;
     };
+    /** Another device has set a newer password, which opens the copy under this handle. */
+    refusal: { error: string; quor_id?: string };
   };
   'POST /quorid/vault/fetch': {
     body: { quor_id: string; auth_token: string };
-    answer: { ok: true; encrypted_blob: string; nickname: string };
+    answer: { ok: true; encrypted_blob: string; nickname: string; password_set_at: number };
   };
   /** Without a text for who names the latest version. Where there is none, an older copy of the account may hold friends. */
   'GET /quorid/vault/people': {

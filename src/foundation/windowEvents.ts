@@ -16,8 +16,10 @@ export interface WindowEvents {
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
   /** There is something new of the vault that the gateway is to have. */
   'halvex:vault:copy-made': undefined;
+  /** Chosen on another device. */
+  'halvex:handle:arrived': { quorId: string };
   /** Another device has set a newer password for this account. */
-  'halvex:vault:password-changed': undefined;
+  'halvex:vault:password-changed': { quorId?: string };
   /** Whom the gateway knew of the account's people is on this device now. */
   'halvex:people:arrived': undefined;
   /** Another device has given the user a newer name or picture. */

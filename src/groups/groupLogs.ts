@@ -22,6 +22,7 @@ import {
   type GroupEntry,
   isActive,
   isIn,
+  leavesSince,
   loggedRecord,
   newEntry,
   wentAt,
@@ -253,6 +254,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     wentAt(groupId, did) {
       const entry = entries.get(groupId);
       return entry && wentAt(entry, normalizeDid(did));
+    },
+    leavesSince(groupId, did, since) {
+      const entry = entries.get(groupId);
+      return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
     },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     isUnwelcome(groupId, did) {

@@ -12,6 +12,10 @@ import { kickPayload } from '../protocol/groups/groupPayloads';
 import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../protocol/groups/roles';
 
+/** Whoever goes out and in all day makes the log long for everybody. */
+const MOST_RETURNS_A_DAY = 5;
+const DAY_MS = 86_400_000;
+
 /**
  * Lets in whoever shows the token that counts; everybody hears of it by the log. Any member may do that. Several were asked: whoever has
  * come and gone since needs nothing more.
@@ -25,13 +29,15 @@ export async function takeJoinRequest(
   const me = store.get().myIdentity?.did ?? '';
   if (!findGroup(store.get().groups, groupId) || sameDid(senderDid, me)) return;
 
-  function judge(): 'welcome' | 'removed' | 'nothing to do' | 'the link does not count, or no longer' {
+  function judge() {
     const group = findGroup(store.get().groups, groupId);
     if (!group || group.isClosed || !isGroupMember(group, me) || isGroupMember(group, senderDid))
       return 'nothing to do';
     if (!hasAnswered(store.get(), groupId)) return 'nothing to do';
     if (isBanned(group.bannedDids, normalizeDid(senderDid))) return 'removed';
     if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
+    if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MOST_RETURNS_A_DAY)
+      return 'back often enough today';
     return opensGroup(group, token, sharedNow()) ? 'welcome' : 'the link does not count, or no longer';
   }
   // The link may have been revoked since this device was last here, and also right now.

@@ -1,6 +1,6 @@
 /**
- * Five people change a group at random while devices go offline, restart and lose the line. Afterwards everybody has to see the same
- * group, read what was written while they belonged to it, and nothing that was written without them. `SCHEDULES=100` runs more of
+ * Five people change a group at random while devices go offline, restart and lose the line. One in four has an app of the version before,
+ * and some apps do as they please. Afterwards everybody has to see the same group, read what was written while they belonged to it, and nothing that was written without them. `SCHEDULES=100` runs more of
  * it, `SEED=123` one again.
  */
 import { expect, test, vi } from 'vitest';
@@ -15,6 +15,7 @@ import type { TestUser } from '../messaging/testing/testUser';
 import { invitePayload, kickPayload } from '../protocol/groups/groupPayloads';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import type { Committed } from './groupServices';
+import { attack, behaveAsBefore } from './testing/otherApps';
 import {
   eventually,
   found,
@@ -22,6 +23,7 @@ import {
   goOnline,
   groupOf,
   peopleInGroups,
+  seesGroup,
   texts,
   viewOf,
   write,
@@ -39,6 +41,7 @@ type World = {
   gone: Map<Did, number>;
   log: string[];
   forgetful: Set<Did>;
+  older: Set<Did>;
 };
 
 const isInside = (user: TestUser, lab: GroupId) => {
@@ -110,6 +113,7 @@ async function startAgain(world: World, at: number, options: Parameters<typeof p
   world.users[at] = next;
   observe(next, world);
   await next.connect();
+  if (world.older.has(next.did)) behaveAsBefore(next);
 }
 
 type Step = (world: World, at: number, chance: Chance) => unknown;
@@ -162,6 +166,14 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     },
   ],
   [
+    3,
+    'does as they please',
+    ({ users, lab, log }, at) => {
+      const others = users.filter((_, i) => i !== at).map(({ did }) => did);
+      return attack(users[at]!, lab, others, 1_000 * (log.length + 1));
+    },
+  ],
+  [
     2,
     'is sent a forged link, and a refusal',
     async ({ users, lab }, at, chance) => {
@@ -198,10 +210,18 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   heard.clear();
   const users: TestUser[] = [...(await people.friends(...NAMES))];
   const [ann, bob, cal, dan] = users as [TestUser, TestUser, TestUser, TestUser];
-  const world: World = { lab: '', users, sent: [], gone: new Map(), log, forgetful: new Set() };
+  const world: World = { lab: '', users, sent: [], gone: new Map(), log, forgetful: new Set(), older: new Set() };
+  for (const { did, name } of users)
+    if (!chance.below(4)) {
+      world.older.add(did);
+      log.push(`${name} has the version before`);
+    }
   const lab = await found(ann, 'Lab', [bob, cal, dan]);
   world.lab = lab;
-  for (const user of users) observe(user, world);
+  for (const user of users) {
+    observe(user, world);
+    if (world.older.has(user.did)) behaveAsBefore(user);
+  }
   for (const member of [bob, cal, dan]) await eventually(() => expect(isInside(member, lab), member.name).toBe(true));
 
   const length = 10 + chance.below(25);
@@ -217,27 +237,40 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   // An invitation that waited for an old phone is lost with it: then the next text tells of the group.
   await Promise.all(users.map((user) => write(user, lab, `${user.name} is back`)));
 
+  let truth: NonNullable<ReturnType<typeof viewOf>> | undefined;
   await eventually(() => {
     // Who has read the most knows best; whoever was removed is shown nobody any more.
-    const witnesses = users.filter((user) => groupOf(user, lab)?.members.length);
+    const isIn = users.filter((user) => groupOf(user, lab)?.members.length);
+    const isNew = isIn.filter(({ did }) => !world.older.has(did));
+    const witnesses = isNew.length ? isNew : isIn;
     const seqs = witnesses.map((user) => user.services.groupLogs.seqOf(lab));
-    const truth = viewOf(witnesses[seqs.indexOf(Math.max(...seqs))]!, lab)!;
+    truth = viewOf(witnesses[seqs.indexOf(Math.max(...seqs))]!, lab)!;
     for (const user of users) {
       const belongs = !truth.isClosed && truth.members.includes(user.did);
       expect(isInside(user, lab), `${user.name} is inside`).toBe(belongs);
-      if (belongs) expect(viewOf(user, lab), user.name).toEqual(truth);
+      // Whoever came back with their mute may write there until an admin's app has muted them once more.
+      const seen = viewOf(user, lab);
+      const muted = world.older.has(user.did) ? seen?.muted : truth.muted;
+      if (belongs) expect(seen, user.name).toEqual({ ...truth, muted });
     }
   });
 
   const members = users.filter((user) => isInside(user, lab));
   const speakers: TestUser[] = [];
-  for (const user of members) if ((await write(user, lab, `last of ${user.name}`)) !== 'refused') speakers.push(user);
+  for (const user of members)
+    if ((await write(user, lab, `last of ${user.name}`)) !== 'refused' && !truth!.muted.includes(user.did))
+      speakers.push(user);
   for (const reader of members)
     await eventually(() =>
       expect(texts(reader, lab), `${reader.name} reads`).toEqual(
         expect.arrayContaining(speakers.map(({ name }) => `last of ${name}`)),
       ),
     );
+
+  // Nobody has left the owner without a say.
+  const owner = members.find(({ did }) => did === truth!.owner);
+  await owner?.services.groupActions.handleRenameGroup(lab, 'In order');
+  for (const member of owner ? members : []) await seesGroup(member, lab, { name: 'In order' });
 
   for (const { by, body, to } of world.sent) {
     if (world.gone.has(by) || world.forgetful.has(by)) continue;

@@ -1,5 +1,6 @@
 /** The order of messages: by time, then by what their senders say, so that all devices agree. */
-import type { CausalEntry, ChatMessage, Did, MessageId } from '../foundation/records';
+import { type SharedClock, sharedClock } from '../foundation/clock';
+import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
 /** Smaller ids are no times: such a message stands before all others. */
@@ -14,9 +15,11 @@ function wallTime({ id, claimedId = id, causalEntry }: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** For one that stands elsewhere than its id says. */
-export const entryAt = (wallTime: number, id: MessageId, senderDid: Did): CausalEntry | undefined =>
-  wallTime === id ? undefined : { wallTime, logicalCounter: 0, senderDid };
+/** For one that stands elsewhere than its id says, since the gateway's clock is wrong. */
+export function causalEntryOf(id: MessageId, senderDid: Did, clock: Pick<SharedClock, 'placeOf'> = sharedClock) {
+  const wallTime = clock.placeOf(id);
+  return wallTime === id ? undefined : { wallTime, logicalCounter: 0, senderDid };
+}
 
 /** When it was written, as far as this device knows: a gateway's clock may have been wrong. */
 export const shownAt = ({ id, causalEntry }: ChatMessage): number => causalEntry?.wallTime ?? id;

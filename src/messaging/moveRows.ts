@@ -12,7 +12,8 @@ export function moveRows(conversations: Conversations, moves: readonly Move[]): 
     const row = messagesOf(result, did).find((message) => message.isSelf && message.id === from);
     if (!row) return [];
     result = updateMessages(result, did, (messages) => messages.filter((message) => message !== row));
-    return { did, row: { ...row, ...to, time: clockTimeLabel(to.id) } };
+    const place = to.id === from ? {} : { causalEntry: undefined };
+    return { did, row: { ...row, ...place, ...to, time: clockTimeLabel(to.id) } };
   });
   for (const { did, row } of rows) result = placeMessages(result, did, [row]);
   return result;

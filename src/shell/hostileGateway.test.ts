@@ -101,6 +101,7 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
       carryPeople: async () => false,
       mayGiveUpPeople: async () => false,
       tellOldPeople() {},
+      takeHandle() {},
       isInUse: () => true,
     });
 

@@ -37,13 +37,15 @@ test('the record keeps everything under the password, and nothing else tells it'
     'quorIdHint',
     'nicknameHint',
     'createdAt',
+    'did',
+    'passwordSetAt',
     'copy',
   ]);
   expect(stored).not.toContain(keys.quorSeedHex.slice(2));
 
   vault.lock();
   expect([vault.hasVault(), vault.isUnlocked(), vault.getUnlockedData()]).toEqual([true, false, null]);
-  expect(vault.getVaultHints()).toEqual({ quorId: 'ann_1', nickname: 'ann_1', evmAddress: keys.evmAddress });
+  expect(vault.getVaultHints()).toMatchObject({ quorId: 'ann_1', nickname: 'ann_1', evmAddress: keys.evmAddress });
   await expect(vault.unlockVault('Secret')).rejects.toThrow('Incorrect password');
   expect(await vault.unlockVault('secret  ')).toEqual(data);
   expect(await vault.revealMnemonic('secret')).toBe(phrase);

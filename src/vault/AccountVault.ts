@@ -8,11 +8,12 @@ import type { LocalKey } from '../device/persistedNames';
 import { removeSession } from '../device/sessionStore';
 import { StorageQuota } from '../device/storageQuota';
 import { sharedNow } from '../foundation/clock';
+import { sameDid } from '../foundation/did';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { normalizeQuorId } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
-import type { Contact, People } from '../foundation/records';
+import type { Contact, Did, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
@@ -23,6 +24,8 @@ import { readPinBridge, writePinBridge } from './pinBridge';
 import { createSignIn, PEOPLE_DUE_KEY, type StartCrypto } from './signIn';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 import {
+  accountInVault,
+  type ChosenHandle,
   changeVault,
   getVaultHints,
   hasVault,
@@ -30,7 +33,9 @@ import {
   isSealed,
   isSignedOut,
   lacksHistory,
+  lastingExtras,
   openVault,
+  passwordSetAt,
   sealForSignIn,
   sealOfVault,
   storeErased,
@@ -38,7 +43,6 @@ import {
   VAULT_KEY,
   type VaultData,
   type VaultExtras,
-  waitingCopy,
 } from './vaultRecord';
 
 const DEFAULT_IDLE_TIMEOUT_MS = 900_000;
@@ -63,6 +67,10 @@ type Session = { readonly data: Readonly<VaultData>; readonly password: string; 
 export type Arrival = {
   /** Nobody has used the password for this account before. */
   isNewPassword?: boolean;
+  /** When it was set, as far as somebody knows. */
+  passwordSetAt?: number;
+  /** The user has just chosen the handle for this account. */
+  isNewHandle?: boolean;
   /** Whom it brings along, and whether the gateway may know more. Without them the account runs here already. */
   people?: People;
   isDue?: boolean;
@@ -73,6 +81,9 @@ export type Arrival = {
   /** Chats are among it. */
   hasHistory?: boolean;
 };
+
+/** Later than what it takes the place of, also where the clock was ahead before. */
+const after = (former = 0): number => Math.max(sharedNow(), former + 1);
 
 export function createAccountVault({
   port,
@@ -159,19 +170,16 @@ export function createAccountVault({
     return { ...data };
   }
 
-  /**
-   * What the gateway is to have of this account, which cannot come back by handle and password without a phrase. It stays said
-   * when the password was set here, until the gateway has it.
-   */
+  /** What the gateway is to have of this account, which cannot come back by handle and password without a phrase. */
   async function copyOf(
     data: VaultData,
     password: string,
-    passwordSetAt = waitingCopy()?.password_set_at ?? 0,
+    setAt = passwordSetAt(),
     contacts?: readonly Contact[],
   ): Promise<VaultExtras['copy']> {
     if (!data.mnemonic) return undefined;
     const { makePhraseCopy } = await import('./cloudCopy');
-    return makePhraseCopy(data, password, { passwordSetAt, contacts });
+    return makePhraseCopy(data, password, { passwordSetAt: setAt, contacts });
   }
 
   /** The gateway may have lost the copy, and what stands in it may be out of date. */
@@ -181,9 +189,6 @@ export function createAccountVault({
     return copy !== undefined && current()?.data === data && changeVault({ copy });
   }
   const tellOfCopy = (isMade: boolean) => void (isMade && dispatchWindowEvent('halvex:vault:copy-made'));
-
-  /** It is the same account: the chats that it was to bring along have still to come. */
-  const stillMissing = (): VaultExtras => ({ lacksHistory: lacksHistory() || undefined });
 
   async function unlockVault(typed: string): Promise<VaultData> {
     const { data, password } = await openVault(typed);
@@ -221,6 +226,9 @@ export function createAccountVault({
     /** A page ended while the account left this device, or arrived: what is left here is to be cleared first. */
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
+    accountInVault,
+    /** Former versions did not note whose account it is. */
+    noteOwner: (did: Did): unknown => getVaultHints()?.did ?? changeVault({ did }),
     lacksHistory,
     /** Chats are about to be stored: a page that ends before they are says so at its next start. */
     awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
@@ -242,8 +250,9 @@ export function createAccountVault({
       quorId: string,
       nickname: string,
       typed: string,
-      { isNewPassword, people, isDue = false, clear, fill, hasHistory }: Arrival = {},
+      arrival: Arrival = {},
     ): Promise<VaultData> {
+      const { isNewPassword, people, isDue = false, clear, fill, hasHistory } = arrival;
       const password = isNewPassword ? passwordForms(typed)[0] : typed.trim();
       if (password.length < 6) throw new Error('Password must be at least 6 characters');
       const { readSecret } = await import('./readSecret');
@@ -253,11 +262,16 @@ export function createAccountVault({
       const handle = normalizeQuorId(quorId);
       const name = nickname.trim() || handle;
       const data: VaultData = { ...secrets, quorId: handle, nickname: name, createdAt: now() };
+      const former = sameDid(getVaultHints()?.did, did) ? lastingExtras() : {};
+      const setAt = isNewPassword ? after(former.passwordSetAt) : (arrival.passwordSetAt ?? 0);
+      const hasHandle = former.did && getVaultHints()?.quorId === handle;
+      const quorIdSetAt = hasHandle ? former.quorIdSetAt : arrival.isNewHandle ? after(former.quorIdSetAt) : undefined;
       const [sealed, copy] = await Promise.all([
         people && sealForSignIn({ people, isDue }, data.quorSeedHex),
-        copyOf(data, password, isNewPassword ? sharedNow() : 0),
+        copyOf(data, password, setAt),
       ]);
-      await storeVault(data, password, { sealed, copy, lacksHistory: hasHistory || undefined });
+      const extras = { did, passwordSetAt: setAt, quorIdSetAt, sealed, copy, lacksHistory: hasHistory || undefined };
+      await storeVault(data, password, extras);
       await clear?.();
       if (people) await signIn(data, fill);
       endFormerPins();
@@ -274,11 +288,25 @@ export function createAccountVault({
       const handle = normalizeQuorId(quorId);
       const { nickname, quorId: former } = opened.data;
       const data = { ...opened.data, quorId: handle, nickname: nickname === former ? handle : nickname };
-      await storeVault(data, opened.password, { copy: await copyOf(data, opened.password), ...stillMissing() });
+      const copy = await copyOf(data, opened.password);
+      const lasting = lastingExtras();
+      await storeVault(data, opened.password, { ...lasting, quorIdSetAt: after(lasting.quorIdSetAt), copy });
       if (session === opened) session = { ...opened, data, seal: sealOfVault() };
       const { deriveDidFromSeedHex } = await import('./seedDerivation');
       port.registerQuorId(handle, deriveDidFromSeedHex(data.quorSeedHex), data.nickname);
       dispatchWindowEvent('halvex:vault:copy-made');
+    },
+
+    /** Chosen on another device. The copy follows once the vault is open. */
+    takeHandle({ quorId, setAt }: ChosenHandle): void {
+      const isOther = getVaultHints()?.quorId !== quorId;
+      if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt }) || !isOther) return;
+      const opened = current();
+      if (opened) {
+        session = { ...opened, data: { ...opened.data, quorId } };
+        void renewCopy(session).then(tellOfCopy, () => {});
+      }
+      dispatchWindowEvent('halvex:handle:arrived', { quorId });
     },
 
     /** Another display name, which comes back with the account. */
@@ -316,22 +344,30 @@ export function createAccountVault({
     },
 
     /**
-     * The password was set on another device: this one takes it over. Answers why not, when it is not the one that opens the
-     * account's copy.
+     * The password was set on another device: this one takes it over with the words, and is open. Its people stay. Answers why not, when
+     * it is not the one that opens the account's copy. `filedUnder`: the gateway has said where that lies. Else it is the handle which the
+     * directory names, and the account's from now on.
      */
-    async takeOverPassword(typed: string): Promise<NoCloudCopy | null> {
+    async takeOverPassword(typed: string, filedUnder?: string): Promise<NoCloudCopy | null> {
       const hints = getVaultHints();
+      if (!hints) return 'none';
+      const listed = filedUnder ? null : hints.did && (await port.findHandle(hints.did));
+      const quorId = listed || hints.quorId;
       const { fetchCloudCopy } = await import('./cloudCopy');
-      const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, hints?.quorId ?? '', typed);
+      const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, filedUnder ?? quorId, typed);
       if (typeof copy === 'string') return copy;
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(copy.mnemonic);
-      if (!hints || keys?.evmAddress !== hints.evmAddress) return 'invalid key';
+      if (!keys || !(hints.did ? sameDid(keys.did, hints.did) : keys.evmAddress === hints.evmAddress))
+        return 'invalid key';
       const { did, ...secrets } = keys;
-      const data: VaultData = { ...secrets, quorId: hints.quorId, nickname: hints.nickname, createdAt: now() };
-      await storeVault(data, copy.password, stillMissing());
+      const nickname = hints.nickname === hints.quorId ? quorId : hints.nickname;
+      const data: VaultData = { ...secrets, quorId, nickname, createdAt: now() };
+      const lasting = lastingExtras();
+      const quorIdSetAt = quorId === hints.quorId ? lasting.quorIdSetAt : undefined;
+      await storeVault(data, copy.password, { ...lasting, did, passwordSetAt: copy.passwordSetAt, quorIdSetAt });
       endFormerPins();
-      await open(data, copy.password);
+      await unlockVault(copy.password);
       return null;
     },
 

@@ -41,7 +41,7 @@ async function filedByOlderVersion() {
   const account = { mnemonic: secret, quorId, nickname: quorId, ...(await deriveKeys(secret)) };
   await newDevice().start();
   const copy = await makePhraseCopy(account, 'first one', { contacts: [bob!] });
-  expect(await uploadPhraseCopy({ httpBase: gateway.origin }, copy)).toBe('filed');
+  expect(await uploadPhraseCopy({ httpBase: gateway.origin }, copy)).toEqual({ filedSince: 0 });
   return { secret, quorId };
 }
 
@@ -168,6 +168,33 @@ test('a device that still has the former password hears of it, and takes over th
   await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
   await page.unlock('the new one');
   expect(await page.online()).toBe(true);
+});
+
+test('the gate of a device that was signed out before takes the new password from the gateway', async () => {
+  const laptop = newDevice();
+  let { secret, page } = await signUp(laptop);
+  await page.setFriends((all) => [...all, bob!]);
+  await page.signOut();
+  // Under another handle, too.
+  const quorId = `new_${++handles}`;
+  const phone = await newDevice().start();
+  await phone.installAccount({ secret, quorId, password: 'the new one' });
+  phone.enter();
+  expect(await phone.online()).toBe(true);
+  await phone.publish(quorId);
+
+  page = await laptop.start();
+  const wrong = { isWrongPassword: true };
+  expect(await page.gateActions.unlock('the new one')).toMatchObject(wrong);
+  expect(await page.gateActions.unlockByGateway('a typo')).toMatchObject(wrong);
+  expect(page.accountVault.isSignedOut()).toBe(true);
+  expect(await page.gateActions.unlockByGateway('the new one')).toMatchObject({ data: { mnemonic: secret, quorId } });
+  page.enter();
+  expect(await page.friends()).toEqual(['b']);
+  await page.signOut();
+  await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
+  await page.unlock('the new one');
+  expect([await page.online(), await page.friends()]).toEqual([true, ['b']]);
 });
 
 test('five thousand people fit into the copy', async () => {

@@ -16,7 +16,14 @@ import type { AccountPort } from './accountPort';
 import { fetchPeopleText, type Gateway, type NoPlace, uploadPeopleText, uploadPhraseCopy } from './accountRequests';
 import { openLongText, sealLongText } from './passwordBox';
 import { PEOPLE_DUE_KEY } from './signIn';
-import { changeVault, waitingCopy } from './vaultRecord';
+import {
+  type ChosenHandle,
+  changeVault,
+  chosenHandle,
+  passwordSetAt,
+  readChosenHandle,
+  waitingCopy,
+} from './vaultRecord';
 
 /** Others may upload at the same moment. */
 const MOST_ROUNDS = 5;
@@ -60,15 +67,18 @@ export type AccountCopyDeps = {
   mayGiveUpPeople(): Promise<boolean>;
   /** Friends and blocked people have come here as they were at that time, 0 when nobody knows it. */
   tellOldPeople(madeAt: number): void;
+  /** The user has chosen another handle elsewhere. */
+  takeHandle(handle: ChosenHandle): void;
   /** Whether the user has this device in hand. One that lies in a drawer knows nothing new. */
   isInUse(): boolean;
   fetch?: typeof fetchWithTimeout;
 };
 
-type Known = { rev: number; people: People | null; madeAt: number };
+type Known = { rev: number; people: People | null; madeAt: number; handle?: ChosenHandle | null };
 
 export function createAccountCopy(deps: AccountCopyDeps) {
-  const { port, running, openFormerCopy, carryPeople, mayGiveUpPeople, tellOldPeople, isInUse, fetch } = deps;
+  const { port, running, openFormerCopy, carryPeople, takeHandle, isInUse, fetch } = deps;
+  const { mayGiveUpPeople, tellOldPeople } = deps;
   /** The copy as this tab last saw it. */
   let seen: (Known & { did: Did; httpBase: string }) | null = null;
   /** Who went along with the phrase, at a gateway that has no other place for them. */
@@ -100,7 +110,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     // What the own key does not open is damaged. The next upload mends it, from a device that has its people already.
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
     const people = fields && port.readPeople(fields);
-    return { rev: found.rev, people, madeAt: people ? madeAtOf(fields, people) : 0 };
+    const handle = readChosenHandle(fields?.handle);
+    return { rev: found.rev, people, madeAt: people ? madeAtOf(fields, people) : 0, handle };
   }
 
   /** The gateway keeps the phrase alone. A few friends go with it. */
@@ -146,17 +157,25 @@ export function createAccountCopy(deps: AccountCopyDeps) {
       const people = copy.people ? port.joinPeople(copy.people, own, isInUse() ? 'own' : 'copy') : own;
       port.settleRequests(people);
       port.takeProfile(people);
+      // The one that was chosen last is the account's, on all its devices.
+      const isHandleNews = (chosenHandle()?.setAt ?? 0) > (copy.handle?.setAt ?? 0);
+      if (copy.handle && !isHandleNews) takeHandle(copy.handle);
+      const handle = chosenHandle();
       const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEWED_AFTER_MS;
-      const isNews = !copy.people || isDue || !port.areAlike(people, copy.people);
+      const isNews = !copy.people || isDue || isHandleNews || !port.areAlike(people, copy.people);
       const madeAt = isInUse() ? sealingTime() : copy.madeAt;
       const rev = isNews
-        ? await uploadPeopleText(gateway, copy.rev, await sealLongText(JSON.stringify({ ...people, madeAt }), seedHex))
+        ? await uploadPeopleText(
+            gateway,
+            copy.rev,
+            await sealLongText(JSON.stringify({ ...people, madeAt, handle }), seedHex),
+          )
         : copy.rev;
       if (rev === 'older') continue;
       if (rev === 'refused') return false;
       // The phrase is worth having alone, too.
       if (rev === 'too large') console.warn('[AccountCopy] too many people for the gateway');
-      else seen = { did, httpBase: gateway.httpBase, rev, people, madeAt: isNews ? madeAt : copy.madeAt };
+      else seen = { did, httpBase: gateway.httpBase, rev, people, madeAt: isNews ? madeAt : copy.madeAt, handle };
       return true;
     }
     return false;
@@ -165,12 +184,18 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   async function syncPhrase(gateway: Gateway, did: Did): Promise<boolean> {
     const copy = waitingCopy();
     if (!copy || copy.did !== did) return true;
-    const answer = await uploadPhraseCopy(gateway, copy);
+    // A clock that was ahead has been set right since, and each copy has to say the same.
+    const setAt = Math.min(passwordSetAt(), sharedNow());
+    if (setAt !== passwordSetAt()) changeVault({ passwordSetAt: setAt });
+    const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     // Another one may have been made meanwhile.
     const isNewest = waitingCopy()?.encrypted_blob === copy.encrypted_blob;
-    if (answer !== 'refused' && isNewest) changeVault({ copy: undefined });
-    if (answer === 'another password') dispatchWindowEvent('halvex:vault:password-changed');
-    return answer === 'filed';
+    if (answer === 'refused') return false;
+    const isFiled = 'filedSince' in answer;
+    // Former versions did not note it.
+    if (isNewest) changeVault({ copy: undefined, ...(isFiled && !setAt && { passwordSetAt: answer.filedSince }) });
+    if (!isFiled) dispatchWindowEvent('halvex:vault:password-changed', { quorId: answer.newerUnder });
+    return isFiled;
   }
 
   async function run(): Promise<boolean> {

@@ -3,6 +3,8 @@ import type { Did, MovingAccount, People } from '../foundation/records';
 /** What the vault needs of the directory, the profile, and the people whom the user knows. */
 export type AccountPort = {
   registerQuorId(quorId: string, did: Did, nickname: string): unknown;
+  /** What the directory says now. Null when it has none of this person, or does not answer. */
+  findHandle(did: Did): Promise<string | null>;
   /** Keeps what else the stored profile says. */
   saveProfile(profile: { nickname: string } & Pick<MovingAccount, 'avatarEmoji' | 'avatarRef'>): unknown;
   /** Null when none are stored, as after signing out: that is not "nobody". */

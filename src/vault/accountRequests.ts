@@ -4,7 +4,8 @@
  */
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { BodyOf, GatewayRequest, UncheckedAnswer } from '../foundation/gatewayRequests';
-import { readFields, readNumber, readText } from '../foundation/readers';
+import { readHandle } from '../foundation/handle';
+import { readFields, readNumber, readText, readTime } from '../foundation/readers';
 
 const REQUEST_LIMIT_MS = 10_000;
 
@@ -32,13 +33,19 @@ export const askGateway = <P extends PathOf<GatewayRequest>>(
 export const fieldsOf = async <R extends GatewayRequest>(answer: Response): Promise<UncheckedAnswer<R> | null> =>
   readFields(await answer.json().catch(() => null));
 
-/** "another password": one was set on another device since. */
+/**
+ * `filedSince`: when the password was set, as far as the gateway knows. `newerUnder`: another device has set another one since, which
+ * opens the copy under that handle.
+ */
 export async function uploadPhraseCopy(
   gateway: Gateway,
   copy: PhraseCopy,
-): Promise<'filed' | 'another password' | 'refused'> {
-  const { ok, status } = await askGateway(gateway, 'put', copy);
-  return ok ? 'filed' : status === 412 ? 'another password' : 'refused';
+): Promise<'refused' | { filedSince: number } | { newerUnder?: string }> {
+  const answer = await askGateway(gateway, 'put', copy);
+  if (!answer.ok && answer.status !== 412) return 'refused';
+  const fields = await fieldsOf<'POST /quorid/vault/put'>(answer);
+  if (answer.ok) return { filedSince: readTime(fields?.password_set_at) ?? 0 };
+  return { newerUnder: readHandle(fields?.quor_id) ?? undefined };
 }
 
 /** `rev` counts its versions. Without a text it is the one that was asked about. */

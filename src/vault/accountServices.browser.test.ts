@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
+import { findStoredAccount } from '../crypto/findStoredAccount';
 import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
 import { kv } from '../device/kv';
 import { SIGN_OUT_DATABASES } from '../device/persistedNames';
@@ -22,7 +23,10 @@ const clients: CryptoWorkerClient[] = [];
 function openPage(session: { did?: Did } = {}) {
   const contactStore = createContactStore({ kv });
   const historyStore = createHistoryStore({ kv, contactStore, now: Date.now });
-  const quorIdService = { registerQuorId: () => true } as unknown as Services['quorIdService'];
+  const quorIdService = {
+    registerQuorId: () => true,
+    askForHandle: async () => null,
+  } as unknown as Services['quorIdService'];
   const services = { contactStore, quorIdService, profileStore: ProfileStore } as Services;
   const events: string[] = [];
   const account = createAccountServices({
@@ -30,6 +34,7 @@ function openPage(session: { did?: Did } = {}) {
     restoreHistory: async () => ({ messages: 0, contacts: 0 }),
     running: () => (session.did ? { did: session.did, exportPrivateKey: async () => '' } : null),
     findHandle: async () => 'found',
+    findKeys: () => findStoredAccount(location.origin),
     mayReplace: async () => true,
     askFormerPassword: async () => null,
     mayGiveUpPeople: async () => false,
@@ -132,4 +137,17 @@ test('the same account by its key keeps chats, friends and the phrase in the vau
   await running.accountMigration.applyMigration({ payload, vaultPassphrase: 'another' });
   expect(await running.accountVault.revealMnemonic('secret')).toBe(mnemonic);
   expect(await running.historyStore.loadContacts()).toMatchObject([bob]);
+});
+
+test('an account whose vault the browser has lost is known by its keys, and keeps its friends', async () => {
+  const page = openPage();
+  const mnemonic = await createAnn(page);
+  await addFriend(page);
+  localStorage.clear();
+  const gate = openPage();
+  const account = { secret: mnemonic, quorId: 'ann', password: 'another' };
+  expect(await gate.installAccount(account)).toMatchObject({ sameDid: true });
+  expect(gate.events).toEqual([]);
+  expect(await gate.historyStore.loadContacts()).toMatchObject([bob]);
+  expect((await startClient()).identity?.did).toBe(await deriveDid(mnemonic));
 });

@@ -22,7 +22,7 @@ export type AccountHost = {
 } & Pick<AccountCopyDeps, 'mayGiveUpPeople' | 'tellOldPeople' | 'isInUse'> &
   Pick<ClearAccountDeps, 'resetStores' | 'onHeldOpen'> &
   Pick<GateActionsDeps, 'checkAvailability'> &
-  Pick<InstallAccountDeps, 'stopSession' | 'mayReplace' | 'restoreHistory' | 'findHandle'> &
+  Pick<InstallAccountDeps, 'stopSession' | 'mayReplace' | 'restoreHistory' | 'findHandle' | 'findKeys'> &
   Pick<AccountVaultDeps, 'fetch' | 'startCrypto'>;
 
 export type AccountServices = SignOutWipe & {
@@ -49,6 +49,7 @@ export function createAccountServices(host: AccountHost): AccountServices {
     accountVault,
     accountCopy: createAccountCopy({
       ...host,
+      takeHandle: accountVault.takeHandle,
       carryPeople: accountVault.carryPeople,
       openFormerCopy: async (copy) =>
         (await accountVault.openFormerCopy(copy)) ??

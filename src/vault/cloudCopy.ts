@@ -4,7 +4,7 @@
  */
 import { toHex, utf8 } from '../foundation/bytes';
 import { normalizeQuorId } from '../foundation/handle';
-import { readText, readTrimmed } from '../foundation/readers';
+import { readText, readTime, readTrimmed } from '../foundation/readers';
 import type { Contact } from '../foundation/records';
 import { askGateway, fieldsOf, type Gateway, type PhraseCopy } from './accountRequests';
 import { buildEncryptedMigrationPayload, decryptMigrationPayload, type ParsedMigration } from './migrationLink';
@@ -17,7 +17,7 @@ const CLOUD_AUTH_SALT_LABEL = 'halvex/cloud-authkey/1:';
 
 export type CopiedAccount = Pick<VaultData, 'mnemonic' | 'quorId' | 'nickname' | 'quorSeedHex'>;
 /** With the form of the password that opened it. */
-export type CloudCopy = ParsedMigration & { mnemonic: string; password: string };
+export type CloudCopy = ParsedMigration & { mnemonic: string; password: string; passwordSetAt: number };
 export type NoCloudCopy = 'none' | 'wrong password' | 'too many tries' | 'unreachable' | 'invalid' | 'invalid key';
 
 /** Stands for the password at the gateway, which never sees the password itself. */
@@ -60,7 +60,8 @@ async function fetchWith(gateway: Gateway, quorId: string, password: string): Pr
   const account = await decryptMigrationPayload(blob, password).catch(() => null);
   if (!account) return 'invalid';
   const { mnemonic, nickname = readTrimmed(fields.nickname, 100) } = account;
-  return mnemonic && isValidMnemonic(mnemonic) ? { ...account, mnemonic, nickname, password } : 'invalid key';
+  if (!mnemonic || !isValidMnemonic(mnemonic)) return 'invalid key';
+  return { ...account, mnemonic, nickname, password, passwordSetAt: readTime(fields.password_set_at) ?? 0 };
 }
 
 /** Never fails. */

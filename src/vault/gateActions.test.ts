@@ -49,6 +49,7 @@ function createDevice(taken: Record<string, string> = {}) {
     findHandle: async () => 'listed',
     hasRoomFor: async () => answers.hasRoom,
     running: () => null,
+    findKeys: () => Promise.reject(new Error('There are none')),
     async restoreHistory({ did }) {
       steps.push(`history of ${did}`);
       if (did === 'broken') throw new Error('No room');
@@ -57,7 +58,7 @@ function createDevice(taken: Record<string, string> = {}) {
     stopSession: async () => () => steps.push('resume'),
     clearAccount: async () => void steps.push('clear'),
     async mayReplace(here, arriving) {
-      steps.push(`${here} or ${arriving}?`);
+      steps.push(`${here.quorId} or ${arriving}?`);
       return answers.mayReplace;
     },
   });
@@ -178,9 +179,9 @@ test('unlocking says in words of the user why it did not work', async () => {
   expect(await gate.unlock(' ')).toEqual({ error: 'Enter 6-digit PIN or password', haptic: null });
   expect(await gate.unlock('secret')).toEqual({ error: 'No vault found on this device', haptic: 'warning' });
   await accountVault.createAndLockVault(PHRASE, 'ann', 'Ann', 'secret');
-  expect(await gate.unlock('wrong')).toEqual({ error: 'Incorrect password', haptic: 'warning' });
+  expect(await gate.unlock('wrong')).toEqual({ error: 'Incorrect password', haptic: 'warning', isWrongPassword: true });
   setLocale('zh');
-  expect(await gate.unlock('wrong')).toEqual({ error: '密码错误', haptic: 'warning' });
+  expect(await gate.unlock('wrong')).toMatchObject({ error: '密码错误' });
   expect(await gate.unlockWithBiometric()).toEqual({ error: null, haptic: null });
   expect(await gate.unlock(' secret ')).toMatchObject({ data: { nickname: 'Ann' } });
   accountVault.lock();

@@ -18,7 +18,12 @@ import type { ArrivingAccount, InstallAccount } from './installAccount';
 import { decryptMigrationPayload, isEncryptedPayload, type ParsedMigration } from './migrationLink';
 import { type VaultData, VaultError, type VaultFailure } from './vaultRecord';
 
-export type GateRefusal = { error: string | null; haptic: 'warning' | null };
+export type GateRefusal = {
+  error: string | null;
+  haptic: 'warning' | null;
+  /** Another device may have set a newer one, which the gateway knows. */
+  isWrongPassword?: boolean;
+};
 export type GateResult = { data: VaultData } | GateRefusal;
 
 type Passwords = { password: string; confirmPassword: string };
@@ -59,7 +64,7 @@ export const accountScripts = {
 export type GateActionsDeps = {
   accountVault: Pick<
     AccountVault,
-    'unlockWithPinOrPassword' | 'unlockWithBiometric' | 'hasBiometricBridge' | 'getUnlockedData'
+    'unlockWithPinOrPassword' | 'unlockWithBiometric' | 'hasBiometricBridge' | 'getUnlockedData' | 'takeOverPassword'
   >;
   installAccount: InstallAccount;
   /** Asks the directory whether this person may use the handle. */
@@ -104,8 +109,9 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
     const { fetchCloudCopy } = await import('./cloudCopy');
     const copy = await fetchCloudCopy({ httpBase: resolveHttpBase() }, quorId, password);
     if (typeof copy === 'string') return refuse(CLOUD_ERRORS[copy]);
-    const { mnemonic: secret, nickname, password: known, contacts } = copy;
-    const account = { secret, quorId, nickname, password: known, isKnownPassword: true, contacts };
+    const { mnemonic: secret, nickname, contacts, passwordSetAt } = copy;
+    const known = { password: copy.password, isKnownPassword: true, passwordSetAt };
+    const account = { secret, quorId, nickname, contacts, ...known };
     return install(account, 'vault.restoreFailed');
   }
 
@@ -124,7 +130,9 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       return refuse(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken');
     const nickname = input.nickname.trim() || link.nickname;
     const { password } = input;
-    return install({ secret, quorId, nickname, password, contacts: link.contacts }, 'vault.restoreFailed');
+    const isNewHandle = reason === 'available';
+    const { contacts } = link;
+    return install({ secret, quorId, isNewHandle, nickname, password, contacts }, 'vault.restoreFailed');
   }
 
   return {
@@ -133,8 +141,24 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       try {
         return enter(await accountVault.unlockWithPinOrPassword(password));
       } catch (error) {
-        if (error instanceof VaultError) return refuse(VAULT_ERRORS[error.message]);
+        if (error instanceof VaultError) {
+          const refusal = refuse(VAULT_ERRORS[error.message]);
+          return error.message === 'Incorrect password' ? { ...refusal, isWrongPassword: true } : refusal;
+        }
         return { error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' };
+      }
+    },
+
+    /** With a password that was set on another device since. */
+    async unlockByGateway(password: string): Promise<GateResult> {
+      if (isTooShort(password)) return { ...refuse('vault.pwdTooShort', null), isWrongPassword: true };
+      try {
+        const refusal = await accountVault.takeOverPassword(password);
+        if (refusal) return { ...refuse(CLOUD_ERRORS[refusal]), isWrongPassword: true };
+        const data = accountVault.getUnlockedData();
+        return data ? enter(data) : refuse('vault.restoreFailed');
+      } catch (error) {
+        return { error: errorMessageFor(error, 'vault.restoreFailed'), haptic: 'warning' };
       }
     },
 

@@ -3,6 +3,7 @@
  * ran stops in every tab, and nothing of another account stays.
  */
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
+import { writeLocal } from '../device/localStore';
 import { departure } from '../foundation/departure';
 import { sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
@@ -13,8 +14,19 @@ import type { AccountVault } from './AccountVault';
 import type { AccountPort } from './accountPort';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
+import type { AccountKeys } from './readSecret';
+import { PEOPLE_DUE_KEY } from './signIn';
 import type { StopSession } from './signOutWipe';
-import { getVaultHints, hasVault, isSignedOut, lacksHistory, openVault, readSealed } from './vaultRecord';
+import {
+  type AccountHere,
+  accountInVault,
+  getVaultHints,
+  hasVault,
+  isSignedOut,
+  lacksHistory,
+  openVault,
+  readSealed,
+} from './vaultRecord';
 
 /** A message takes so much room besides its text. */
 const ROW_BYTES = 300;
@@ -23,6 +35,8 @@ export type ArrivingAccount = {
   /** The phrase, or the private key of an account without one. */
   secret: string;
   quorId?: string;
+  /** Nobody had the handle until now. */
+  isNewHandle?: boolean;
   nickname?: string;
   /**
    * Opens the vault that keeps the account from now on. Only the account that runs here already may come without one:
@@ -35,6 +49,8 @@ export type ArrivingAccount = {
   isAgreed?: boolean;
   /** The gateway's copy opened with this very password. */
   isKnownPassword?: boolean;
+  /** When that was set, as far as the gateway knows. */
+  passwordSetAt?: number;
   contacts?: readonly CarriedContact[];
   /** From another device: its chats, and everything else that hangs on the account. */
   history?: RestoredHistory;
@@ -49,7 +65,7 @@ export type InstalledAccount = {
 
 export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault' | 'settleHistory'>;
-  port: Pick<AccountPort, 'joinPeople' | 'loadPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
+  port: Pick<AccountPort, 'findHandle' | 'joinPeople' | 'loadPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
   /** Adds what this device lacks. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
   /** Fails when the directory does not say whether this person has one. */
@@ -58,10 +74,12 @@ export type InstallAccountDeps = {
   hasRoomFor(bytes: number): Promise<boolean>;
   /** The account whose session runs in this tab. */
   running(): { did: Did } | null;
+  /** Whose keys lie on this device, also where the browser has lost the vault. Fails when there are none that can be read. */
+  findKeys(): Promise<Did>;
   stopSession: StopSession;
   clearAccount: ClearAccount;
-  /** Asks whether the account of this device may give way. Both are named by their handles. */
-  mayReplace(here: string, arriving: string): Promise<boolean>;
+  /** Asks whether the account of this device may give way to the one with this handle. */
+  mayReplace(here: AccountHere, arriving: string): Promise<boolean>;
 };
 
 /** About as much room as they take. */
@@ -71,24 +89,36 @@ export const sizeOfChats = (conversations: Conversations): number =>
     .reduce((sum, { text }) => sum + text.length + ROW_BYTES, 0);
 
 export function createInstallAccount(deps: InstallAccountDeps) {
-  const { accountVault, port, restoreHistory, findHandle, hasRoomFor, running, stopSession, clearAccount, mayReplace } =
-    deps;
+  const { accountVault, port, restoreHistory, findHandle, hasRoomFor, running, findKeys } = deps;
+  const { stopSession, clearAccount, mayReplace } = deps;
 
-  /** A bare key must not take the place of the phrase that lies there: the password finds it. */
-  const phraseInVault = async (seedHex: string, password: string): Promise<string> =>
+  /**
+   * A bare key must not take the place of the phrase that lies there: the password finds it. Null when it does not open this very
+   * account.
+   */
+  const phraseInVault = async (seedHex: string, password: string): Promise<string | null> =>
     openVault(password).then(
-      ({ data }) => (data.quorSeedHex === seedHex ? data.mnemonic : ''),
-      () => '',
+      ({ data }) => (data.quorSeedHex === seedHex ? data.mnemonic : null),
+      () => null,
     );
 
-  /** Its chats lie here, though it could not be started: whoever has its words may not have its password. */
-  const isStoredHere = async (evmAddress: string): Promise<boolean> =>
-    evmAddress !== '' &&
-    hasVault() &&
-    !isSignedOut() &&
-    getVaultHints()?.evmAddress === evmAddress &&
+  /** Of a vault from a former version without words, only its password could tell. */
+  function isInVault({ did, evmAddress }: AccountKeys): boolean {
+    const hints = getVaultHints();
+    return hints?.did ? sameDid(hints.did, did) : evmAddress !== '' && evmAddress === hints?.evmAddress;
+  }
+
+  /**
+   * Whose chats lie here, though nobody's session runs: the account could not be started, or the browser has lost its vault. Null for
+   * nobody's, "unknown" when nothing here tells.
+   */
+  async function findOwner(keys: AccountKeys): Promise<Did | 'unknown' | null> {
     // A database that cannot be read is made anew.
-    (await port.loadPeople().catch(() => null)) !== null;
+    if (isSignedOut() || !(await port.loadPeople().catch(() => null))) return null;
+    const hints = hasVault() ? getVaultHints() : null;
+    if (hints?.did || hints?.evmAddress) return isInVault(keys) ? keys.did : 'unknown';
+    return findKeys().catch(() => 'unknown');
+  }
 
   /**
    * Null when the user keeps the account that is here. Fails before anything has changed when the secret or the password is no
@@ -100,7 +130,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const keys = await readSecret(secret);
     if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
     const { did, quorSeedHex } = keys;
-    const isSame = sameDid(running()?.did, did) || (!running() && (await isStoredHere(keys.evmAddress)));
+    const owner = running()?.did ?? (await findOwner(keys));
+    const isSame = sameDid(owner, did);
     const keepsVault = isSame && account.password === undefined && hasVault();
     if (!keepsVault && password.trim().length < 6)
       throw new Error('A secure vault passphrase of at least 6 characters is required');
@@ -111,16 +142,32 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const result: InstalledAccount = { did, sameDid: isSame, restoredContacts: arriving.contacts.length };
 
     const hasHistory = Object.keys(history?.conversations ?? {}).length > 0;
-    const found = keys.mnemonic || keepsVault ? '' : await phraseInVault(quorSeedHex, password);
+    const found = keys.mnemonic || keepsVault ? null : await phraseInVault(quorSeedHex, password);
     const phrase = keys.mnemonic || found;
+    const inVault = accountInVault();
+    /** Words that this account would lose to a bare key. */
+    const hidesWords = !keepsVault && !phrase && Boolean(inVault && getVaultHints()?.evmAddress);
     const isNewPassword = !account.isKnownPassword;
+    const isNewHandle = account.isNew || account.isNewHandle;
+    const isOther = !isSame && found === null && (inVault ? !isInVault(keys) : owner !== null);
+    // The only words of the account that is here may lie in its vault.
+    if ((isOther || (hidesWords && !running())) && !account.isAgreed) {
+      const quorIdHere = owner && owner !== 'unknown' ? await port.findHandle(owner) : null;
+      const here = inVault ?? { quorId: quorIdHere, wayBack: 'secret' };
+      if (!(await mayReplace(here, quorId))) return null;
+    }
+
     if (isSame) {
       // The user wants it here, wherever it went before.
       departure.reset();
-      // It runs already: there is nothing to clear, and a vault that is locked may hold the phrase.
-      if (!keepsVault && (phrase || !hasVault()))
+      // The browser has lost what lay beside its chats, such as who is blocked.
+      if (!inVault) writeLocal(PEOPLE_DUE_KEY, '1');
+      // There is nothing to clear, and while the account runs the vault may go on holding its words.
+      if (!keepsVault && !(hidesWords && running()))
         await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
           isNewPassword,
+          passwordSetAt: account.passwordSetAt,
+          isNewHandle,
           hasHistory: hasHistory || lacksHistory(),
         });
       await port.restorePeople(arriving);
@@ -130,12 +177,6 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       if (added?.messages || added?.contacts) markPendingDeviceTransfer();
       return result;
     }
-
-    // The only words of the other one may lie here.
-    const wasHere = hasVault();
-    const here = wasHere && !found ? getVaultHints() : null;
-    const isOther = here && (here.evmAddress ? here.evmAddress !== keys.evmAddress : here.quorId !== quorId);
-    if (isOther && !account.isAgreed && !(await mayReplace(here.quorId, quorId))) return null;
 
     if (history && !(await hasRoomFor(sizeOfChats(history.conversations))))
       throw new ErrorForUser('common.storageFull');
@@ -150,11 +191,13 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       await endAccountElsewhere(() =>
         accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
           isNewPassword,
+          passwordSetAt: account.passwordSetAt,
+          isNewHandle,
           people,
           isDue,
           clear() {
             isStored = true;
-            if (isOther || !wasHere) clearWhatWaits();
+            if (isOther || !inVault) clearWhatWaits();
             return clearAccount();
           },
           async fill() {

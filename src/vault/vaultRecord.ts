@@ -4,7 +4,9 @@
  */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
-import { type Fields, parseFields, readFields, readText, readTime } from '../foundation/readers';
+import { readHandle } from '../foundation/handle';
+import { type Fields, parseFields, readDid, readFields, readText, readTime } from '../foundation/readers';
+import type { Did } from '../foundation/records';
 import type { PhraseCopy } from './accountRequests';
 import {
   openLongText,
@@ -29,9 +31,24 @@ export type VaultData = {
   quorSeedHex: string;
   createdAt: number;
 };
-export type VaultHints = { quorId: string; nickname: string; evmAddress: string };
+export type VaultHints = {
+  quorId: string;
+  nickname: string;
+  evmAddress: string;
+  /** Whose account it is. Former versions did not note it. */
+  did?: Did;
+};
+/** How its user comes back to an account that has left this device. "secret": nobody here knows whether it has words or a key. */
+export type WayBack = 'handle' | 'words' | 'key' | 'secret';
+/** Without a handle where nobody knows it. */
+export type AccountHere = { quorId: string | null; wayBack: WayBack };
 
 export type VaultExtras = {
+  did?: Did;
+  /** When the password was set, here or elsewhere. */
+  passwordSetAt?: number;
+  /** When the user chose the handle, here or elsewhere. */
+  quorIdSetAt?: number;
   /**
    * The account has left this device, or has just arrived: this comes back with the next sign-in, under the account's own key.
    * While it is there, everything else of an account on this device is a remnant.
@@ -55,7 +72,19 @@ export function getVaultHints(): VaultHints | null {
   if (!record) return null;
   const nickname = readText(record.nicknameHint);
   const quorId = readText(record.quorIdHint) || nickname || 'QuorUser';
-  return { quorId, nickname: nickname || quorId, evmAddress: readText(record.evmAddressHint) ?? '' };
+  const did = readDid(record.did);
+  return {
+    quorId,
+    nickname: nickname || quorId,
+    evmAddress: readText(record.evmAddressHint) ?? '',
+    ...(did && { did }),
+  };
+}
+
+/** An account by a bare key has no words, and a copy that never left this device opens nowhere else. */
+export function accountInVault(): AccountHere | null {
+  const hints = hasVault() ? getVaultHints() : null;
+  return hints && { quorId: hints.quorId, wayBack: hints.evmAddress ? (waitingCopy() ? 'words' : 'handle') : 'key' };
 }
 
 /** Takes the place of the account that was there. */
@@ -75,11 +104,19 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
   if (!writeLocalJson(VAULT_KEY, record)) throw new Error('The vault could not be stored on this device');
 }
 
+/** What stays with the account when its password or its handle changes. */
+export function lastingExtras(): VaultExtras & { keptContacts?: unknown } {
+  const { did, passwordSetAt, quorIdSetAt, sealed, keptContacts, lacksHistory } = load() ?? {};
+  return { did, passwordSetAt, quorIdSetAt, sealed, keptContacts, lacksHistory } as VaultExtras;
+}
+
 /** Another one whenever the account is sealed anew, as under another password. */
 export const sealOfVault = (): string | undefined => readText(load()?.saltHex);
 
 /** False when there is no vault, or no room for what is new in it. */
-export function changeVault(changes: VaultExtras & { nicknameHint?: string; keptContacts?: undefined }): boolean {
+export function changeVault(
+  changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string; keptContacts?: undefined },
+): boolean {
   const record = load();
   return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...changes });
 }
@@ -104,11 +141,11 @@ export async function openVault(typed: string): Promise<{ data: VaultData; passw
   const quorSeedHex = readText(fields?.quorSeedHex);
   if (!opened || !fields || !quorSeedHex) throw new VaultError('Incorrect password');
   const hints = getVaultHints();
-  const quorId = readText(fields.quorId) || readText(fields.nickname) || hints?.quorId || 'QuorUser';
+  // Handle and name change while the vault is locked, so those beside the encrypted part are the newest.
+  const quorId = readText(record.quorIdHint) || readText(fields.quorId) || readText(fields.nickname) || 'QuorUser';
   const data = {
     mnemonic: readText(fields.mnemonic) ?? '',
     quorId,
-    // People rename themselves while the vault is locked, so the name beside the encrypted part is the newest.
     nickname: readText(record.nicknameHint) || readText(fields.nickname) || quorId,
     evmAddress: readText(fields.evmAddress) || hints?.evmAddress || '',
     quorSeedHex,
@@ -119,6 +156,21 @@ export async function openVault(typed: string): Promise<{ data: VaultData; passw
 
 /** What the gateway does not have yet. */
 export const waitingCopy = (): PhraseCopy | null => (readFields(load()?.copy) as PhraseCopy | null) ?? null;
+
+/** When the account's password was set, 0 when this device does not know. Former versions noted it with the copy alone. */
+export const passwordSetAt = (): number =>
+  readTime(load()?.passwordSetAt) ?? readTime(waitingCopy()?.password_set_at) ?? 0;
+
+export type ChosenHandle = { quorId: string; setAt: number };
+/** Takes any value. */
+export function readChosenHandle(value: unknown): ChosenHandle | null {
+  const fields = readFields(value);
+  const [quorId, setAt] = [readHandle(fields?.quorId), readTime(fields?.setAt)];
+  return quorId && setAt ? { quorId, setAt } : null;
+}
+/** Null when nobody knows when it was chosen. */
+export const chosenHandle = (): ChosenHandle | null =>
+  readChosenHandle({ quorId: load()?.quorIdHint, setAt: load()?.quorIdSetAt });
 
 /** What a sign-out or an arrival left for the next sign-in. */
 export type Sealed = {

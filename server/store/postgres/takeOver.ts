@@ -19,6 +19,7 @@ const TABLES = [
   'bundles',
   'handles',
   'vault_copies',
+  'ended_passwords',
   'account_people',
   'homes',
   'files',

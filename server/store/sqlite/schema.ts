@@ -278,4 +278,8 @@ export const schema: readonly string[] = [
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);
   `,
+  `
+  -- Handles under which a newer password took the place of somebody's former one, and when it was set. Nothing older is taken there.
+  CREATE TABLE ended_passwords (did TEXT NOT NULL, quor_id TEXT NOT NULL, set_at INTEGER NOT NULL, PRIMARY KEY (did, quor_id)) STRICT, WITHOUT ROWID;
+  `,
 ];

@@ -9,15 +9,15 @@ test('a tab that the browser has frozen ends the move, and not the connection', 
   const store = messagingStore({ gatewayStatus: 'ok' });
   const services = { session: { gateway: { rest } }, stateSaver: { save: async () => {} } };
   const undo = createLeavingLife({ store, services } as unknown as App).start!() ?? [];
-  let thaw = () => {};
-  const frozen = navigator.locks.request(
-    'halvex-mail-arrives',
-    { mode: 'shared' },
-    () => new Promise<void>((end) => (thaw = end)),
-  );
-  onTestFinished(async () => {
-    thaw();
-    await frozen;
+  // A tab of its own for the browser, which hears nothing.
+  const holding = `navigator.locks.request('halvex-mail-arrives', { mode: 'shared' }, () => {
+    postMessage('');
+    return new Promise(() => {});
+  });`;
+  const frozen = new Worker(URL.createObjectURL(new Blob([holding])));
+  await new Promise((begun) => frozen.addEventListener('message', begun));
+  onTestFinished(() => {
+    frozen.terminate();
     for (const end of undo) end();
     departure.reset();
   });
@@ -27,7 +27,7 @@ test('a tab that the browser has frozen ends the move, and not the connection', 
   expect(rest.mock.lastCall).toEqual([false]);
   expect(work).not.toHaveBeenCalled();
 
-  thaw();
+  frozen.terminate();
   await whileLeaving(work);
   expect(work).toHaveBeenCalledOnce();
 });

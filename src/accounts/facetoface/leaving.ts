@@ -8,8 +8,18 @@ import { translate } from '../../foundation/translate';
 /** Each tab has a share of it while mail may arrive here, and whoever packs the account has it alone. */
 const LOCK = 'halvex-mail-arrives';
 
-/** A tab that has not given up its share by then never will: the browser has frozen it. */
-const MOST_WAITING_MS = 4_000;
+/** The browser has frozen a tab that has not answered by then. */
+const ANSWER_MS = 4_000;
+/** Storing what has arrived takes no longer. */
+const MOST_WAITING_MS = 30_000;
+
+/** A tab that still has its share, and has not asked for the next one. */
+async function isSomebodySilent(): Promise<boolean> {
+  const { held = [], pending = [] } = await navigator.locks.query();
+  const hasAnswered = ({ clientId }: LockInfo) =>
+    clientId !== undefined && pending.some((one) => one.name === LOCK && one.clientId === clientId);
+  return held.some((one) => one.name === LOCK && !hasAnswered(one));
+}
 
 /**
  * Does the work once everything that has arrived in any tab is stored, and nothing more can. Unless `departure` says "left" by then,
@@ -17,12 +27,18 @@ const MOST_WAITING_MS = 4_000;
  */
 export async function whileLeaving(work: () => Promise<void>): Promise<void> {
   const waiting = new AbortController();
-  const limit = setTimeout(() => {
+  const askedAt = performance.now();
+  let hasBegun = false;
+  const look = setInterval(async () => {
+    const isLate = performance.now() - askedAt > MOST_WAITING_MS;
+    if (!(isLate || (await isSomebodySilent())) || hasBegun) return;
+    clearInterval(look);
     departure.set('here');
     waiting.abort(new ErrorForUser('quorSync.frozenTab'));
-  }, MOST_WAITING_MS);
+  }, ANSWER_MS);
   const result = navigator.locks.request(LOCK, { signal: waiting.signal }, () => {
-    clearTimeout(limit);
+    hasBegun = true;
+    clearInterval(look);
     return work();
   });
   // Once this is answered the request stands in the queue, ahead of all tabs that are about to give up their share.
@@ -64,15 +80,18 @@ export function createLeavingLife({ store, services }: App): Life {
       look();
     });
 
-  async function share(ended: AbortSignal) {
-    while (!ended.aborted)
-      await navigator.locks.request(LOCK, { mode: 'shared', signal: ended }, async () => {
+  const share = (ended: AbortSignal): Promise<void> =>
+    navigator.locks
+      .request(LOCK, { mode: 'shared', signal: ended }, async () => {
         // Whoever was packing has failed, or their page has ended.
         if (departure.get() === 'leaving' && !(await isSomebodyLeaving())) departure.set('here');
         await untilLeaving(ended);
-        if (!ended.aborted) await services.stateSaver.save();
-      });
-  }
+        if (ended.aborted) return;
+        // Behind whoever is leaving, who sees by it that this tab is awake.
+        void share(ended);
+        await services.stateSaver.save();
+      })
+      .catch((error) => void (ended.aborted || console.error('[QuorSync]', error)));
 
   return {
     start() {
@@ -81,7 +100,7 @@ export function createLeavingLife({ store, services }: App): Life {
       // The page may have ended before it could do so.
       if (departure.get() === 'left') void holdWhatWaits(services);
       const stop = departure.subscribe(follow);
-      share(life.signal).catch((error) => life.signal.aborted || console.error('[QuorSync]', error));
+      void share(life.signal);
       return [stop, () => life.abort()];
     },
   };

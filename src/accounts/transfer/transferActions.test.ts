@@ -52,6 +52,7 @@ function openDevice({ agrees = true, saves = true, isStarting = false, did = ME 
     accountVault: {
       hasVault: () => true,
       getVaultHints: () => ({ quorId: 'tmp_one' }),
+      accountInVault: () => ({ quorId: 'tmp_one', wayBack: 'handle' }),
       openPassword: () => 'paper boat',
     },
     contactStore: { loadKnown: async () => ({ contacts: store.get().contacts, verified: {} }) },

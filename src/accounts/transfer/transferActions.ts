@@ -19,6 +19,7 @@ import { isTooShort } from '../../vault/passwordBox';
 import { noteArchive, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
 import { readHistoryFile } from '../backup/readHistory';
+import { replacedText } from '../replacedText';
 import { resolveQuorId } from '../resolveQuorId';
 import {
   DEVICE_PACK_KIND,
@@ -67,8 +68,8 @@ export function createTransferActions({ store, services, save = saveFile, reload
 
   /** Names the account that would go, when its only words may lie here. */
   async function agrees(question: TextKey, arriving?: unknown): Promise<boolean> {
-    const here = accountVault.hasVault() ? accountVault.getVaultHints() : null;
-    const text = here && !isMine(arriving) ? translate('gate.replacesAccount', { id: here.quorId }) : undefined;
+    const here = accountVault.accountInVault();
+    const text = here && !isMine(arriving) ? replacedText(here) : undefined;
     return overlays.confirm({ title: translate(question), text });
   }
 

@@ -36,6 +36,19 @@ export const gate = {
     '@{id} 将从此设备移除。要再次登录，需要它的 QuorID 和密码，或 12 位助记词',
     '@{id} leaves this device. To come back to it, you need its QuorID and password, or its 12 words',
   ],
+  replacesWords: [
+    '@{id} 将从此设备移除。网关上还没有它的副本：要再次登录，需要它的 12 位助记词',
+    '@{id} leaves this device. The gateway has no copy of it yet: to come back to it, you need its 12 words',
+  ],
+  replacesKey: [
+    '@{id} 将从此设备移除。要再次登录，需要它的私钥',
+    '@{id} leaves this device. To come back to it, you need its private key',
+  ],
+  replaceUnnamedTitle: ['用 @{other} 替换此设备上的账号？', 'Replace the account on this device with @{other}?'],
+  replacesUnnamed: [
+    '此设备上有另一个账号的聊天，它们将被删除。要再次登录那个账号，需要它的助记词或私钥',
+    'Chats of another account lie on this device, and would be deleted. To come back to that one, you need its words or its private key',
+  ],
   replaceConfirm: ['打开 @{id}', 'Open @{id}'],
   oldPeople: ['好友名单截至{date}', 'Friends as of {date}'],
   longAgo: ['很久以前', 'long ago'],
@@ -68,6 +81,7 @@ export const gate = {
     'It was changed on another device. Enter the new one, and this device will use it, too.',
   ],
   newPasswordTaken: ['此设备现在使用新密码', 'This device now uses the new password'],
+  changedElsewhere: ['我在其他设备上改过密码', 'I changed it on another device'],
   forgotPassword: ['忘记密码？', 'Forgot your password?'],
   phraseHint: [
     '助记词无需密码即可打开账号，请在下方设置新密码',

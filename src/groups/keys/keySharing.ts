@@ -142,8 +142,13 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
 
   /** The chain in use, noted as due for all of these. */
   async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
-    const { id } = await currentChain(group);
-    return (await chains.update(group.id, (all) => withDue(all, id, dids))).find((chain) => chain.id === id)!;
+    for (;;) {
+      const { id } = await currentChain(group);
+      const all = await chains.update(group.id, (all) => withDue(all, id, dids));
+      const chain = all.find((one) => one.id === id);
+      // Another tab may have made a newer one in between.
+      if (chain) return chain;
+    }
   }
 
   /** A new key for all, though nobody has gone. */

@@ -12,6 +12,7 @@ import type { Arrival } from '../../messaging/arrival';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
 import { findTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
+import { causalEntryOf } from '../../messaging/messageOrder';
 import { freeMessageId } from '../../messaging/messageReducers';
 import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
@@ -97,9 +98,10 @@ export function createLateMessages(
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
     const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
+    // Those of one sender differ in nothing else.
+    const id = freeMessageId(taken, relayedAt);
     return {
-      // Those of one sender differ in nothing else.
-      id: freeMessageId(taken, relayedAt),
+      id,
       sender: senderDisplayName(senderDid, contacts, myIdentity),
       senderDid,
       text: encodeDecryptFailControl('group', true),
@@ -107,6 +109,7 @@ export function createLateMessages(
       isSelf: fromMe,
       canSyncGroup: true,
       groupId,
+      causalEntry: causalEntryOf(id, senderDid),
     };
   }
 

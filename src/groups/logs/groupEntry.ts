@@ -122,6 +122,10 @@ export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Gr
 export const wentAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
   noteOf(log.went, did)?.at ?? missing.findLast((one) => wentBy(one) === did)?.at;
 
+/** How often they have left since then. */
+export const leavesSince = ({ read }: Pick<GroupEntry, 'read'>, did: Did, since: number): number =>
+  read.filter(({ by, change, at }) => change.kind === 'leave' && by === did && at > since).length;
+
 /** With the own changes that are still due, also where the user has left. */
 export function viewOf(entry: GroupEntry, me: Did): Group | undefined {
   const { id, isWhole, standIn, due } = entry;

@@ -159,6 +159,7 @@ export function withoutVoided(
   const known = isLastWord(change) && change.known;
   if (!record || !known) return all;
   const silenced = silencedBy(record, change, by);
+  if (!silenced.length) return all;
   const isVoided = (one: ReadChange) =>
     one.change.kind === 'kick' && silenced.includes(one.by) && known.includes(normalizeDid(one.change.did));
   return all.some(isVoided) ? all.filter((one) => !isVoided(one)) : all;

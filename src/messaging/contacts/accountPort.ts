@@ -51,6 +51,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
   return {
     takeProfile: (people) => takeProfile(people),
     registerQuorId: (quorId, did, nickname) => services.quorIdService.registerQuorId(quorId, did, nickname),
+    findHandle: async (did) => (await services.quorIdService.askForHandle(did))?.quorId ?? null,
     saveProfile({ nickname, avatarEmoji, avatarRef }) {
       const known = services.profileStore.load();
       // What came with the people says when it was chosen.

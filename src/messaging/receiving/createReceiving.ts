@@ -9,7 +9,7 @@ import { createInboundMessages } from './inboundMessages';
 import { createMailLanes } from './mailLanes';
 import { createOtherDevice, type OtherDeviceRecord } from './otherDevice';
 import { createOtherTabs } from './otherTabs';
-import { createOwnKeys } from './ownKeys';
+import { createOwnKeys, type PublishedRecord } from './ownKeys';
 import { createPeerSignals } from './peerSignals';
 import { createReceipts } from './receipts';
 import { createSessionRecovery } from './sessionRecovery';
@@ -25,6 +25,7 @@ type Deps = {
   nextMessageId(): MessageId;
   fetch: typeof fetchWithTimeout;
   otherDeviceRecord?: OtherDeviceRecord;
+  publishedRecord?: PublishedRecord;
 };
 
 export const createReceiving = (deps: Deps) => ({

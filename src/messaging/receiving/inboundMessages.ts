@@ -8,7 +8,7 @@ import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
-import { entryAt } from '../messageOrder';
+import { causalEntryOf } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
@@ -97,7 +97,7 @@ export function createInboundMessages({ store, services, clock }: Deps) {
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
-          causalEntry: entryAt(clock.placeOf(id), id, senderDid),
+          causalEntry: causalEntryOf(id, senderDid, clock),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,

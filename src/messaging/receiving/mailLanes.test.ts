@@ -86,6 +86,28 @@ test('whose letters take long to open waits as long as all of them have taken, a
   expect(begun()).toBe('dan3');
 });
 
+test('while hundreds of letters pour in, those of strangers wait for a friend’s that may come last, but not for long', async () => {
+  const { come, end, begun } = openPage();
+  const pour = (from: number) => come(DAN, ...Array.from({ length: 101 }, (_, i) => `dan${from + i}`));
+  pour(0);
+  expect(begun()).toBe('dan0');
+  await end('dan0');
+  come(EVE, 'eve');
+  come(BEA, 'bea');
+  expect(begun()).toBe('bea');
+  await vi.advanceTimersByTimeAsync(199);
+  expect(begun()).toBe('');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(begun()).toBe('dan1 dan2 eve');
+  await end('dan1', 'dan2');
+  begun();
+  await vi.advanceTimersByTimeAsync(5_000);
+  pour(200);
+  await end('eve');
+  come(EVE, 'eve2');
+  expect(begun()).toContain('eve2');
+});
+
 test('a friend waits after a dear letter as long as that one took, however many there were', async () => {
   const { come, end, begun, charge } = openPage();
   for (let i = 0; i < 100; i++) {

@@ -28,6 +28,13 @@ const CHEAP_MS = 20;
 /** An attempt at what keeps failing counts for so much. Before the first one, whatever else the gateway has is there. */
 const HARD_MS = 3_000;
 
+/** When more than so many have come at once, those of strangers wait until no others do, or for so long: a friend's may come last. */
+const MANY = 100;
+const STREAM_PAUSE_MS = 200;
+const LONGEST_STREAM_MS = 5_000;
+/** Then the next stream begins. */
+const QUIET_MS = 10_000;
+
 type Control = ReturnType<typeof parsePeerControl>;
 /** Whose message it speaks of, where that is not the reader's. */
 function authorOf(control: Control, sender: Did): Did | undefined {
@@ -62,9 +69,21 @@ export function createMailLanes({ store, services }: Deps) {
   /** Waiting or in hand. */
   const open = new Map<string, Letter>();
   let count = 0;
+  let stream = { since: Number.NEGATIVE_INFINITY, last: Number.NEGATIVE_INFINITY, letters: 0 };
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const isResting = ({ restsUntil }: Writer) => restsUntil > performance.now();
+
+  function noteArrival() {
+    const now = performance.now();
+    if (now - stream.last > QUIET_MS) stream = { since: now, last: now, letters: 0 };
+    stream.last = now;
+    stream.letters++;
+  }
+  function isStreaming(): boolean {
+    const now = performance.now();
+    return stream.letters > MANY && now - stream.last < STREAM_PAUSE_MS && now - stream.since < LONGEST_STREAM_MS;
+  }
 
   function newWriter(did: Did, most: number): Writer {
     return { did, letters: [], inHand: 0, most, dearMs: 0, restsUntil: 0 };
@@ -122,7 +141,9 @@ export function createMailLanes({ store, services }: Deps) {
     clearTimeout(timer);
     let restMs = Number.POSITIVE_INFINITY;
     let most = MOST_IN_HAND;
-    for (const lane of lanes) {
+    const waitsFrom = isStreaming() ? STANDINGS.indexOf('stranger') : lanes.length;
+    if (waitsFrom < lanes.length) restMs = STREAM_PAUSE_MS;
+    for (const lane of lanes.slice(0, waitsFrom)) {
       let isWaiting = false;
       for (const writer of [...lane.writers]) {
         if (isResting(writer)) {
@@ -162,6 +183,7 @@ export function createMailLanes({ store, services }: Deps) {
     add(id: string, from: Did, take: () => Promise<void>): Promise<void> {
       const known = open.get(id);
       if (id && known?.isWaiting) return known.isTaken;
+      noteArrival();
       const { session } = services;
       let settle = () => {};
       const isTaken = new Promise<void>((resolve) => {

@@ -2,8 +2,10 @@
  * The keys with which others begin to write to this account, as the gateway hands them out: those of the device that published
  * last. Before this one puts its own in their place, it looks whose are there.
  */
-
+import { readLocalJson, writeLocalJson } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
 import type { Store } from '../../foundation/app';
+import { sha256Hex } from '../../foundation/bytes';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { readFields } from '../../foundation/readers';
 import type { PrekeyBundle } from '../../foundation/records';
@@ -15,6 +17,20 @@ const RENEW_DELAY_MS = 1_000;
 /** An account that has no keys yet must not wait for a slow line for long. */
 const LOOK_LIMIT_MS = 4_000;
 
+const PUBLISHED_KEY: LocalKey = 'halvex_published_keys_v1';
+/** One that the gateway never got, or did not confirm, may stand in front of the one that lies there. */
+const MOST_REMEMBERED = 8;
+
+/**
+ * What this device has published, as hashes. It outlives a sign-out, which deletes the keys themselves: those that still lie at the
+ * gateway would pass for another device's, to which all mail that cannot be read would be left.
+ */
+export type PublishedRecord = { read(): unknown; write(hashes: readonly string[]): void };
+const inLocalStorage: PublishedRecord = {
+  read: () => readLocalJson(PUBLISHED_KEY),
+  write: (hashes) => void writeLocalJson(PUBLISHED_KEY, hashes),
+};
+
 type Deps = {
   store: Store;
   services: {
@@ -25,12 +41,25 @@ type Deps = {
     otherDevice: Pick<OtherDevice, 'isKnown' | 'isInHand' | 'note'>;
   };
   fetch: typeof fetchWithTimeout;
+  publishedRecord?: PublishedRecord;
 };
 
 /** "elsewhere": another device has published, and this one leaves it at that. "unknown": ask again later. */
 export type Published = 'here' | 'elsewhere' | 'unknown';
 
-export function createOwnKeys({ store, services, fetch }: Deps) {
+export function createOwnKeys({ store, services, fetch, publishedRecord = inLocalStorage }: Deps) {
+  const published = (): readonly unknown[] => {
+    const stored = publishedRecord.read();
+    return Array.isArray(stored) ? stored : [];
+  };
+  const hashOf = (bundle: unknown) => sha256Hex(JSON.stringify(bundle));
+  function remember(bundle: PrekeyBundle): void {
+    const hash = hashOf(bundle);
+    if (published()[0] === hash) return;
+    const others = published().filter((one) => typeof one === 'string' && one !== hash);
+    publishedRecord.write([hash, ...(others as string[])].slice(0, MOST_REMEMBERED));
+  }
+
   /** Whose keys are there was seen on this connection. */
   let isSeen = false;
   let isRenewing = false;
@@ -44,7 +73,10 @@ export function createOwnKeys({ store, services, fetch }: Deps) {
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
     // What cannot be read is of no use to anybody, and gives way.
-    const isOwn = !bundle || (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => true));
+    const isOwn =
+      !bundle ||
+      published().includes(hashOf(bundle)) ||
+      (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => true));
     if (!isOwn) otherDevice.note();
     isSeen = services.session === session;
   }
@@ -57,6 +89,7 @@ export function createOwnKeys({ store, services, fetch }: Deps) {
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
     // The next login begins anew.
     if (!own || services.session !== session || !session?.gateway.isReady()) return 'unknown';
+    remember(own.bundle);
     session.gateway.publishBundle(own.bundle);
     return 'here';
   }

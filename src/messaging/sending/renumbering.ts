@@ -10,7 +10,7 @@ import type { RelayEnvelope } from '../../gateway/wire';
 import { encodeReactionControl, parsePeerControl } from '../../protocol/controlMessage';
 import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
-import { entryAt } from '../messageOrder';
+import { causalEntryOf } from '../messageOrder';
 import { freeMessageId, sharedIdOf } from '../messageReducers';
 import type { Move } from '../moveRows';
 import { moveDrafts } from '../stored/drafts';
@@ -206,16 +206,12 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       // It may have been moved before: then it was sent again.
       const claimedId = row ? sharedIdOf(row) : id;
       const filedId = clampMessageId(claimedId, takenAt);
-      if (!row) return;
-      const entry = entryAt(clock.placeOf(filedId), filedId, row.senderDid ?? '');
-      if (filedId === id) {
-        if (entry) move([{ did, from: id, to: { id, causalEntry: entry } }]);
-        return;
-      }
+      if (!row || filedId === id) return;
       const isBehind = (other: ChatMessage) => other.isSelf && other.id > id && sharedIdOf(other) < claimedId;
       if (filedBefore <= takenAt && id < takenAt && !messages.some(isBehind)) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
-      move([{ did, from: id, to: { id: free, claimedId, causalEntry: entry } }]);
+      const causalEntry = causalEntryOf(filedId, row.senderDid ?? '', clock);
+      move([{ did, from: id, to: { id: free, claimedId, causalEntry } }]);
     },
   };
 }

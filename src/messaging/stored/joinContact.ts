@@ -8,6 +8,8 @@ import { contactFields } from './contactFields';
 type Field = keyof Contact;
 const fields = Object.keys(contactFields) as Field[];
 const decided = fields.filter((field) => contactFields[field].isDecided);
+/** What all devices come to say alike, besides the dates. */
+const agreed: readonly Field[] = [...decided, 'isDeleted', 'expireAfterSec', 'expireSetAt', 'unverifiedAt'];
 
 const storedAs = (contact: Contact, field: Field): unknown =>
   (contactFields[field].tidy as (value: unknown) => unknown)(contact[field]);
@@ -28,7 +30,12 @@ function dated(contact: Contact, since: Time, updatedAt: Time, dates: (field: Fi
   };
 }
 
-const datesOf = ({ updatedAt, since, decidedAt }: Contact) => JSON.stringify([updatedAt, since, decidedAt]);
+const haveSameDates = (one: Contact, other: Contact): boolean =>
+  one.updatedAt === other.updatedAt &&
+  one.since === other.since &&
+  (one.decidedAt === other.decidedAt || JSON.stringify(one.decidedAt) === JSON.stringify(other.decidedAt));
+const isSame = (one: Contact, other: Contact, field: Field): boolean =>
+  one[field] === other[field] || textOf(one, field) === textOf(other, field);
 
 /**
  * Somebody who stays in the list: what the user has chosen between the two counts from now on, even where the clock was set back. The
@@ -41,8 +48,7 @@ export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   const known = Math.max(old.updatedAt ?? 0, next.updatedAt ?? 0);
   const at = decided.some(isNew) ? Math.max(now, (old.updatedAt ?? 0) + 1, known) : known;
   const result = dated(next, sinceOf(old), at, (field) => (isNew(field) ? at : (notedAt(field) ?? sinceOf(old))));
-  const isNoted = datesOf(result) === datesOf(next);
-  return isNoted ? next : result;
+  return haveSameDates(result, next) ? next : result;
 }
 
 /** The dates of a record that two tabs have changed. */
@@ -66,6 +72,8 @@ const timerOf = (copy: Contact, own: Contact): Pick<Contact, 'expireAfterSec' | 
 
 /** `seen` is the one of the two that knows their name, their photo, and whatever else nobody chose here. */
 export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact {
+  // As nearly everybody is.
+  if (haveSameDates(copy, own) && agreed.every((field) => isSame(copy, own, field))) return seen;
   const updatedAt = Math.max(copy.updatedAt ?? 0, own.updatedAt ?? 0);
   if (copy.isDeleted || own.isDeleted) {
     const [later, former] = sinceOf(own) > sinceOf(copy) ? [own, copy] : [copy, own];

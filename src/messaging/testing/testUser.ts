@@ -21,7 +21,6 @@ import { createConversationActions } from '../../shell/actions/conversationActio
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { createReceiving } from '../receiving/createReceiving';
-import type { OtherDeviceRecord } from '../receiving/otherDevice';
 import { createScheduledMessages } from '../sending/scheduledMessages';
 import { knownClock, messagingStore } from './fixtures';
 
@@ -30,14 +29,23 @@ export type TestDisk = ReturnType<typeof createTestDisk>;
 
 /** What stays when the app ends. */
 export const createTestDisk = () => {
-  let heardAt: unknown = null;
-  const otherDevice: OtherDeviceRecord = {
-    read: () => heardAt,
-    write(value) {
-      heardAt = value;
-    },
+  function createRecord() {
+    let stored: unknown = null;
+    return {
+      read: () => stored,
+      write(value: unknown) {
+        stored = value;
+      },
+    };
+  }
+  const [otherDevice, published] = [createRecord(), createRecord()];
+  return {
+    app: createMemoryKv(),
+    crypto: createMemoryKv<CryptoRecordKey>(),
+    otherDevice,
+    published,
+    deviceId: randomHex(),
   };
-  return { app: createMemoryKv(), crypto: createMemoryKv<CryptoRecordKey>(), otherDevice, deviceId: randomHex() };
 };
 
 /** The disk as a page sees it: once the page is closed, nothing of it is written any more. */
@@ -107,7 +115,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
   const services = {} as Services;
   const common = { store, services, now, clock: knownClock(now), nextMessageId, fetch: fetchWithTimeout };
   Object.assign(services, {
-    ...createReceiving({ ...common, otherDeviceRecord: disk.otherDevice }),
+    ...createReceiving({ ...common, otherDeviceRecord: disk.otherDevice, publishedRecord: disk.published }),
     scheduledMessages: createScheduledMessages({ ...common, kv }),
     ...createMessaging({
       ...common,

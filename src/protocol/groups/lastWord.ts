@@ -110,6 +110,7 @@ export function withReturned(
 ): { record: Group; voided: readonly Did[] } {
   const known = knownIn(change);
   const silenced = new Set(known && silencedBy(record, change as LastWord, by));
+  if (!silenced.size) return { record, voided: [] };
   const removerOf = (did: Did) => noteOf(went, did)?.by;
   const isBack = (did: Did) => silenced.has(removerOf(did) ?? '') && !silenced.has(did);
   const all = [...new Set(known)].filter((did) => isBack(did) && !record.members.includes(did));
@@ -135,8 +136,7 @@ export function withReturned(
  * comes in by a change that was dated back to before a removal.
  */
 export function withoutAddedBy(record: Group, added: Logged['added'], did: Did, known: readonly Did[]): Group {
-  const stay = new Set(known);
-  const mayGo = (one: Did) => !stay.has(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';
+  const mayGo = (one: Did) => !known.includes(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';
   const going = new Set([did]);
   for (const one of going)
     for (const member of record.members) if (noteOf(added, member) === one && mayGo(member)) going.add(member);

@@ -75,7 +75,7 @@ export function withoutMember(group: Group, did: Did): Group {
   const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
   return {
     ...group,
-    members: withoutDid(group.members, did),
+    members: group.members.filter((one) => one !== did),
     admins: withoutDid(group.admins, did),
     mutedMembers,
   };

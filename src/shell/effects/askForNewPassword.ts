@@ -8,7 +8,7 @@ export function askForNewPassword({ services }: App): () => void {
   const { accountVault, overlays, toast } = services;
   let isAsking = false;
 
-  async function ask(): Promise<void> {
+  async function ask(filedUnder?: string): Promise<void> {
     const id = accountVault.getVaultHints()?.quorId ?? '';
     const password = await overlays.prompt({
       title: translate('gate.newPasswordTitle', { id }),
@@ -17,15 +17,15 @@ export function askForNewPassword({ services }: App): () => void {
       masked: true,
     });
     if (password === null) return;
-    const refusal = await accountVault.takeOverPassword(password);
+    const refusal = await accountVault.takeOverPassword(password, filedUnder);
     toast(translate(refusal ? CLOUD_ERRORS[refusal] : 'gate.newPasswordTaken'));
-    if (refusal) await ask();
+    if (refusal) await ask(filedUnder);
   }
 
-  return onWindowEvent('halvex:vault:password-changed', async () => {
+  return onWindowEvent('halvex:vault:password-changed', async ({ quorId }) => {
     if (isAsking) return;
     isAsking = true;
-    await ask().finally(() => {
+    await ask(quorId).finally(() => {
       isAsking = false;
     });
   });

@@ -21,6 +21,13 @@ export function keepAccountCopy({ store, services }: App): () => void {
     const { nickname } = services.profileStore.load();
     if (nickname) void spreadNickname({ store, services }, nickname);
   };
+  const takeHandle = (quorId: string) => {
+    const { myIdentity } = store.get();
+    if (!myIdentity) return;
+    store.set('myQuorId', quorId);
+    // The directory hears of it, too.
+    void spreadNickname({ store, services }, myIdentity.nickname);
+  };
   const undo = [
     watch(store, (state) => state.contacts, soon),
     watch(store, (state) => state.blockedPeers, soon),
@@ -30,6 +37,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
     watch(store, (state) => state.myAvatarPhoto, soon),
     onWindowEvent('halvex:vault:copy-made', sync),
     onWindowEvent('halvex:profile:arrived', takeName),
+    onWindowEvent('halvex:handle:arrived', ({ quorId }) => takeHandle(quorId)),
     onWindowEvent('halvex:daemon-token:saved', sync),
   ];
   return () => {

@@ -1,8 +1,11 @@
 /** What the page lends the account's services: its stores, its directory, its questions, and the say over what runs. */
+import { replacedText } from '../../accounts/replacedText';
+import { findStoredAccount } from '../../crypto/findStoredAccount';
 import { kv } from '../../device/kv';
 import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
+import { resolveHttpBase } from '../../foundation/origin';
 import { translate } from '../../foundation/translate';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { dayDividerLabel } from '../../messaging/wording/timeLabels';
@@ -51,10 +54,14 @@ export function createAccountHost({ store, services }: App): AccountHost {
     },
     checkAvailability: (quorId, did) => services.quorIdService.checkAvailability(quorId, did),
 
+    findKeys: () => findStoredAccount(resolveHttpBase()),
+
     mayReplace: (here, arriving) =>
       services.overlays.confirm({
-        title: translate('gate.replaceTitle', { id: here, other: arriving }),
-        text: translate('gate.replacesAccount', { id: here }),
+        title: here.quorId
+          ? translate('gate.replaceTitle', { id: here.quorId, other: arriving })
+          : translate('gate.replaceUnnamedTitle', { other: arriving }),
+        text: replacedText(here),
         confirmLabel: translate('gate.replaceConfirm', { id: arriving }),
         danger: true,
       }),

@@ -69,6 +69,7 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   if (signal.aborted) return;
   clearBootReloadFlag();
   const { identity } = account;
+  services.accountVault.noteOwner(identity.did);
   if (account.spkRotated) console.info('[Halvex] Signed PreKey rotated; will republish on AUTH_OK');
   const quorId = ownQuorId(services, identity.did);
   services.quorIdService.registerQuorId(
@@ -135,8 +136,8 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
 /** The chosen one, else one made from the DID. */
 const ownQuorId = ({ accountVault, quorIdService }: App['services'], did: Did): string =>
   accountVault.getUnlockedData()?.quorId ||
-  quorIdService.lookupQuorIdByDid(did) ||
   accountVault.getVaultHints()?.quorId ||
+  quorIdService.lookupQuorIdByDid(did) ||
   quorIdService.deriveDefaultQuorId(did);
 
 /** With the vault's seed when it is open; else with the keys that this device keeps. */

@@ -25,6 +25,7 @@ export function createFakePort() {
     registerQuorId(quorId, did) {
       device.handles[quorId] = did;
     },
+    findHandle: async () => null,
     saveProfile(profile) {
       device.profile = { ...device.profile, ...profile };
     },

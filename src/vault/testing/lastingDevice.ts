@@ -13,6 +13,7 @@ import type { Contact, Did } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { storedBlocklist } from '../../messaging/contacts/blocklist';
+import { createQuorIdService } from '../../messaging/contacts/quorIdService';
 import { createContactStore } from '../../messaging/stored/contactStore';
 import { ProfileStore } from '../../messaging/stored/profileStore';
 import { messagingStore } from '../../messaging/testing/fixtures';
@@ -104,7 +105,9 @@ export function createLastingDevice(origin: string, now: () => number) {
 
     const kv = kvOf(own);
     const contactStore = createContactStore({ kv, now });
-    const services = { contactStore, profileStore: ProfileStore, quorIdService: { registerQuorId: () => true } };
+    const directory = createQuorIdService({ fetch: (...request) => fetchWithTimeout(...request) });
+    const quorIdService = { registerQuorId: () => true, askForHandle: directory.askForHandle };
+    const services = { contactStore, profileStore: ProfileStore, quorIdService };
     let session: { did: Did; exportPrivateKey(): Promise<string> } | null = null;
     const open = (seedHex: string) => {
       session = seedHex ? { did: deriveDidFromSeedHex(seedHex), exportPrivateKey: async () => seedHex } : null;
@@ -122,6 +125,10 @@ export function createLastingDevice(origin: string, now: () => number) {
       resetStores: async () => contactStore.forget(),
       mayReplace: async () => true,
       findHandle: async () => 'found',
+      async findKeys() {
+        if (!disk.keys) throw new Error('There are none');
+        return deriveDidFromSeedHex(disk.keys);
+      },
       restoreHistory: async () => ({ messages: 0, contacts: 0 }),
       askFormerPassword: async () => null,
       mayGiveUpPeople: async () => false,
@@ -186,6 +193,9 @@ export function createLastingDevice(origin: string, now: () => number) {
         await line.closed;
         return account.accountCopy.sync();
       },
+
+      /** The handle stands in the directory, as after each login. */
+      publish: (quorId: string) => directory.publishToGateway(quorId, session!.did, quorId, ''),
 
       friends: async () => (await contactStore.loadContacts()).map(({ name }) => name).sort(),
       blocked: () => storedBlocklist.load().map(({ name }) => name),

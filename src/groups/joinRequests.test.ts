@@ -1,0 +1,53 @@
+import { expect, test, vi } from 'vitest';
+import type { Did } from '../foundation/records';
+import type { GroupChange } from '../protocol/groups/groupChange';
+import { groupIdOf, hashOfToken } from '../protocol/groups/groupId';
+import { takeJoinRequest } from './joinRequests';
+import { leavesSince, newEntry, shownRecord } from './logs/groupEntry';
+import { type ReadCommit, readOn } from './logs/readOn';
+
+const [ANN, BOB, CAL] = [1, 2, 3].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did];
+const LAB = groupIdOf(ANN, 'r');
+const HOUR = 3_600_000;
+
+test('a link lets the same person in a few times a day', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const commits: ReadCommit[] = [];
+  const make = (by: Did, change: GroupChange, at: number) => {
+    const seq = commits.length + 1;
+    commits.push({ seq, by: { did: by }, at, change, number: seq, id: `${seq}`, top: `${seq}` });
+  };
+  const now = Date.now();
+  const link = { hash: hashOfToken('t'), expiresAt: 0 };
+  make(ANN, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB, CAL], link }, now - 99 * HOUR);
+
+  async function isLetIn(): Promise<boolean> {
+    const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, { me: BOB, takesAll: true }, now);
+    const change = vi.fn();
+    const groupLogs = {
+      ...{ whenRead() {}, readUpTo() {}, seqOf: () => 0, wentAt: () => 0, change },
+      leavesSince: (_: string, did: Did, since: number) => leavesSince(entry, did, since),
+    };
+    const state = {
+      groups: [shownRecord(entry, BOB)],
+      myIdentity: { did: BOB },
+      contacts: [{ did: LAB, isGroup: true }],
+    };
+    const app = { store: { get: () => state }, services: { groupLogs } } as never;
+    const request = { kind: 'group_join', groupId: LAB, memberDid: CAL, memberName: 'Cal', token: 't' } as const;
+    await takeJoinRequest(app, request, { senderDid: CAL, relayedAt: now } as never);
+    return change.mock.calls.length > 0;
+  }
+
+  const leaveAndReturn = (at: number) => {
+    make(CAL, { kind: 'leave' }, at);
+    make(BOB, { kind: 'add', dids: [CAL], names: [''], byLink: true }, at);
+  };
+  for (let i = 0; i < 9; i++) leaveAndReturn(now - 30 * HOUR);
+  for (let i = 0; i < 3; i++) leaveAndReturn(now - HOUR);
+  make(CAL, { kind: 'leave' }, now - HOUR);
+  expect(await isLetIn()).toBe(true);
+  make(BOB, { kind: 'add', dids: [CAL], names: [''], byLink: true }, now - HOUR);
+  make(CAL, { kind: 'leave' }, now - HOUR);
+  expect(await isLetIn()).toBe(false);
+});

@@ -1,0 +1,155 @@
+/**
+ * One account on two devices. Its user sets passwords, takes handles, signs out and in and loses the line at random, while any page may
+ * end at any write. Once both have been online, the newest password opens the account under the handle that was chosen last, and no
+ * former one opens anything. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
+ */
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../server/gateway';
+import { type Chance, createChance } from '../crypto/core/testing/chance';
+import { onWindowEvent } from '../foundation/windowEvents';
+import { fetchCloudCopy } from './cloudCopy';
+import { generate12Words } from './seedDerivation';
+import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
+import { openVault } from './vaultRecord';
+
+let gateway: Gateway;
+beforeAll(async () => {
+  gateway = await startGateway({ lookupsPerMinute: 100_000 });
+});
+afterAll(() => gateway.stop());
+beforeEach(() => {
+  weakenPasswords();
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+let accounts = 0;
+const opens = (password: string) =>
+  openVault(password).then(
+    () => true,
+    () => false,
+  );
+/** Each choice has a time of its own. */
+async function tick() {
+  const before = Date.now();
+  await vi.waitUntil(() => Date.now() > before + 1, { interval: 1 });
+}
+
+async function run(chance: Chance, log: string[]) {
+  const [secret, name] = [generate12Words(), `p${process.pid % 10_000}_${++accounts}`];
+  const devices = [0, 1].map(() => createLastingDevice(gateway.origin, Date.now));
+  /** The newest first. */
+  const passwords = ['password 0'];
+  const handles = [`${name}_0`];
+  let told: { quorId?: string } | null = null;
+  let page: Page;
+
+  async function start(device: number, writesLeft?: number) {
+    page = await devices[device]!.start(writesLeft);
+    told = null;
+    onWindowEvent('halvex:vault:password-changed', (where) => {
+      told = where;
+    });
+  }
+  const handleHere = () => page.accountVault.getVaultHints()!.quorId;
+  async function login() {
+    await page.publish(handleHere());
+    const isUp = await page.online();
+    await page.publish(handleHere());
+    return isUp;
+  }
+  /** With whatever password opens it here; at the gate, the newest is tried at the gateway, too. */
+  async function unlock() {
+    for (const password of passwords)
+      if (await opens(password)) {
+        await page.unlock(password);
+        return;
+      }
+  }
+
+  await start(0);
+  await page!.installAccount({ secret, quorId: handles[0], password: passwords[0], isNew: true });
+  page!.enter();
+  await page!.online();
+  await start(1);
+  const typed = { text: '', quorId: handles[0]!, nickname: '', password: passwords[0]!, confirmPassword: '' };
+  expect(await page!.gateActions.restore(typed)).toHaveProperty('data');
+  page!.enter();
+
+  const steps: Record<string, (device: number) => Promise<unknown>> = {
+    online: async () => page.did() && login(),
+    signOut: async () => page.did() && page.signOut(),
+    unlock,
+    async password(device) {
+      const [password, isNewHandle] = [`password ${passwords.length}`, chance.below(2) === 0];
+      const quorId = isNewHandle ? `${name}_${handles.length}` : handleHere();
+      await page.installAccount({ secret, quorId, password, isNewHandle });
+      if (page.isDead()) await start(device);
+      if (await opens(password)) passwords.unshift(password);
+      if (!handles.includes(handleHere())) handles.unshift(handleHere());
+    },
+    async handle(device) {
+      await unlock();
+      const quorId = `${name}_${handles.length}`;
+      await page.accountVault.changeQuorId(quorId);
+      if (page.isDead()) await start(device);
+      if (handleHere() === quorId) handles.unshift(quorId);
+    },
+  };
+
+  for (let i = 0; i < 10; i++) {
+    await tick();
+    const device = chance.below(2);
+    const isDying = chance.below(5) === 0;
+    await start(device, isDying ? chance.below(6) : undefined);
+    const step = chance.pick(['online', 'online', 'signOut', 'unlock', 'password', 'password', 'handle']);
+    log.push(`${step} on ${device}${isDying ? ' dying' : ''}`);
+    await steps[step]!(device).catch((error) => {
+      if (!page.isDead()) throw error;
+    });
+  }
+
+  // Whoever is told that the password has changed types the newest, which may not have left the other device before the second round.
+  for (const [round, device] of [0, 1, 0, 1].entries()) {
+    await start(device);
+    await unlock();
+    page!.enter();
+    await login();
+    const { quorId } = (told as { quorId?: string } | null) ?? {};
+    const refusal = told && (await page!.accountVault.takeOverPassword(passwords[0]!, quorId));
+    if (round > 1) expect(refusal, `password on ${device}`).toBe(null);
+    await login();
+  }
+  const [newest, ...former] = passwords;
+  for (const device of [0, 1]) {
+    await start(device);
+    expect(handleHere(), `handle on ${device}`).toBe(handles[0]);
+    for (const password of passwords)
+      expect(await opens(password), `${password} on ${device}`).toBe(password === newest);
+  }
+  const look = async (handle: string, password: string) => {
+    // Passwords tried before no longer count.
+    gateway.advance(3_600_000);
+    const found = await fetchCloudCopy({ httpBase: gateway.origin }, handle, password);
+    return typeof found === 'string' ? found : 'open';
+  };
+  expect(await look(handles[0]!, newest!), 'the newest under the present handle').toBe('open');
+  for (const handle of handles)
+    for (const password of former)
+      expect(['none', 'wrong password'], `${password} under ${handle}`).toContain(await look(handle, password));
+}
+
+test('the newest password opens the present handle, and no former one opens anything', async () => {
+  const { SEED, SCHEDULES } = process.env;
+  const first = Number(SEED ?? Date.now() % 1e9);
+  const times = Number(SCHEDULES ?? (SEED ? 1 : 6));
+  for (let seed = first; seed < first + times; seed++) {
+    const log: string[] = [];
+    await run(createChance(seed), log).catch((error) => {
+      throw new Error(`SEED=${seed}: ${log.join(' → ')}\n${error instanceof Error ? error.stack : error}`);
+    });
+  }
+}, 3_600_000);

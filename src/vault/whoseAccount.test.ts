@@ -1,0 +1,97 @@
+/** Whose account lies on a device, and what may take its place. */
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../server/gateway';
+import type { AccountHost } from './accountServices';
+import { deriveKeys, generate12Words } from './seedDerivation';
+import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
+
+const CHATS = 'halvex_history_v1:test';
+
+let gateway: Gateway;
+beforeAll(async () => {
+  gateway = await startGateway({ lookupsPerMinute: 100_000 });
+});
+afterAll(() => gateway.stop());
+beforeEach(weakenPasswords);
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+let handles = 0;
+const newDevice = () => createLastingDevice(gateway.origin, Date.now);
+
+/** An account with chats, and its bare key. */
+async function signUp({ isByKey = false, isOnline = true } = {}) {
+  const words = generate12Words();
+  const key = (await deriveKeys(words)).quorSeedHex;
+  const [device, quorId] = [newDevice(), `kim_${++handles}`];
+  const page = await device.start();
+  await page.installAccount({ secret: isByKey ? key : words, quorId, password: 'first one', isNew: true });
+  page.enter();
+  if (isOnline) await page.online();
+  await page.chat();
+  return { device, words, key, quorId };
+}
+type Kim = Awaited<ReturnType<typeof signUp>>;
+const isLocked: Partial<AccountHost> = { running: () => null };
+const loseLocalStorage = () => localStorage.clear();
+
+const scanCode = (page: Page, quorId: string) =>
+  page.accountMigration.applyMigration({
+    payload: { mnemonic: generate12Words(), quorId, nickname: 'Kim' },
+    vaultPassphrase: 'whatever',
+  });
+
+const others: [what: string, kind: Parameters<typeof signUp>[0], prepare: (page: Page) => unknown, wayBack: string][] =
+  [
+    ['by its words', {}, () => {}, 'handle'],
+    ['by its words, which no gateway has yet', { isOnline: false }, () => {}, 'words'],
+    ['by its bare key', { isByKey: true }, () => {}, 'key'],
+    ['whose vault the browser has lost', {}, loseLocalStorage, 'secret'],
+    ['that is signed out', { isByKey: true }, (page) => page.signOut(), 'key'],
+  ];
+test.each(others)('an account %s gives way to one of the same handle only when its user agrees', async (...row) => {
+  const [, kind, prepare, wayBack] = row;
+  const { device, quorId } = await signUp(kind);
+  await prepare(await device.start());
+  const before = await device.remnants();
+  const mayReplace = vi.fn(async () => false);
+  const page = await device.start(undefined, { mayReplace });
+  expect(await scanCode(page, quorId)).toBe(null);
+  expect(mayReplace.mock.calls).toEqual([[expect.objectContaining({ wayBack }), quorId]]);
+  expect(await device.remnants()).toEqual(before);
+});
+
+const own: [what: string, prepare: () => unknown, secretOf: (kim: Kim) => string, kind?: { isByKey: boolean }][] = [
+  ['by its words', () => {}, ({ words }) => words],
+  ['by its key', () => {}, ({ key }) => key, { isByKey: true }],
+  ['by its words, where the browser has lost the vault', loseLocalStorage, ({ words }) => words],
+  ['by its key, where the browser has lost the vault', loseLocalStorage, ({ key }) => key, { isByKey: true }],
+];
+test.each(own)('whoever comes back to their own account %s finds its chats, and is not asked', async (...row) => {
+  const [, prepare, secretOf, kind] = row;
+  const kim = await signUp(kind);
+  await kim.device.start();
+  prepare();
+  const mayReplace = vi.fn(async () => false);
+  let page = await kim.device.start(undefined, { ...isLocked, mayReplace });
+  await page.installAccount({ secret: secretOf(kim), quorId: kim.quorId, password: 'another' });
+  expect(mayReplace).not.toHaveBeenCalled();
+  expect(await kim.device.remnants()).toContain(CHATS);
+  page = await kim.device.start();
+  await page.accountVault.unlockVault('another');
+  await expect(page.accountVault.unlockVault('first one')).rejects.toThrow('Incorrect password');
+});
+
+test('a bare key hides no words without a question', async () => {
+  const { device, key, quorId } = await signUp();
+  const mayReplace = vi.fn(async () => false);
+  const page = await device.start(undefined, { ...isLocked, mayReplace });
+  const account = { secret: key, quorId };
+  expect(await page.installAccount({ ...account, password: 'another' })).toBe(null);
+  expect(mayReplace).toHaveBeenCalledOnce();
+  // The password of the vault finds them.
+  expect(await page.installAccount({ ...account, password: 'first one' })).toMatchObject({ sameDid: true });
+  expect(page.accountVault.getUnlockedData()?.mnemonic.split(' ')).toHaveLength(12);
+});
