@@ -1,5 +1,15 @@
 import { expect, test, vi } from 'vitest';
-import { didsOf, eventually, found, goOffline, goOnline, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import {
+  didsOf,
+  eventually,
+  found,
+  goOffline,
+  goOnline,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 

@@ -5,7 +5,9 @@ import { formatDisplayName, groupDisplayName } from '../../foundation/displayNam
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, InviteLink } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
+import { displayNameForDid } from '../../messaging/contactList';
 import { uploadAvatar } from '../../messaging/media/uploadPicture';
+import { selectNamed } from '../../messaging/selectNamed';
 import { isConnected } from '../../messaging/session';
 import { isBanned } from '../../protocol/groups/bans';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
@@ -47,10 +49,11 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
    * say: whoever is named in such a change is back by it.
    */
   async function withThoseBack({ id, name: title, members }: GroupRecord, admins: readonly Did[]): Promise<Returned> {
-    const all = admins.flatMap((did) => services.groupLogs.putOutBy(id, did));
-    const back = all.slice(0, MAX_GROUP_MEMBERS + 1 - members.length);
+    const putOutBy = (did: Did) => services.groupLogs.putOutBy(id, did);
+    const back = admins.flatMap(putOutBy).slice(0, MAX_GROUP_MEMBERS + 1 - members.length);
     if (!back.length) return {};
-    const by = admins.map(own.publicNameOf).join(', ');
+    const named = selectNamed(store.get());
+    const by = admins.flatMap((did) => (putOutBy(did).length ? displayNameForDid(named, did) : [])).join(', ');
     const question = {
       title: groupDisplayName(title),
       text: translate('group.letBackIn', { by, n: back.length }),
