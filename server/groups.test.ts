@@ -228,3 +228,26 @@ test('a log in which hundreds came and went is read on from where it was last wr
   await member!.next('GROUP_COMMIT', ({ data }) => data.seq >= 429);
   expect((await log(gone!, ferns, 426)).latest_seq).toBe(427);
 });
+
+test('a log of many thousands is not written with every few changes', async () => {
+  const dataDir = temporaryFolder();
+  const first = await runGateway({ dataDir });
+  const ann = await connectTestClient(first.origin);
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([]));
+  await ann.next('GROUP_COMMIT');
+  const written = async ({ store }: typeof first) => {
+    const [row] = await store.query<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?', ferns);
+    return JSON.parse(row!.log);
+  };
+  const long = JSON.stringify({ ...(await written(first)), seq: 20_001 });
+  await first.store.query('UPDATE group_logs SET log = ? WHERE group_id = ?', long, ferns);
+  await first.store.query('UPDATE commits SET seq = 20001 WHERE group_id = ?', ferns);
+  await first.store.committed();
+
+  const gateway = await runGateway({ dataDir: asIfKilled(dataDir) });
+  const again = await connectTestClient(gateway.origin, { identity: ann.identity });
+  for (let seq = 20_002; seq <= 20_020; seq++) await commit(again, ferns, rename(`Ferns ${seq}`));
+  await again.next('GROUP_COMMIT', ({ data }) => data.seq === 20_020);
+  expect((await written(gateway)).seq).toBe(20_001);
+});

@@ -65,10 +65,10 @@ const lastFor = (log: LoggedGroup, did: Did): number =>
 
 /**
  * A log in which thousands came and went is large: it is written now and then, and read on from there, so that a change costs the same
- * however many there were.
+ * however many there were. From ten thousand on, each time that its second digit changes.
  */
 const isWritten = ({ seq }: LoggedGroup): boolean =>
-  seq % Math.min(Math.max(1_000, Math.floor(seq / 10)), 1 + Math.floor((seq / 300) ** 2)) === 0;
+  seq % Math.min(Math.max(1_000, 10 ** (String(seq).length - 2)), 1 + Math.floor((seq / 300) ** 2)) === 0;
 
 /** The newest entries of a map; older ones are found again in the database. */
 function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {

@@ -27,6 +27,7 @@ import {
   accountInVault,
   type ChosenHandle,
   changeVault,
+  datedByNow,
   getVaultHints,
   hasVault,
   isErased,
@@ -270,8 +271,8 @@ export function createAccountVault({
         people && sealForSignIn({ people, isDue }, data.quorSeedHex),
         copyOf(data, password, setAt),
       ]);
-      const extras = { did, passwordSetAt: setAt, quorIdSetAt, sealed, copy, lacksHistory: hasHistory || undefined };
-      await storeVault(data, password, extras);
+      const dates = { passwordSetAt: setAt, datedBy: isNewPassword ? datedByNow() : undefined, quorIdSetAt };
+      await storeVault(data, password, { did, ...dates, sealed, copy, lacksHistory: hasHistory || undefined });
       await clear?.();
       if (people) await signIn(data, fill);
       endFormerPins();
@@ -358,14 +359,17 @@ export function createAccountVault({
       if (typeof copy === 'string') return copy;
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(copy.mnemonic);
-      if (!keys || !(hints.did ? sameDid(keys.did, hints.did) : keys.evmAddress === hints.evmAddress))
+      // Another account may have come meanwhile, in another tab.
+      const here = getVaultHints();
+      if (!keys || !here || !(here.did ? sameDid(keys.did, here.did) : keys.evmAddress === here.evmAddress))
         return 'invalid key';
       const { did, ...secrets } = keys;
       const nickname = hints.nickname === hints.quorId ? quorId : hints.nickname;
       const data: VaultData = { ...secrets, quorId, nickname, createdAt: now() };
       const lasting = lastingExtras();
       const quorIdSetAt = quorId === hints.quorId ? lasting.quorIdSetAt : undefined;
-      await storeVault(data, copy.password, { ...lasting, did, passwordSetAt: copy.passwordSetAt, quorIdSetAt });
+      const dates = { passwordSetAt: copy.passwordSetAt, datedBy: undefined, quorIdSetAt };
+      await storeVault(data, copy.password, { ...lasting, did, ...dates });
       endFormerPins();
       await unlockVault(copy.password);
       return null;

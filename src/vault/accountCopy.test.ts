@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../server/gateway';
+import { sharedClock } from '../foundation/clock';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
@@ -107,7 +108,8 @@ test.each([
     fetch: async (...request) => (request[0].includes('vault/people') ? refuse() : fetchWithTimeout(...request)),
   };
   const [secret, quorId] = [generate12Words(), `new_${++handles}`];
-  let page = await newDevice().start(undefined, host);
+  const laptop = newDevice();
+  let page = await laptop.start(undefined, host);
   await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
   page.enter();
   expect(await page.online()).toBe(true);
@@ -117,6 +119,11 @@ test.each([
     name: `${i}`,
   }));
   await page.setFriends(() => [trip, bob!, ...others]);
+  expect(await page.online()).toBe(true);
+  // The vault opens only after the login, which makes another copy.
+  page = await laptop.start(undefined, host);
+  expect(await page.online()).toBe(true);
+  await page.unlock('first one');
   expect(await page.online()).toBe(true);
 
   page = await newDevice().start(undefined, host);
@@ -195,6 +202,45 @@ test('the gate of a device that was signed out before takes the new password fro
   await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
   await page.unlock('the new one');
   expect([await page.online(), await page.friends()]).toEqual([true, ['b']]);
+});
+
+test('an account that arrives while the new password of the former one is looked for stays', async () => {
+  const laptop = newDevice();
+  let { quorId, page } = await signUp(laptop);
+  expect(await page.online()).toBe(true);
+  await page.signOut();
+  const arriving = generate12Words();
+  page = await laptop.start(undefined, {
+    async fetch(...request) {
+      const answer = await fetchWithTimeout(...request);
+      if (request[0].endsWith('vault/fetch'))
+        await page.installAccount({ secret: arriving, quorId: `${quorId}_b`, password: 'another', isNew: true });
+      return answer;
+    },
+  });
+  expect(await page.gateActions.unlockByGateway('first one')).toMatchObject({ isWrongPassword: true });
+  expect(await page.accountVault.revealMnemonic('another')).toBe(arriving);
+});
+
+test('whoever goes back to a former handle keeps it, on all devices', async () => {
+  const laptop = newDevice();
+  let { secret, quorId, page } = await signUp(laptop);
+  await page.online();
+  await page.publish(quorId);
+  await page.accountVault.changeQuorId(`${quorId}_b`);
+  await page.online();
+  await page.publish(`${quorId}_b`);
+
+  const phone = newDevice();
+  page = await phone.start(undefined, { checkAvailability: async () => ({ available: true, reason: 'self' }) });
+  const typed = { text: secret, quorId, nickname: '', password: 'the new one', confirmPassword: 'the new one' };
+  expect(await page.gateActions.restore(typed)).toHaveProperty('data');
+  page.enter();
+  for (const device of [phone, laptop]) {
+    if (device === laptop) page = await laptop.start();
+    await page.online();
+    expect(page.accountVault.getVaultHints()?.quorId).toBe(quorId);
+  }
 });
 
 test('five thousand people fit into the copy', async () => {
@@ -287,4 +333,22 @@ test('a copy that does not open is no empty list: it is tried again, and the use
   mayGiveUpPeople.mockResolvedValue(true);
   const other = await arrive();
   expect([await other.online(), await other.friends()]).toEqual([true, []]);
+});
+
+// The page's clock stays as it is told here.
+test('a password that was set while the clock was behind is the newest once the gateway has said the time', async () => {
+  const { secret, quorId, page: laptop } = await signUp();
+  expect(await laptop.online()).toBe(true);
+  await gateway.advance(7_200_000);
+  const now = Date.now;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 7_200_000);
+  const phone = await newDevice().start();
+  await phone.installAccount({ secret, quorId, password: 'the new one' });
+  phone.enter();
+  const hear = sharedClock.ask();
+  hear({ ts: now() });
+  expect(await phone.online()).toBe(true);
+  clock.mockRestore();
+  const typed = { text: '', quorId, nickname: '', password: 'the new one', confirmPassword: '' };
+  expect(await (await newDevice().start()).gateActions.restore(typed)).toHaveProperty('data');
 });

@@ -20,8 +20,8 @@ import {
   type ChosenHandle,
   changeVault,
   chosenHandle,
-  passwordSetAt,
   readChosenHandle,
+  settlePasswordTime,
   waitingCopy,
 } from './vaultRecord';
 
@@ -61,8 +61,8 @@ export type AccountCopyDeps = {
    * answer gives those friends up.
    */
   openFormerCopy(copy: string): Promise<Fields | null>;
-  /** Has these people travel in the phrase's copy, where the vault is open: it takes the password to make one. */
-  carryPeople(contacts: readonly Contact[]): Promise<unknown>;
+  /** Has these people travel in the phrase's copy. False where the vault is locked: it takes the password to make one. */
+  carryPeople(contacts: readonly Contact[]): Promise<boolean>;
   /** The copy does not open, be it damaged or another one. Whether the user gives up who is in it and not here. */
   mayGiveUpPeople(): Promise<boolean>;
   /** Friends and blocked people have come here as they were at that time, 0 when nobody knows it. */
@@ -118,11 +118,12 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   async function sendAlong(did: Did): Promise<boolean> {
     // There is nothing to wait for.
     if (readLocal(PEOPLE_DUE_KEY) && !(await takeIn(did, port.readPeople(null)))) return false;
-    const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted) ?? [];
+    const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted);
     const next = JSON.stringify([did, contacts]);
     if (running()?.did !== did) return false;
-    if (contacts.length && next !== carried) await carryPeople(contacts);
-    carried = next;
+    // One that was made since has nobody in it, and would take the place of theirs.
+    const isNews = next !== carried || waitingCopy() !== null;
+    if (contacts && isNews && (await carryPeople(contacts))) carried = next;
     return true;
   }
 
@@ -184,9 +185,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   async function syncPhrase(gateway: Gateway, did: Did): Promise<boolean> {
     const copy = waitingCopy();
     if (!copy || copy.did !== did) return true;
-    // A clock that was ahead has been set right since, and each copy has to say the same.
-    const setAt = Math.min(passwordSetAt(), sharedNow());
-    if (setAt !== passwordSetAt()) changeVault({ passwordSetAt: setAt });
+    const setAt = settlePasswordTime();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     // Another one may have been made meanwhile.
     const isNewest = waitingCopy()?.encrypted_blob === copy.encrypted_blob;

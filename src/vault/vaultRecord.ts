@@ -4,8 +4,9 @@
  */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
+import { sharedClock, sharedNow } from '../foundation/clock';
 import { readHandle } from '../foundation/handle';
-import { type Fields, parseFields, readDid, readFields, readText, readTime } from '../foundation/readers';
+import { type Fields, parseFields, readDid, readFields, readText, readTime, readWhole } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { PhraseCopy } from './accountRequests';
 import {
@@ -47,6 +48,8 @@ export type VaultExtras = {
   did?: Did;
   /** When the password was set, here or elsewhere. */
   passwordSetAt?: number;
+  /** What this device added to its clock then, where the gateway had yet to say the time. */
+  datedBy?: number;
   /** When the user chose the handle, here or elsewhere. */
   quorIdSetAt?: number;
   /**
@@ -106,8 +109,8 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
 
 /** What stays with the account when its password or its handle changes. */
 export function lastingExtras(): VaultExtras & { keptContacts?: unknown } {
-  const { did, passwordSetAt, quorIdSetAt, sealed, keptContacts, lacksHistory } = load() ?? {};
-  return { did, passwordSetAt, quorIdSetAt, sealed, keptContacts, lacksHistory } as VaultExtras;
+  const { did, passwordSetAt, datedBy, quorIdSetAt, sealed, keptContacts, lacksHistory } = load() ?? {};
+  return { did, passwordSetAt, datedBy, quorIdSetAt, sealed, keptContacts, lacksHistory } as VaultExtras;
 }
 
 /** Another one whenever the account is sealed anew, as under another password. */
@@ -160,6 +163,19 @@ export const waitingCopy = (): PhraseCopy | null => (readFields(load()?.copy) as
 /** When the account's password was set, 0 when this device does not know. Former versions noted it with the copy alone. */
 export const passwordSetAt = (): number =>
   readTime(load()?.passwordSetAt) ?? readTime(waitingCopy()?.password_set_at) ?? 0;
+
+const addedToClock = () => sharedNow() - Date.now();
+/** For a password that is set now. */
+export const datedByNow = (): number | undefined => (sharedClock.isKnown() ? undefined : addedToClock());
+
+/** As the gateway's clock has it: the one that dated the password may have been wrong, and all copies have to say the same. */
+export function settlePasswordTime(): number {
+  const noted = passwordSetAt();
+  const datedBy = sharedClock.isKnown() ? readWhole(load()?.datedBy) : undefined;
+  const setAt = Math.min(noted + (datedBy === undefined ? 0 : addedToClock() - datedBy), sharedNow());
+  if (setAt !== noted || datedBy !== undefined) changeVault({ passwordSetAt: setAt, datedBy: undefined });
+  return setAt;
+}
 
 export type ChosenHandle = { quorId: string; setAt: number };
 /** Takes any value. */

@@ -5,15 +5,7 @@
 import { fromHex, fromUtf8, toHex, utf8 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import {
-  type Fields,
-  parseFields,
-  readFields,
-  readGroupId,
-  readLine,
-  readText,
-  readWhole,
-} from '../../foundation/readers';
+import { type Fields, parseFields, readFields, readLine, readNumber, readText } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './protocolVersion';
@@ -60,11 +52,12 @@ export async function encodeCommit(commit: UnsignedCommit, sign: (text: string) 
 
 function readProof(value: unknown): CommitProof | undefined {
   const proof = readFields(value);
-  const [id, number] = [readText(proof?.id, 64), readWhole(proof?.number)];
+  // However large: whoever refused some would read another group than former versions.
+  const [id, number] = [readText(proof?.id, 64), readNumber(proof?.number)];
   const [identityKey, signature] = [readText(proof?.identityKey), readText(proof?.signature)];
   if (!id || number === undefined || !/^[0-9a-f]{64}$/.test(identityKey ?? '') || !SIGNATURE.test(signature ?? ''))
     return undefined;
-  return { id, number, identityKey: identityKey!, signature: signature! };
+  return { id, number: Math.floor(number), identityKey: identityKey!, signature: signature! };
 }
 
 /** What a commit is worth to whoever keeps a log. `signed` is the text under the signature. */
@@ -74,7 +67,7 @@ export type Claim = { change: GroupChange; byName: string; proof: CommitProof; s
 export function claimOf(groupId: GroupId, payloadHex: string): Claim | null {
   const bytes = fromHex(payloadHex);
   const fields = parseFields((bytes && fromUtf8(bytes)) ?? '');
-  if (fields?.kind !== KIND || !sameDid(readGroupId(fields.groupId), groupId) || !isFlat(fields)) return null;
+  if (fields?.kind !== KIND || !sameDid(readText(fields.groupId, 200), groupId) || !isFlat(fields)) return null;
   const [change, proof] = [readGroupChange(fields.change), readProof(fields.proof)];
   if (!change || !proof || !checkGroupProtocolVersion(fields.protocolVersion).ok) return null;
   return { change, proof, byName: readLine(fields.byName, MAX_TOLD_NAME_LENGTH) ?? '', signed: signedText(fields) };

@@ -1,6 +1,6 @@
 import { normalizeDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import { type Fields, readBoolean, readDid, readFields, readLine, readList, readText } from '../../foundation/readers';
+import { type Fields, readBoolean, readFields, readLine, readList, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { CommittedLink, GroupChange, Known, Returning } from './groupChange';
@@ -8,8 +8,9 @@ import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { readEnd } from './readEnd';
 import { MAX_GROUP_MEMBERS } from './roles';
 
+/** Also what is nobody's: a change in vain uses up its number, so whoever read less would judge the next ones otherwise. */
 const did = (value: unknown): Did | undefined => {
-  const read = readDid(value);
+  const read: string | undefined = readText(value, 200);
   return read && normalizeDid(read);
 };
 /** One more than allowed, so that too many are refused and not cut. What is none keeps its place, since names go with them. */

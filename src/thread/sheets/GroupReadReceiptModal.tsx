@@ -58,7 +58,9 @@ function Readers({ message, did }: { message: ChatMessage; did: Did }) {
   const lists = { read, unread: unread.filter((one) => !newcomers.has(normalizeDid(one))) };
   const people = lists[tab].map((one) => findContact(contacts, one) ?? { did: one, name: didFallbackName(one) });
   const wanted = query.trim().toLowerCase();
-  const found = people.filter((one) => `${contactDisplayName(one)}\n${one.did}`.toLowerCase().includes(wanted));
+  const found = people.filter((one) =>
+    `${contactDisplayName(one)}\n${codeOf(one.did)}\n${one.did}`.toLowerCase().includes(wanted),
+  );
   const isRead = tab === 'read';
   return (
     <>
