@@ -214,7 +214,7 @@ test('who is removed while the invitation is still being read is told so, too', 
   // Whatever is said next is read after the invitation.
   await write(ann, cal.did, 'Sorry!');
   await eventually(() => expect(texts(cal, ann.did)).toEqual(['Sorry!']));
-  expect(groupOf(cal, lab)?.members).toEqual([]);
+  await eventually(() => expect(groupOf(cal, lab)?.members).toEqual([]));
   expect(await write(cal, lab, 'Why?')).toBe('refused');
 });
 

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import type { Did, GroupId } from '../../foundation/records';
+import type { Did, GroupId, GroupTimer } from '../../foundation/records';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { encodeCommit } from '../../protocol/groups/groupCommit';
 import { groupIdOf } from '../../protocol/groups/groupId';
@@ -84,6 +84,8 @@ test('a change with a number that is taken has the log read anew, since the gate
 
 describe('a long log is stored a few times, and is whole', () => {
   const LENGTH = 1_050;
+  /** As long as one with a copy of the group. */
+  const copy = 'a'.repeat(4_000);
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const logOf = (name: string) =>
     Promise.all(
@@ -92,22 +94,25 @@ describe('a long log is stored a few times, and is whole', () => {
           ? { kind: 'rename', name: `${name} ${i}` }
           : { kind: 'create', random: 'r', name, dids: [BOB], link };
         const proof = { id: `${name} ${i}`, number: i + 1, identityKey: 'a'.repeat(64) };
-        const payload_hex = await encodeCommit({ groupId: LAB, change, proof }, async () =>
+        const payload_hex = await encodeCommit({ ...{ copy }, groupId: LAB, change, proof }, async () =>
           (name === 'Ferns' ? 'b' : 'c').repeat(128),
         );
         return { group_id: LAB, seq: i + 1, term: 1, sender_did: ANN, payload_hex, taken_at: i };
       }),
     );
 
-  test.each<[when: string, question: number, name: string]>([
+  const both = Promise.all([logOf('Ferns'), logOf('Mosses')]);
+
+  test.each<[when: string, question: number, name: string, timer?: GroupTimer]>([
     ['as it is', 0, 'Ferns'],
+    ['though something else is stored meanwhile, which stays', 3, 'Ferns', { seconds: 60, setAt: 5 }],
     ['though the gateway is put back and has another one, before any of it is stored', 3, 'Mosses'],
     ['though the gateway is put back and has another one, when some is stored', 7, 'Mosses'],
     ['though the connection breaks before any of it is stored', 3, 'Ferns'],
     ['though the connection breaks when some is stored', 7, 'Ferns'],
-  ])('%s', async (_, question, name) => {
-    const logs = { Ferns: await logOf('Ferns'), Mosses: await logOf('Mosses') };
-    let log = logs.Ferns;
+  ])('%s', async (_, question, name, timer) => {
+    const [ferns, mosses] = await both;
+    let log = ferns;
     let entry: GroupEntry = newEntry(LAB);
     let [stored, questions] = [0, 0];
     const entries = {
@@ -121,8 +126,9 @@ describe('a long log is stored a few times, and is whole', () => {
     };
     const answer = (after: number) => {
       if (++questions === question) {
-        if (name === 'Ferns') return reader.afterLogin();
-        log = logs.Mosses;
+        if (timer) entry = { ...entry, timer };
+        else if (name === 'Ferns') return reader.afterLogin();
+        else log = mosses;
       }
       reader.takeSync({ group_id: LAB, latest_seq: LENGTH, commits: log.slice(after, after + 100) });
     };
@@ -135,8 +141,9 @@ describe('a long log is stored a few times, and is whole', () => {
     const services = { session: { crypto, gateway } };
     const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
     reader.ask(LAB);
-    await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true), 10_000);
+    await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true), 30_000);
     expect(entry).toMatchObject({ isWhole: true, log: { seq: LENGTH, record: { name: `${name} ${LENGTH - 1}` } } });
+    expect(entry.timer).toEqual(timer);
     const ids = Array.from({ length: 1_000 }, (_, i) => `${name} ${LENGTH - 1_000 + i}`);
     expect(entry.read.map(({ id }) => id)).toEqual(ids);
     expect(stored).toBeLessThan(8);

@@ -29,21 +29,30 @@ import {
   withoutUntold,
   withSaid,
 } from './groupEntry';
+import { type Ahead, isUnchanged, readAhead } from './readAhead';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
 /** So long a change waits for the log before it is offered again. */
 const REPEAT_AFTER_MS = 30_000;
 const MOST_EARLY = 100;
 /** Of a long log, so much is stored at once: each time costs as much as the whole group is large. */
-const STORED_AT_ONCE = 400;
+const STORED_AT_ONCE = 4_000;
 const DIGITS_AT_ONCE = 4_000_000;
 const CHECKED_AT_ONCE = 200_000;
+/** Where something else was stored while a long log came in. */
+const JUDGED_AT_ONCE = 400;
 
 /** All members hand in what the log lacks. One is enough. */
 const TURN_MS = 10;
 
 /** Answers of the gateway that go on from one another, and are not stored yet. */
-type Gathered = { pages: readonly Promise<ReadCommit[]>[]; last?: GroupCommit; count: number; digits: number };
+type Gathered = {
+  pages: readonly Promise<ReadCommit[]>[];
+  ahead?: Promise<Ahead | undefined>;
+  last?: GroupCommit;
+  count: number;
+  digits: number;
+};
 const NOTHING: Gathered = { pages: [], count: 0, digits: 0 };
 
 type Listener = (committed: Committed) => void | Promise<void>;
@@ -179,8 +188,9 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     }
   }
 
-  async function take(id: GroupId, pages: Gathered['pages'], latest?: number) {
-    const came = (await Promise.all(pages)).flat();
+  async function take(id: GroupId, answers: Pick<Gathered, 'pages' | 'ahead'>, latest?: number) {
+    const came = (await Promise.all(answers.pages)).flat();
+    const judged = await answers.ahead;
     const known = entries.get(id);
     if (!known || !isActive(known) || !services.session) return;
     const fresh = inOrder(id, came, known.log.seq);
@@ -191,8 +201,12 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       id,
       (entry) => {
         if (!entry || !isActive(entry)) return entry;
-        const reading = readOn(entry, { commits: fresh, latest }, handing(), now());
-        ({ applied, state } = reading);
+        const ahead = judged && isUnchanged(judged.base, entry) ? judged : undefined;
+        // Of a long log the rest is asked for once more.
+        const commits = ahead ? fresh : fresh.slice(0, JUDGED_AT_ONCE);
+        const reading = readOn(ahead?.entry ?? entry, { commits, latest }, handing(), now());
+        applied = [...(ahead?.applied ?? []), ...reading.applied];
+        state = reading.state;
         before = entry;
         return reading.entry;
       },
@@ -207,7 +221,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     // A gateway that was put back numbers its commits anew.
     const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
     early.set(id, left.slice(0, MOST_EARLY));
-    if (left[0]?.seq === last + 1) takeOrAskAgain(id, []);
+    if (left[0]?.seq === last + 1) takeOrAskAgain(id, { pages: [] });
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
     taken(id);
@@ -228,7 +242,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
 
   /** What could not be stored is asked for once more: mail may wait for it. */
-  function takeOrAskAgain(id: GroupId, pages: Gathered['pages'], latest?: number) {
+  function takeOrAskAgain(id: GroupId, came: Pick<Gathered, 'pages' | 'ahead'>, latest?: number) {
     const failed = (error: unknown) => {
       console.warn('[Groups] log not read, asking again', error);
       const count = (failures.get(id) ?? 0) + 1;
@@ -238,7 +252,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
         ask(id);
       }, pauseAfter(count));
     };
-    take(id, pages, latest).then(() => failures.delete(id), failed);
+    take(id, came, latest).then(() => failures.delete(id), failed);
   }
 
   /**
@@ -254,20 +268,32 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
         first.payload_hex === former.last.payload_hex &&
         first.taken_at === former.last.taken_at
       : first !== undefined && first.seq <= (entries.get(id)?.log.seq ?? 0) + 1;
-    const { pages, count, digits } = goesOn ? former : NOTHING;
+    const { pages, ahead, count, digits } = goesOn ? former : NOTHING;
     const page = check(id, commits);
     // Whoever takes it sees the failure; it may be dropped before.
     page.catch(() => {});
     const all: Gathered = {
       pages: [...pages, page],
+      ahead,
       last,
       count: count + commits.length,
       digits: commits.reduce((sum, { payload_hex }) => sum + payload_hex.length, digits),
     };
     const isLong = all.count >= STORED_AT_ONCE || all.digits >= DIGITS_AT_ONCE;
     const hasMore = last !== undefined && last.seq < latest && last !== first;
-    if (goesOn && hasMore && !isLong && askFrom(id, last.seq)) gathered.set(id, all);
-    else takeOrAskAgain(id, all.pages, latest);
+    if (!goesOn || !hasMore || isLong || !askFrom(id, last.seq)) return takeOrAskAgain(id, all, latest);
+    gathered.set(id, { ...all, ahead: judge(id, { commits: page, latest }, ahead).catch(() => undefined) });
+  }
+
+  /** Each answer as soon as it is checked: all together would hold up the page. */
+  async function judge(
+    id: GroupId,
+    { commits, latest }: { commits: Promise<ReadCommit[]>; latest: number },
+    ahead?: Gathered['ahead'],
+  ) {
+    const base = entries.get(id);
+    const former = ahead ? await ahead : base && { base, entry: base, applied: [] };
+    return former && readAhead(former, { commits: await commits, latest }, handing(), now());
   }
 
   /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
@@ -343,7 +369,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       const id = normalizeDid(commit.group_id);
       // A gateway that has lost the last ones numbers them anew: its log is another one from there on.
       if (commit.seq < (entries.get(id)?.log.seq ?? 0)) ask(id);
-      else takeOrAskAgain(id, [check(id, [commit])]);
+      else takeOrAskAgain(id, { pages: [check(id, [commit])] });
     },
     takeSync({ group_id, commits, latest_seq, takes_all = false }: GroupSyncResult) {
       takesAll = takes_all;
