@@ -1,5 +1,6 @@
 /** Somebody uses a phone and a laptop with the same account for a week, and no friend notices. */
 import { expect, test } from 'vitest';
+import { type CloudCopy, fetchCloudCopy } from '../src/vault/cloudCopy';
 import { appIn } from './appInPage';
 import { eventually } from './eventually';
 import { answerCode, scanTransferCode, showTransferCode } from './sideBySide';
@@ -9,7 +10,9 @@ import {
   leaveThread,
   openRestore,
   openThread,
+  PASSWORD,
   restoreByHandle,
+  restoreByWords,
   signOut,
   unlock,
   write,
@@ -25,6 +28,9 @@ const peopleOn = async ({ page }: Pick<Person, 'page'>) =>
     const friends = contacts.filter(({ isAi }) => !isAi).map(({ name, muted }) => `${name}${muted ? ' muted' : ''}`);
     return [...friends, ...blockedPeers.map(({ name }) => `${name} blocked`)].sort();
   });
+
+const namesOn = async ({ page }: Pick<Person, 'page'>) =>
+  (await appIn(page)).evaluate(({ store }) => [store.get().myQuorId, store.get().myIdentity?.nickname]);
 
 const textsIn = async ({ page }: Pick<Person, 'page'>, isSelf: boolean) =>
   (await appIn(page)).evaluate(
@@ -95,4 +101,39 @@ test('a phone and a laptop show the same people and lose no text, whichever of t
   await phone.page.getByRole('button', { name: 'Use it here again' }).click();
   await talk(phone, 'sunday');
   expect(await peopleOn(phone)).toEqual(people);
+});
+
+test('a handle, a password and a name that were chosen on one device hold on the other, and the former ones open nothing', async () => {
+  const [laptop, cal] = await Promise.all([app.newUser('eve_p'), app.newUser('fay_w')]);
+  const [former, handle, password] = [laptop.name, 'eve_new', 'paper boat'];
+  const copyOf = (quorId: string, typed: string) => fetchCloudCopy({ httpBase: app.origin }, quorId, typed);
+  await eventually(async () => expect(await copyOf(former, PASSWORD)).toHaveProperty('mnemonic'));
+  const { mnemonic } = (await copyOf(former, PASSWORD)) as CloudCopy;
+  const phone = await app.newDevice('phone');
+  await openRestore(phone.page);
+  await restoreByWords(phone.page, mnemonic, password, handle);
+  // Her name comes with the people whom she knows.
+  await eventually(async () => expect(await namesOn(phone)).toEqual([handle, former]));
+  await befriend({ ...phone, name: former }, cal);
+  await eventually(async () => expect(await copyOf(handle, password)).toHaveProperty('mnemonic'));
+  expect([await copyOf(former, PASSWORD), await copyOf(handle, PASSWORD)]).toEqual(['none', 'wrong password']);
+
+  const shown = [handle, former, cal.name];
+  // Its user takes it in hand.
+  await laptop.page.keyboard.press('Shift');
+  await eventually(async () => expect([...(await namesOn(laptop)), ...(await peopleOn(laptop))]).toEqual(shown));
+  await signOut(laptop.page);
+  await laptop.page.getByLabel('Local Password').fill(password);
+  await laptop.page.getByRole('button', { name: 'Unlock Halvex' }).click();
+  await laptop.page.getByRole('button', { name: 'I changed it on another device' }).click();
+  await laptop.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  expect([...(await namesOn(laptop)), ...(await peopleOn(laptop))]).toEqual(shown);
+
+  await laptop.page.getByRole('button', { name: 'Me', exact: true }).click();
+  await laptop.page.getByRole('button', { name: /^Display name/ }).click();
+  await laptop.page.getByRole('textbox', { name: 'Display name' }).fill('Eve Peters');
+  await laptop.page.keyboard.press('Enter');
+  await eventually(async () => expect(await peopleOn(cal)).toEqual(['Eve Peters']));
+  await phone.page.keyboard.press('Shift');
+  await eventually(async () => expect(await namesOn(phone)).toEqual([handle, 'Eve Peters']));
 });

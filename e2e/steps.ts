@@ -115,10 +115,21 @@ export async function restoreByHandle(page: Page, quorId: string, password = PAS
   await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
 }
 
-export async function restoreByWords(page: Page, words: string, password = PASSWORD): Promise<void> {
+/** Under the handle that the account has, unless another one is given. */
+export async function restoreByWords(
+  page: Page,
+  words: string,
+  password = PASSWORD,
+  newHandle?: string,
+): Promise<void> {
   await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
   await page.getByLabel('Enter 12-word mnemonic').fill(words);
-  await page.getByRole('button', { name: 'Change ID' }).waitFor();
+  const changing = page.getByRole('button', { name: 'Change ID' });
+  await changing.waitFor();
+  if (newHandle) {
+    await changing.click();
+    await page.getByLabel('QuorID account').fill(newHandle);
+  }
   await page.getByLabel('Set a new local password').fill(password);
   await page.getByLabel('Confirm Password').fill(password);
   await page.getByRole('button', { name: 'Confirm & Enter' }).click();

@@ -312,10 +312,16 @@ export function createGroups(deps: Deps) {
     const rows =
       groupId && after < latest
         ? await store.query<CommitRow>(
-            `SELECT seq, sender, taken_at, payload_hex FROM (
-              SELECT *, sum(octet_length(payload_hex)) OVER (ORDER BY seq) - octet_length(payload_hex) AS digits_before
-              FROM commits WHERE group_id = ? AND seq > ? AND seq <= ?
-            ) AS page WHERE digits_before < ${ANSWER_HEX_DIGITS} ORDER BY seq`,
+            `SELECT seq, sender, taken_at, payload_hex FROM commits WHERE group_id = ? AND seq > ? AND seq <= (
+              SELECT max(seq) FROM (
+                SELECT seq, sum(digits) OVER (ORDER BY seq) - digits AS digits_before FROM (
+                  SELECT seq, octet_length(payload_hex) AS digits
+                  FROM commits WHERE group_id = ? AND seq > ? AND seq <= ?
+                ) AS sizes
+              ) AS page WHERE digits_before < ${ANSWER_HEX_DIGITS}
+            ) ORDER BY seq`,
+            groupId,
+            after,
             groupId,
             after,
             Math.min(latest, after + COMMITS_PER_ANSWER),

@@ -12,6 +12,7 @@ import { systemRow } from '../messaging/systemRow';
 import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
+import { putOutBy } from '../protocol/groups/lastWord';
 import { noteOf } from '../protocol/groups/notes';
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import type { Committed, GroupDeps, GroupLogs } from './groupServices';
@@ -254,6 +255,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     wentAt(groupId, did) {
       const entry = entries.get(groupId);
       return entry && wentAt(entry, normalizeDid(did));
+    },
+    putOutBy(groupId, did) {
+      const entry = entries.get(groupId);
+      return entry ? putOutBy(entry.log, normalizeDid(did)) : [];
     },
     leavesSince(groupId, did, since) {
       const entry = entries.get(groupId);

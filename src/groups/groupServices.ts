@@ -62,6 +62,8 @@ export type GroupLogs = {
   seqOf(groupId: GroupId): number;
   /** When the gateway took the commit that put them out, if they have not come back. */
   wentAt(groupId: GroupId, did: Did): number | undefined;
+  /** Whom they have put out who is still out, the last ones first. */
+  putOutBy(groupId: GroupId, did: Did): readonly Did[];
   /** How often they have left since then. */
   leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether they were forbidden to write there when the gateway took what they wrote. */

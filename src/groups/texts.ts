@@ -27,6 +27,12 @@ export const groupTexts = {
     '{what}. It counts for everybody once the gateway has it.',
   ],
   kickAria: ['移出 {name}', 'Remove {name}'],
+  letBackIn: [
+    '{by} 曾把 {n} 人移出这个群聊。要让他们回来吗？',
+    '{by} removed {n} {n|person|people} from this group. Let them back in?',
+  ],
+  letBackInYes: ['让他们回来', 'Let them in'],
+  letBackInNo: ['不用', 'Keep them out'],
   createTitle: ['新建群聊', 'New group'],
   addTitle: ['添加成员', 'Add members'],
   createIntro: ['选择好友，取个名字，就可以开始了。', 'Pick some friends, choose a name, and start.'],

@@ -222,6 +222,27 @@ test('an account that arrives while the new password of the former one is looked
   expect(await page.accountVault.revealMnemonic('another')).toBe(arriving);
 });
 
+test('whoever goes back to a former handle keeps it, on all devices', async () => {
+  const laptop = newDevice();
+  let { secret, quorId, page } = await signUp(laptop);
+  await page.online();
+  await page.publish(quorId);
+  await page.accountVault.changeQuorId(`${quorId}_b`);
+  await page.online();
+  await page.publish(`${quorId}_b`);
+
+  const phone = newDevice();
+  page = await phone.start(undefined, { checkAvailability: async () => ({ available: true, reason: 'self' }) });
+  const typed = { text: secret, quorId, nickname: '', password: 'the new one', confirmPassword: 'the new one' };
+  expect(await page.gateActions.restore(typed)).toHaveProperty('data');
+  page.enter();
+  for (const device of [phone, laptop]) {
+    if (device === laptop) page = await laptop.start();
+    await page.online();
+    expect(page.accountVault.getVaultHints()?.quorId).toBe(quorId);
+  }
+});
+
 test('five thousand people fit into the copy', async () => {
   const { page } = await signUp();
   const did = (i: number) => `did:quor:${i.toString(16).padStart(32, '0')}`;

@@ -65,6 +65,7 @@ function createDevice(taken: Record<string, string> = {}) {
   const gate = createGateActions({
     accountVault,
     installAccount,
+    port,
     checkAvailability: async (quorId) => ({ available: !taken[quorId], reason: taken[quorId] ?? 'available' }),
   });
   const restore = (input: Partial<RestoreInput>) =>

@@ -12,6 +12,7 @@ import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import { parsePayload } from './AccountMigration';
 import type { AccountVault } from './AccountVault';
+import type { AccountPort } from './accountPort';
 import { markAppUnlocked } from './appLock';
 import type { NoCloudCopy } from './cloudCopy';
 import type { ArrivingAccount, InstallAccount } from './installAccount';
@@ -67,11 +68,12 @@ export type GateActionsDeps = {
     'unlockWithPinOrPassword' | 'unlockWithBiometric' | 'hasBiometricBridge' | 'getUnlockedData' | 'takeOverPassword'
   >;
   installAccount: InstallAccount;
+  port: Pick<AccountPort, 'findHandle'>;
   /** Asks the directory whether this person may use the handle. */
   checkAvailability(quorId: string, did: Did): Promise<{ available: boolean; reason: string }>;
 };
 
-export function createGateActions({ accountVault, installAccount, checkAvailability }: GateActionsDeps) {
+export function createGateActions({ accountVault, installAccount, port, checkAvailability }: GateActionsDeps) {
   const enter = (data: VaultData): GateResult => {
     markAppUnlocked();
     return { data };
@@ -130,7 +132,8 @@ export function createGateActions({ accountVault, installAccount, checkAvailabil
       return refuse(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken');
     const nickname = input.nickname.trim() || link.nickname;
     const { password } = input;
-    const isNewHandle = reason === 'available';
+    // Or one that this person had before, and takes again.
+    const isNewHandle = reason === 'available' || ![quorId, null].includes(await port.findHandle(keys.did));
     const { contacts } = link;
     return install({ secret, quorId, isNewHandle, nickname, password, contacts }, 'vault.restoreFailed');
   }

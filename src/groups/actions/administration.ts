@@ -1,11 +1,13 @@
 /** What owner and admins change in a group. The reducer decides; here stands what the user reads when it says no. */
 
-import { normalizeDid } from '../../foundation/did';
-import { formatDisplayName } from '../../foundation/displayNames';
+import { includesDid, normalizeDid } from '../../foundation/did';
+import { formatDisplayName, groupDisplayName } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, InviteLink } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
+import { displayNameForDid } from '../../messaging/contactList';
 import { uploadAvatar } from '../../messaging/media/uploadPicture';
+import { selectNamed } from '../../messaging/selectNamed';
 import { isConnected } from '../../messaging/session';
 import { isBanned } from '../../protocol/groups/bans';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
@@ -16,11 +18,14 @@ import {
   canManageInviteLink,
   canMuteMember,
   groupRoleOf,
+  MAX_GROUP_MEMBERS,
 } from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupServices';
 import type { OwnGroup, OwnGroups } from './ownGroups';
 
 const CONNECT_WITHIN_MS = 15_000;
+
+type Returned = { known?: Did[] };
 
 const mustEdit = ({ role }: OwnGroup) => {
   if (!canEditGroupInfo(role)) throw new ErrorForUser('groupErr.notAdmin');
@@ -37,6 +42,25 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
     session?.gateway.resume();
     if (session && (await session.gateway.waitForAuth(CONNECT_WITHIN_MS))) return session;
     throw new ErrorForUser('groupErr.needOnlineGroupAvatar');
+  }
+
+  /**
+   * An admin may have put out half of the group, and nobody could let these in again. So the owner is asked when they take that admin their
+   * say: whoever is named in such a change is back by it.
+   */
+  async function withThoseBack({ id, name: title, members }: GroupRecord, admins: readonly Did[]): Promise<Returned> {
+    const putOutBy = (did: Did) => services.groupLogs.putOutBy(id, did);
+    const back = admins.flatMap(putOutBy).slice(0, MAX_GROUP_MEMBERS + 1 - members.length);
+    if (!back.length) return {};
+    const named = selectNamed(store.get());
+    const by = admins.flatMap((did) => (putOutBy(did).length ? displayNameForDid(named, did) : [])).join(', ');
+    const question = {
+      title: groupDisplayName(title),
+      text: translate('group.letBackIn', { by, n: back.length }),
+      confirmLabel: translate('group.letBackInYes'),
+      cancelLabel: translate('group.letBackInNo'),
+    };
+    return (await services.overlays.confirm(question)) ? { known: [...members, ...back] } : {};
   }
 
   return {
@@ -79,8 +103,11 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
     },
 
     async handleSetGroupAdmins(groupId: GroupId, dids: readonly Did[]): Promise<void> {
-      mustOwn(own.open(groupId, 'groupErr.groupMissing'));
-      await own.change(groupId, { kind: 'admins', dids: [...dids] }, 'groupErr.groupMissing');
+      const open = own.open(groupId, 'groupErr.groupMissing');
+      mustOwn(open);
+      const former = (open.group.admins ?? []).filter((did) => !includesDid(dids, did));
+      const back = await withThoseBack(open.group, former);
+      await own.change(groupId, { kind: 'admins', dids: [...dids], ...back }, 'groupErr.groupMissing');
     },
 
     async handleMuteGroupMember(groupId: GroupId, did: Did, durationMs: number): Promise<void> {
@@ -101,11 +128,18 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const name = formatDisplayName(shownName, did);
       const question = translate('confirm.kickMember', { name });
       if (!(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
+      const back = includesDid(group.admins, did) ? await withThoseBack(group, [did]) : {};
       // They know the old link. Where there was none, there is none afterwards.
       const { link: old } = own.open(groupId, 'groupErr.groupMissing').group;
       const link = old && createInviteLink(me.did, old.expiresAt, now());
       if (link) await services.groupLogs.learn(groupId, { inviteLink: link });
-      const kick = { kind: 'kick', did, name: own.publicNameOf(did), link: link && committedLink(link) } as const;
+      const kick = {
+        kind: 'kick',
+        did,
+        name: own.publicNameOf(did),
+        link: link && committedLink(link),
+        ...back,
+      } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
       const isSo = ({ bannedDids }: GroupRecord) => isBanned(bannedDids, normalizeDid(did));
       void own.say(groupId, translate('toast.kickOut', { name }), { isSo, refusal: 'groupErr.notAdmin' });

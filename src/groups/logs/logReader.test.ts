@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { Did, GroupId } from '../../foundation/records';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { encodeCommit } from '../../protocol/groups/groupCommit';
@@ -80,4 +80,65 @@ test('a change with a number that is taken has the log read anew, since the gate
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   reader.takeCommit({ group_id: LAB, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
   expect(syncGroupCommits.mock.calls).toEqual([[LAB, 2]]);
+});
+
+describe('a long log is stored a few times, and is whole', () => {
+  const LENGTH = 1_050;
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const logOf = (name: string) =>
+    Promise.all(
+      Array.from({ length: LENGTH }, async (_, i) => {
+        const change: GroupChange = i
+          ? { kind: 'rename', name: `${name} ${i}` }
+          : { kind: 'create', random: 'r', name, dids: [BOB], link };
+        const proof = { id: `${name} ${i}`, number: i + 1, identityKey: 'a'.repeat(64) };
+        const payload_hex = await encodeCommit({ groupId: LAB, change, proof }, async () =>
+          (name === 'Ferns' ? 'b' : 'c').repeat(128),
+        );
+        return { group_id: LAB, seq: i + 1, term: 1, sender_did: ANN, payload_hex, taken_at: i };
+      }),
+    );
+
+  test.each<[when: string, question: number, name: string]>([
+    ['as it is', 0, 'Ferns'],
+    ['though the gateway is put back and has another one, before any of it is stored', 3, 'Mosses'],
+    ['though the gateway is put back and has another one, when some is stored', 7, 'Mosses'],
+    ['though the connection breaks before any of it is stored', 3, 'Ferns'],
+    ['though the connection breaks when some is stored', 7, 'Ferns'],
+  ])('%s', async (_, question, name) => {
+    const logs = { Ferns: await logOf('Ferns'), Mosses: await logOf('Mosses') };
+    let log = logs.Ferns;
+    let entry: GroupEntry = newEntry(LAB);
+    let [stored, questions] = [0, 0];
+    const entries = {
+      me: () => BOB,
+      get: () => entry,
+      all: () => [entry],
+      update: async (_: GroupId, change: (old: GroupEntry) => GroupEntry) => {
+        stored++;
+        entry = change(entry);
+      },
+    };
+    const answer = (after: number) => {
+      if (++questions === question) {
+        if (name === 'Ferns') return reader.afterLogin();
+        log = logs.Mosses;
+      }
+      reader.takeSync({ group_id: LAB, latest_seq: LENGTH, commits: log.slice(after, after + 100) });
+    };
+    const gateway = {
+      isReady: () => true,
+      syncGroupCommits: (_: GroupId, after: number) => Boolean(setTimeout(answer, 0, after)),
+    };
+    const crypto = { checkCommits: async (all: unknown[]) => all.map(() => true) };
+    const store = { get: () => ({ isCryptoLeader: true, conversations: {} }), set: () => {} };
+    const services = { session: { crypto, gateway } };
+    const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
+    reader.ask(LAB);
+    await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true), 10_000);
+    expect(entry).toMatchObject({ isWhole: true, log: { seq: LENGTH, record: { name: `${name} ${LENGTH - 1}` } } });
+    const ids = Array.from({ length: 1_000 }, (_, i) => `${name} ${LENGTH - 1_000 + i}`);
+    expect(entry.read.map(({ id }) => id)).toEqual(ids);
+    expect(stored).toBeLessThan(8);
+  });
 });

@@ -10,7 +10,6 @@ import { pauseAfter } from '../../foundation/untilItWorks';
 import type { GroupCommit, GroupRefusal, GroupSyncResult } from '../../gateway/wire';
 import { hasAnswered } from '../../messaging/contactList';
 import { placeRows } from '../../messaging/placeMessages';
-import type { Session } from '../../messaging/session';
 import { systemRow } from '../../messaging/systemRow';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { claimOf, encodeCommit } from '../../protocol/groups/groupCommit';
@@ -35,9 +34,17 @@ import { type Applied, type ReadCommit, readOn } from './readOn';
 /** So long a change waits for the log before it is offered again. */
 const REPEAT_AFTER_MS = 30_000;
 const MOST_EARLY = 100;
+/** Of a long log, so much is stored at once: each time costs as much as the whole group is large. */
+const STORED_AT_ONCE = 400;
+const DIGITS_AT_ONCE = 4_000_000;
+const CHECKED_AT_ONCE = 200_000;
 
 /** All members hand in what the log lacks. One is enough. */
 const TURN_MS = 10;
+
+/** Answers of the gateway that go on from one another, and are not stored yet. */
+type Gathered = { pages: readonly Promise<ReadCommit[]>[]; last?: GroupCommit; count: number; digits: number };
+const NOTHING: Gathered = { pages: [], count: 0, digits: 0 };
 
 type Listener = (committed: Committed) => void | Promise<void>;
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; taken(id: GroupId): void };
@@ -59,20 +66,30 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   let takesAll = true;
   const handing = () => ({ me: entries.me(), takesAll });
   /** Commits that came before their predecessors. */
-  const early = new Map<GroupId, readonly GroupCommit[]>();
+  const early = new Map<GroupId, readonly ReadCommit[]>();
+  /** While there are some, the next answer is on its way. */
+  const gathered = new Map<GroupId, Gathered>();
 
   const connected = () => {
     const { session } = services;
     return store.get().isCryptoLeader && session?.gateway.isReady() ? session : null;
   };
 
-  /** The last commit comes once more, to show whether it is still the same. */
-  function ask(id: GroupId) {
+  /** The last commit comes once more, to show whether it is still the same. Answers whether more will come. */
+  function askFrom(id: GroupId, seq: number): boolean {
     const entry = entries.get(id);
     const session = connected();
-    const after = Math.max(0, (entry?.log.seq ?? 0) - 1);
-    if (!entry || !session || !isActive(entry) || asked.get(entry.id) === after) return;
-    if (session.gateway.syncGroupCommits(entry.id, after)) asked.set(entry.id, after);
+    const after = Math.max(0, seq - 1);
+    if (!entry || !session || !isActive(entry)) return false;
+    if (asked.get(entry.id) === after) return true;
+    const isSent = session.gateway.syncGroupCommits(entry.id, after);
+    if (isSent) asked.set(entry.id, after);
+    return isSent;
+  }
+
+  function ask(groupId: GroupId) {
+    const id = normalizeDid(groupId);
+    if (!gathered.has(id)) askFrom(id, entries.get(id)?.log.seq ?? 0);
   }
 
   /** Whoever waits for its log goes on. */
@@ -86,14 +103,29 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     letGo(id);
   }
 
-  /** Who signed each of them, and whether they did. */
-  async function check({ crypto }: Session, id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
+  /** Who signed each of them, and whether they did. Long ones are read one after the other: the page goes on in between. */
+  async function check(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
+    const checked: ReadCommit[] = [];
+    while (checked.length < commits.length) {
+      let [end, digits] = [checked.length, 0];
+      while (end < commits.length && digits < CHECKED_AT_ONCE) digits += commits[end++]!.payload_hex.length;
+      const some = await checkAtOnce(id, commits.slice(checked.length, end));
+      if (!some.length) break;
+      checked.push(...some);
+    }
+    return checked;
+  }
+
+  async function checkAtOnce(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
+    const { session } = services;
+    const entry = entries.get(id);
+    if (!session || !entry || !isActive(entry)) return [];
     const claims = commits.map(({ payload_hex }) => claimOf(id, payload_hex));
     const signed = commits.map(({ sender_did = '' }, i) => {
       const { signed: text = '', proof } = claims[i] ?? {};
       return { text, sender: sender_did, identityKey: proof?.identityKey ?? '', signature: proof?.signature ?? '' };
     });
-    const areTrue = commits.length ? await crypto.checkCommits(signed) : [];
+    const areTrue = await session.crypto.checkCommits(signed);
     return commits.map(({ seq, sender_did = '', taken_at, payload_hex }, i) => {
       const claim = areTrue[i] ? claims[i] : null;
       return {
@@ -111,7 +143,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   }
 
   /** With what came early, in the order of the log. */
-  function inOrder(id: GroupId, commits: readonly GroupCommit[], after: number): GroupCommit[] {
+  function inOrder(id: GroupId, commits: readonly ReadCommit[], after: number): ReadCommit[] {
     const bySeq = new Map([...(early.get(id) ?? []), ...commits].map((commit) => [commit.seq, commit]));
     return [...bySeq.values()].filter(({ seq }) => seq >= after).sort((a, b) => a.seq - b.seq);
   }
@@ -147,13 +179,11 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     }
   }
 
-  async function take(groupId: GroupId, commits: readonly GroupCommit[], latest?: number) {
-    const id = normalizeDid(groupId);
+  async function take(id: GroupId, pages: Gathered['pages'], latest?: number) {
+    const came = (await Promise.all(pages)).flat();
     const known = entries.get(id);
-    const { session } = services;
-    if (!known || !isActive(known) || !session) return;
-    const fresh = inOrder(id, commits, known.log.seq);
-    const checked = await check(session, id, fresh);
+    if (!known || !isActive(known) || !services.session) return;
+    const fresh = inOrder(id, came, known.log.seq);
     let applied: Applied[] = [];
     let state = 'unknown';
     let before = known;
@@ -161,12 +191,12 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       id,
       (entry) => {
         if (!entry || !isActive(entry)) return entry;
-        const reading = readOn(entry, { commits: checked, latest }, handing(), now());
+        const reading = readOn(entry, { commits: fresh, latest }, handing(), now());
         ({ applied, state } = reading);
         before = entry;
         return reading.entry;
       },
-      checked,
+      fresh,
     );
     showRows(id, applied);
     removeRows(id, before, applied);
@@ -198,8 +228,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
 
   /** What could not be stored is asked for once more: mail may wait for it. */
-  function takeOrAskAgain(groupId: GroupId, commits: readonly GroupCommit[], latest?: number) {
-    const id = normalizeDid(groupId);
+  function takeOrAskAgain(id: GroupId, pages: Gathered['pages'], latest?: number) {
     const failed = (error: unknown) => {
       console.warn('[Groups] log not read, asking again', error);
       const count = (failures.get(id) ?? 0) + 1;
@@ -209,7 +238,36 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
         ask(id);
       }, pauseAfter(count));
     };
-    take(id, commits, latest).then(() => failures.delete(id), failed);
+    take(id, pages, latest).then(() => failures.delete(id), failed);
+  }
+
+  /**
+   * An answer of a long log waits for those that follow, which are asked for at once. One that does not go on from what is here is
+   * taken alone: the log may be another one by now.
+   */
+  function gather(id: GroupId, commits: readonly GroupCommit[], latest: number) {
+    const former = gathered.get(id) ?? NOTHING;
+    gathered.delete(id);
+    const [first, last] = [commits[0], commits.at(-1)];
+    const goesOn = former.last
+      ? first?.seq === former.last.seq &&
+        first.payload_hex === former.last.payload_hex &&
+        first.taken_at === former.last.taken_at
+      : first !== undefined && first.seq <= (entries.get(id)?.log.seq ?? 0) + 1;
+    const { pages, count, digits } = goesOn ? former : NOTHING;
+    const page = check(id, commits);
+    // Whoever takes it sees the failure; it may be dropped before.
+    page.catch(() => {});
+    const all: Gathered = {
+      pages: [...pages, page],
+      last,
+      count: count + commits.length,
+      digits: commits.reduce((sum, { payload_hex }) => sum + payload_hex.length, digits),
+    };
+    const isLong = all.count >= STORED_AT_ONCE || all.digits >= DIGITS_AT_ONCE;
+    const hasMore = last !== undefined && last.seq < latest && last !== first;
+    if (goesOn && hasMore && !isLong && askFrom(id, last.seq)) gathered.set(id, all);
+    else takeOrAskAgain(id, all.pages, latest);
   }
 
   /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
@@ -265,6 +323,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     read.clear();
     asked.clear();
     early.clear();
+    gathered.clear();
     for (const { timer } of sent.values()) clearTimeout(timer);
     sent.clear();
   }
@@ -284,12 +343,13 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       const id = normalizeDid(commit.group_id);
       // A gateway that has lost the last ones numbers them anew: its log is another one from there on.
       if (commit.seq < (entries.get(id)?.log.seq ?? 0)) ask(id);
-      else takeOrAskAgain(id, [commit]);
+      else takeOrAskAgain(id, [check(id, [commit])]);
     },
     takeSync({ group_id, commits, latest_seq, takes_all = false }: GroupSyncResult) {
       takesAll = takes_all;
-      asked.delete(normalizeDid(group_id));
-      takeOrAskAgain(group_id, commits, latest_seq);
+      const id = normalizeDid(group_id);
+      asked.delete(id);
+      gather(id, commits, latest_seq);
     },
 
     afterLogin() {

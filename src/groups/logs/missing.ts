@@ -52,42 +52,36 @@ export const isKnown = (
   return missing.some((one) => (one.id === id && one.by === did) || (gone !== undefined && wentBy(one) === gone));
 };
 
-/** Without `most` in all: the oldest lose theirs. */
-function slimmed(
-  all: readonly ReadChange[],
-  most: number,
-  sizeOf: (one: ReadChange) => number,
-  slim: (one: ReadChange) => ReadChange,
-): readonly ReadChange[] {
-  let surplus = all.reduce((sum, one) => sum + sizeOf(one), -most);
-  if (surplus <= 0) return all;
-  return all.map((one) => {
-    if (surplus <= 0 || !sizeOf(one)) return one;
-    surplus -= sizeOf(one);
-    return slim(one);
-  });
-}
-
-const knownIn = ({ change }: ReadChange): number => (isLastWord(change) && change.known?.length) || 0;
+/** What is kept of all changes together is limited: beyond `most` the oldest lose theirs. */
+const LIMITS: readonly { most: number; sizeOf(one: ReadChange): number; slim(one: ReadChange): ReadChange }[] = [
+  { most: MOST_HEX_DIGITS, sizeOf: ({ digits = 0 }) => digits, slim: ({ digits: _, ...bare }) => bare },
+  {
+    most: MOST_KNOWN,
+    sizeOf: ({ change }) => ('known' in change && change.known?.length) || 0,
+    slim: (one) => ({ ...one, change: withoutKnown(one.change) }),
+  },
+];
+/** How much of each a list has, so that the next one need not count again: thousands may follow one another. */
+const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
 /** When there are too many, the first that put nobody out goes. */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const kept = [...all, next];
-  if (kept.length > MOST_CHANGES)
-    kept.splice(
-      Math.max(
-        0,
-        kept.findIndex((one) => !wentBy(one)),
-      ),
-      1,
-    );
-  const signed = slimmed(
-    kept,
-    MOST_HEX_DIGITS,
-    ({ digits = 0 }) => digits,
-    ({ digits: _, ...bare }) => bare,
-  );
-  return slimmed(signed, MOST_KNOWN, knownIn, (one) => ({ ...one, change: withoutKnown(one.change) }));
+  const first = () => kept.findIndex(({ change }) => change.kind !== 'kick' && change.kind !== 'leave');
+  const gone = kept.length > MOST_CHANGES ? kept.splice(Math.max(0, first()), 1) : [];
+  const former = sums.get(all);
+  const present = LIMITS.map(({ most, sizeOf, slim }, which) => {
+    const count = (some: readonly ReadChange[]) => some.reduce((sum, one) => sum + sizeOf(one), 0);
+    let sum = former ? former[which]! + sizeOf(next) - count(gone) : count(kept);
+    for (let i = 0; sum > most; i++) {
+      const size = sizeOf(kept[i]!);
+      if (size) kept[i] = slim(kept[i]!);
+      sum -= size;
+    }
+    return sum;
+  });
+  sums.set(kept, present);
+  return kept;
 }
 
 /** A departure that was read before the changes themselves were kept. */

@@ -111,9 +111,16 @@ export function applyCommit(
 type Moved = { came: readonly Did[]; left: readonly Did[] };
 
 function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonly Did[] {
-  if (some === all) return [];
+  // Most lists differ in one place.
+  let [start, end, last] = [0, all.length, some.length];
+  while (start < end && all[start] === some[start]) start++;
+  while (end > start && all[end - 1] === some[last - 1]) {
+    end--;
+    last--;
+  }
+  if (start === end) return [];
   const known = new Set(some);
-  return all.filter((did) => !known.has(did));
+  return all.slice(start, end).filter((did) => !known.has(did));
 }
 
 const noteAll = <V>(dids: readonly Did[], note: V) => dids.map((did) => [did, note] as const);

@@ -8,7 +8,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 import { type Group, listOf } from './bans';
 import type { GroupChange } from './groupChange';
-import { type Notes, noteOf, withNotes } from './notes';
+import { type Notes, noteOf, toPlain, withNotes } from './notes';
 import { withoutMember } from './reduceGroup';
 import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
 
@@ -101,6 +101,13 @@ export function silencedBy({ members, createdBy, admins = [] }: Group, change: L
     }
   }
 }
+
+/** Whom somebody has put out who is still out, the last ones first. Whoever takes them their say can name these, too: then they are back. */
+export const putOutBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Did[] =>
+  Object.entries(toPlain(went))
+    .filter(([, gone]) => gone.by === did)
+    .sort(([, one], [, other]) => other.seq - one.seq)
+    .map(([gone]) => gone);
 
 /** Whom they had put out, as members without a say, and whose removals are void by that. */
 export function withReturned(
