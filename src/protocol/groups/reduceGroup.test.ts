@@ -99,3 +99,9 @@ test.each<GroupChange>([{ kind: 'transfer', did: BEN, name: '' }, { kind: 'leave
     expect(record.mutedMembers).toEqual({ [CAL]: 0 });
   },
 );
+
+test('whoever never was there can be kept out, and nobody is told of it', () => {
+  const rowOf = (did: Did) => (reduceGroup(lab, kick(did), { did: BEN }, 9) as { row?: string }).row;
+  expect([DEA, EVE].map((did) => rowOf(did) !== undefined)).toEqual([true, false]);
+  expect(reduceGroup(lab, kick(EVE), { did: BEN }, 9)).toMatchObject({ record: { members: lab.members } });
+});

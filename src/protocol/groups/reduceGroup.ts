@@ -120,7 +120,8 @@ export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: nu
       if (isBanned(group.bannedDids, did)) return 'repeat';
       return {
         record: { ...withoutMember(group, did), bannedDids: withBan(group.bannedDids, did), link: change.link },
-        row: kickPayload(id, did, change.name, me, name),
+        // Thousands who never were there can be removed, too.
+        row: has(did) ? kickPayload(id, did, change.name, me, name) : undefined,
       };
     }
 

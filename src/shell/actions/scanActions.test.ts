@@ -26,7 +26,7 @@ async function scan(text: string, { typed = [], agrees = true }: { typed?: strin
   const services = {
     accountMigration: createAccountMigration({ installAccount } as never),
     quorIdService: {
-      lookupProfile: () => ({ quorId: 'cal', nickname: 'Cal' }),
+      handleOf: async () => ({ quorId: 'cal', nickname: 'Cal' }),
       deriveDefaultQuorId: () => 'u_1',
       lookupQuorIdByDidRemote: async (did: string) => (did === BEA ? { nickname: 'Bea' } : null),
       findUserRemote: async (handle: string) => ({ found: handle === 'bea', did: BEA, nickname: 'Bea' }),
