@@ -60,7 +60,10 @@ async function show(open: () => Promise<void>): Promise<void> {
     drop();
     return { end: overlays.questions.subscribe(drop) };
   });
-  await running.evaluate(async ({ store }, before) => {
+  await running.evaluate(async ({ store, services }, before) => {
+    // What is stored would come back by itself some seconds later.
+    for (const did of new Set(store.get().scheduledMessages.map((one) => one.conversationId)))
+      await services.scheduledMessages.dropConversation(did);
     store.together(() => {
       for (const [name, value] of Object.entries(before)) store.set(name as 'appToast', value as never);
       store.set('leaving', 'clearing');
