@@ -146,8 +146,6 @@ test('nothing is left of a photo that disappeared while the app was closed, was 
   await leaveThread(ben.page);
   await write(ada.page, 'nobody reads this');
   await ben.page.getByRole('main').getByText('nobody reads this').waitFor();
-  // What a page had no time to store comes again.
-  await (await appIn(ben.page)).evaluate(({ services }) => services.stateSaver.save());
   await ben.page.close();
   const tenMinutes = 600_000;
   app.gateway.advance(tenMinutes);

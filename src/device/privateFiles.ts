@@ -5,11 +5,30 @@ export type PrivateFiles = ReturnType<typeof privateFiles>;
 
 const root = async () => navigator.storage.getDirectory();
 
+/** A page may have ended in the middle of writing: then the browser refuses for a moment, and is asked again. */
+const DELETE_AFTER_MS = [0, 100, 300, 900];
+
+async function removeEntry(
+  open: () => Promise<FileSystemDirectoryHandle>,
+  name: string,
+  options?: FileSystemRemoveOptions,
+): Promise<void> {
+  for (const delayMs of DELETE_AFTER_MS) {
+    if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
+    try {
+      return await (await open()).removeEntry(name, options);
+    } catch (error) {
+      if ((error as Error | null)?.name !== 'NoModificationAllowedError') return;
+    }
+  }
+}
+
 /**
  * A name stands for one content for good. None of the operations fails: what cannot be kept has to be fetched again.
  */
 export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
+  const lockOf = (name: string) => `${directory}/${name}`;
   /** Photos are looked up by the dozen. */
   let lastOpened: ReturnType<typeof open> | undefined;
 
@@ -45,32 +64,21 @@ export function privateFiles(directory: DirectoryName) {
     write: (name: string, content: Blob): Promise<boolean> =>
       Promise.resolve()
         .then(() =>
-          navigator.locks.request(`${directory}/${name}`, async () => {
+          navigator.locks.request(lockOf(name), async () => {
             if (!(await find(name))) await write(name, content);
             return true;
           }),
         )
         .catch(() => false),
 
-    async remove(name: string): Promise<void> {
-      await open(false)
-        .then((folder) => folder.removeEntry(name))
-        .catch(() => undefined);
-    },
+    /** Behind whoever writes it, in whichever tab: else it would be there for good. */
+    remove: (name: string): Promise<void> =>
+      Promise.resolve()
+        .then(() => navigator.locks.request(lockOf(name), () => removeEntry(() => open(false), name)))
+        .catch(() => undefined),
   };
 }
 
-/** Some files may still be written when an account ends: then the browser refuses, and is asked again. */
-const DELETE_AFTER_MS = [0, 100, 300, 900];
-
 /** With all files in it, in one call. Never fails. */
-export async function deleteDirectory(directory: DirectoryName): Promise<void> {
-  for (const delayMs of DELETE_AFTER_MS) {
-    if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
-    try {
-      return await (await root()).removeEntry(directory, { recursive: true });
-    } catch (error) {
-      if ((error as Error | null)?.name !== 'NoModificationAllowedError') return;
-    }
-  }
-}
+export const deleteDirectory = (directory: DirectoryName): Promise<void> =>
+  removeEntry(root, directory, { recursive: true });

@@ -64,6 +64,28 @@ test('whoever gets a photo can read all of it, however many fetch it at the same
   expect(new Set(await Promise.all(readings))).toEqual(new Set([MB]));
 });
 
+test('nothing stays of a photo that has to go while it is being written, though its page ends meanwhile', async () => {
+  const files = privateFiles('media-cache');
+  const names = async () => {
+    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('media-cache', { create: true });
+    const found: string[] = [];
+    for await (const name of (folder as unknown as { keys(): AsyncIterable<string> }).keys()) found.push(name);
+    return { folder, found };
+  };
+  void files.write('a', file(8 * MB));
+  await expect.poll(async () => (await names()).found.length).toBeGreaterThan(0);
+  await files.remove('a');
+  expect((await names()).found).toEqual([]);
+
+  const { folder } = await names();
+  const writer = await (await folder.getFileHandle('b', { create: true })).createWritable();
+  const removed = files.remove('b');
+  await new Promise((done) => setTimeout(done, 50));
+  await writer.abort();
+  await removed;
+  expect((await names()).found).toEqual([]);
+});
+
 test('a crowded device lets the files go that were not seen for longest, as many as it takes', async () => {
   const { open, world } = harness();
   const cache = open();
