@@ -170,10 +170,14 @@ export function createQuorIdService({ fetch }: Deps) {
     };
     const own = ++publications;
 
-    async function attempt(retries: number): Promise<boolean> {
+    async function register(): Promise<Response> {
       const headers = { 'Content-Type': 'application/json', ...authHeadersForDid(owner) };
-      const options = { method: 'POST', headers, body: JSON.stringify(body) };
-      const response = await fetch(`${resolveHttpBase()}/quorid/register`, options, 0).catch(() => null);
+      return fetch(`${resolveHttpBase()}/quorid/register`, { method: 'POST', headers, body: JSON.stringify(body) }, 0);
+    }
+
+    async function attempt(retries: number): Promise<boolean> {
+      // Nobody waits for the later ones, whatever becomes of the page until then.
+      const response = await register().catch(() => null);
       if (response?.ok) {
         console.info('[QuorIdService] published to gateway:', handle, owner);
         return true;
