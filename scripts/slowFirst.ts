@@ -5,7 +5,7 @@
 import { BaseSequencer } from 'vitest/node';
 
 const SLOW =
-  /\/(siblings|away|twoUsers|hostileGateway|relayedFiles|fullMailbox|fullDisk|largeFiles|sendingFiles|scheduledMessages|dropped|groupKeys|lasting|firefox)\.test\.ts$/;
+  /\/(siblings|away|twoUsers|hostileGateway|relayedFiles|fullMailbox|fullDisk|largeFiles|sendingFiles|scheduledMessages|dropped|groupKeys|lasting|firefox|doubleClicks|comingBack)\.test\.ts$/;
 
 type Files = Parameters<BaseSequencer['sort']>[0];
 
