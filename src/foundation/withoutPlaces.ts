@@ -2,6 +2,7 @@
  * Cameras write into a film where it was made. What tells it is blanked where it stands: a film finds its pictures by their distance from
  * its beginning, so nothing may move. Only the part that describes the film is read, however long that is.
  */
+import { utf8 } from './bytes';
 
 /** A piece of a film, or of a piece of it: its length, four letters, and what is in it. */
 type Box = { type: string; start: number; body: number; end: number };
@@ -49,10 +50,7 @@ function blank(bytes: Uint8Array, from: number, end: number, named: ReadonlySet<
   for (const box of boxesIn(bytes, from, end)) {
     const { type, start, body } = box;
     if (PLACES.includes(type)) {
-      bytes.set(
-        [...'free'].map((letter) => letter.charCodeAt(0)),
-        start + 4,
-      );
+      bytes.set(utf8('free'), start + 4);
       bytes.fill(0, body, box.end);
       hadAny = true;
     } else if (type === 'keys') names = placesIn(bytes, box);

@@ -76,12 +76,15 @@ function mentionIn(
   others: () => readonly MentionCandidate[],
 ): ChatRowModel['unreadMention'] {
   const me = { did, labels: [nickname.trim(), didShortCode(did).slice(0, 6)] };
+  // Where the user's name stands, it may be the beginning of another one: only then do all members have to be looked up.
+  const callsMe = (body: string) =>
+    callsIn(body, [me]).dids.length > 0 && callsIn(body, [me, ...others()]).dids.includes(did);
   let found: ChatRowModel['unreadMention'] = null;
   for (const message of messages) {
     if (!message.isUnread || message.isSelf || message.isSystem || message.recalled) continue;
     const { body, mentions } = messageContent(message);
     const isForAll = mentionsEveryone(body);
-    if (isForAll ? callsIn(body, [me, ...others()]).dids.includes(did) : includesDid(mentions, did)) return 'me';
+    if (isForAll ? callsMe(body) : includesDid(mentions, did)) return 'me';
     if (isForAll) found = 'all';
   }
   return found;

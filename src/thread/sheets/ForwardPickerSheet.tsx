@@ -1,5 +1,5 @@
 import { Search, Send } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { cutText } from '../../foundation/characters';
@@ -61,8 +61,13 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
   );
 }
 
-const isSameName = (a: Contact, b: Contact) =>
-  contactDisplayName(a).toLowerCase() === contactDisplayName(b).toLowerCase();
+const searchedName = (contact: Contact) => contactDisplayName(contact).toLowerCase();
+
+/** Each name that several of them bear. */
+function sharedNames(contacts: readonly Contact[]): ReadonlySet<string> {
+  const seen = new Set<string>();
+  return new Set(contacts.map(searchedName).filter((name) => seen.size === seen.add(name).size));
+}
 
 function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: readonly Contact[] }) {
   const t = useT();
@@ -71,9 +76,10 @@ function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: rea
   const [query, setQuery] = useState('');
   const wanted = query.trim().toLowerCase();
   const codeOf = usePersonCodes();
-  const isNamesake = (contact: Contact) =>
-    !contact.isGroup && targets.some((other) => other !== contact && isSameName(other, contact));
-  const found = targets.filter((contact) => contactDisplayName(contact).toLowerCase().includes(wanted));
+  // Once for all rows, and not for each letter that is typed.
+  const shared = useMemo(() => sharedNames(targets), [targets]);
+  const isNamesake = (contact: Contact) => !contact.isGroup && shared.has(searchedName(contact));
+  const found = targets.filter((contact) => searchedName(contact).includes(wanted));
   return (
     <>
       {targets.length > SEARCH_FROM && (
