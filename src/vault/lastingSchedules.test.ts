@@ -41,8 +41,7 @@ async function run(chance: Chance, log: string[]) {
   let uploads = 0;
   let isLineBad = false;
   /** A page on this device, which its user may have in hand or not. */
-  async function start(device: number, writesLeft?: number): Promise<Page> {
-    const isInUse = chance.below(3) > 0;
+  async function start(device: number, writesLeft?: number, isInUse = chance.below(3) > 0): Promise<Page> {
     let started: Page | undefined;
     started = await devices[device]!.start(writesLeft, {
       isInUse: () => isInUse,
@@ -187,7 +186,8 @@ async function run(chance: Chance, log: string[]) {
   const onEach = async <T>(look: (device: number) => Promise<T>) => {
     const seen: T[] = [];
     for (const device of devices.keys()) {
-      page = await start(device);
+      // The newest one is in use: a copy that only others have made has no date yet, and gets one then.
+      page = await start(device, undefined, device === devices.length - 1 || undefined);
       for (const password of passwords) if (!page.did()) await page.unlock(password).catch(() => {});
       if (!page.did()) await page.installAccount({ ...account, password: 'the very last' });
       page.enter();
