@@ -116,6 +116,15 @@ test('a handle that nobody registered takes account copies of a few people, and 
     });
 });
 
+test('of those who take a free handle at once it has the copies of a few', async () => {
+  const gateway = await runGateway();
+  const people = await Promise.all(Array.from({ length: 8 }, () => connectTestClient(gateway.origin)));
+  const put = async ({ did, post }: TestClient) =>
+    (await post('/quorid/vault/put', { quor_id: 'fern', did, auth_token: did, encrypted_blob: did })).status;
+  const statuses = await Promise.all(people.map(put));
+  expect(statuses.sort()).toEqual([200, 200, 200, 200, 200, 409, 409, 409]);
+});
+
 test('nobody has copies under any number of handles, nor fills the room for them in another one’s name', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);

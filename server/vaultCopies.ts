@@ -277,13 +277,15 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   return {
     /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */
     async put(upload: VaultUpload, bearer: Did | undefined): Promise<Pick<Taken, 'setAt'> | Refusal> {
-      const { did, blob } = upload;
+      const { did, handle, blob } = upload;
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
       // Nobody fills another one's room: without a proof the address has a limit.
       const bytes = Buffer.byteLength(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
-      const filed = await alone(`vault copies of ${did}`, (ask) => file(upload, isProven, hasRoom, ask));
+      // All copies of this person may go for it, and somebody else may take the handle in the same moment.
+      const names = [`vault copies of ${did}`, `vault copy ${handle}`];
+      const filed = await alone(names, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
       if (isProven) allowances.use(did, bytes, true);
       giveBack(filed.gone);

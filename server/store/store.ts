@@ -18,8 +18,9 @@ export type Store = {
   /**
    * Nobody else who names the same thing works on it meanwhile, on none of the gateways. All that `work` asks for has to go through
    * its own `query`; when it fails, nothing of it was written. After a lost connection it may run again from its beginning.
+   * Whoever names several things does so in one order, or two would wait for each other.
    */
-  alone<T>(name: string, work: (query: Query) => Promise<T>): Promise<T>;
+  alone<T>(names: string | readonly string[], work: (query: Query) => Promise<T>): Promise<T>;
   /** Resolves once all that was answered so far is on disk. */
   committed(): Promise<void>;
   /** When it answered again after it had been away for a while, by `performance.now`: all that waited for it comes then. */

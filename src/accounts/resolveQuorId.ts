@@ -1,7 +1,8 @@
 import type { Services } from '../foundation/app';
-import { QUOR_DID_PREFIX, sameDid } from '../foundation/did';
+import { QUOR_DID_PREFIX } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { parsePayload } from '../vault/AccountMigration';
+import { areHintsOf } from '../vault/vaultRecord';
 
 type Deps = Pick<Services, 'quorIdService' | 'accountVault'>;
 export type ResolvedQuorId = { quorId: string; nickname: string };
@@ -28,11 +29,7 @@ export async function resolveQuorId(
   const known = quorIdService.lookupProfile(did) ?? (evmAddress ? quorIdService.lookupProfile(evmAddress) : null);
   if (known) return known;
   const hints = accountVault.getVaultHints();
-  // Former versions noted no DID.
-  const isInVault = hints?.did
-    ? sameDid(hints.did, did)
-    : evmAddress !== '' && hints?.evmAddress.toLowerCase() === evmAddress.toLowerCase();
-  if (hints && isInVault) return hints;
+  if (hints && areHintsOf(hints, keys)) return hints;
   if (link.quorId) return { quorId: link.quorId, nickname: link.nickname ?? '' };
   if (listed === undefined) throw new ErrorForUser('gate.handleUnknown');
   const digits = did.slice(QUOR_DID_PREFIX.length);

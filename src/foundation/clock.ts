@@ -179,3 +179,5 @@ export function createSharedClock() {
 /** The page's one clock. */
 export const sharedClock: SharedClock = createSharedClock();
 export const sharedNow = sharedClock.now;
+/** For what takes the place of something older, even where the clock was ahead before. */
+export const laterThan = (former = 0): Time => Math.max(sharedNow(), former + 1);

@@ -7,7 +7,7 @@ import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { removeSession } from '../device/sessionStore';
 import { StorageQuota } from '../device/storageQuota';
-import { sharedNow } from '../foundation/clock';
+import { laterThan } from '../foundation/clock';
 import { sameDid } from '../foundation/did';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { normalizeQuorId } from '../foundation/handle';
@@ -25,6 +25,7 @@ import { createSignIn, PEOPLE_DUE_KEY, type StartCrypto } from './signIn';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 import {
   accountInVault,
+  areHintsOf,
   type ChosenHandle,
   changeVault,
   datedByNow,
@@ -82,9 +83,6 @@ export type Arrival = {
   /** Chats are among it. */
   hasHistory?: boolean;
 };
-
-/** Later than what it takes the place of, also where the clock was ahead before. */
-const after = (former = 0): number => Math.max(sharedNow(), former + 1);
 
 export function createAccountVault({
   port,
@@ -189,7 +187,11 @@ export function createAccountVault({
     // Another account may have come meanwhile.
     return copy !== undefined && current()?.data === data && changeVault({ copy });
   }
-  const tellOfCopy = (isMade: boolean) => void (isMade && dispatchWindowEvent('halvex:vault:copy-made'));
+  const renewSoon = (opened: Session) =>
+    void renewCopy(opened).then(
+      (isMade) => isMade && dispatchWindowEvent('halvex:vault:copy-made'),
+      () => {},
+    );
 
   async function unlockVault(typed: string): Promise<VaultData> {
     const { data, password } = await openVault(typed);
@@ -207,7 +209,7 @@ export function createAccountVault({
       );
     else if (!(await port.loadPeople())) writeLocal(PEOPLE_DUE_KEY, '1');
     const opened = await open(data, password);
-    if (session) void renewCopy(session).then(tellOfCopy, () => {});
+    if (session) renewSoon(session);
     return opened;
   }
 
@@ -264,9 +266,13 @@ export function createAccountVault({
       const name = nickname.trim() || handle;
       const data: VaultData = { ...secrets, quorId: handle, nickname: name, createdAt: now() };
       const former = sameDid(getVaultHints()?.did, did) ? lastingExtras() : {};
-      const setAt = isNewPassword ? after(former.passwordSetAt) : (arrival.passwordSetAt ?? 0);
+      const setAt = isNewPassword ? laterThan(former.passwordSetAt) : (arrival.passwordSetAt ?? 0);
       const hasHandle = former.did && getVaultHints()?.quorId === handle;
-      const quorIdSetAt = hasHandle ? former.quorIdSetAt : arrival.isNewHandle ? after(former.quorIdSetAt) : undefined;
+      const quorIdSetAt = hasHandle
+        ? former.quorIdSetAt
+        : arrival.isNewHandle
+          ? laterThan(former.quorIdSetAt)
+          : undefined;
       const [sealed, copy] = await Promise.all([
         people && sealForSignIn({ people, isDue }, data.quorSeedHex),
         copyOf(data, password, setAt),
@@ -291,7 +297,7 @@ export function createAccountVault({
       const data = { ...opened.data, quorId: handle, nickname: nickname === former ? handle : nickname };
       const copy = await copyOf(data, opened.password);
       const lasting = lastingExtras();
-      await storeVault(data, opened.password, { ...lasting, quorIdSetAt: after(lasting.quorIdSetAt), copy });
+      await storeVault(data, opened.password, { ...lasting, quorIdSetAt: laterThan(lasting.quorIdSetAt), copy });
       if (session === opened) session = { ...opened, data, seal: sealOfVault() };
       const { deriveDidFromSeedHex } = await import('./seedDerivation');
       port.registerQuorId(handle, deriveDidFromSeedHex(data.quorSeedHex), data.nickname);
@@ -305,7 +311,7 @@ export function createAccountVault({
       const opened = current();
       if (opened) {
         session = { ...opened, data: { ...opened.data, quorId } };
-        void renewCopy(session).then(tellOfCopy, () => {});
+        renewSoon(session);
       }
       dispatchWindowEvent('halvex:handle:arrived', { quorId });
     },
@@ -316,7 +322,7 @@ export function createAccountVault({
       const opened = current();
       if (!opened) return;
       session = { ...opened, data: { ...opened.data, nickname } };
-      void renewCopy(session).then(tellOfCopy, () => {});
+      renewSoon(session);
     },
 
     /** Fails with "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
@@ -360,9 +366,7 @@ export function createAccountVault({
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(copy.mnemonic);
       // Another account may have come meanwhile, in another tab.
-      const here = getVaultHints();
-      if (!keys || !here || !(here.did ? sameDid(keys.did, here.did) : keys.evmAddress === here.evmAddress))
-        return 'invalid key';
+      if (!keys || !areHintsOf(getVaultHints(), keys)) return 'invalid key';
       const { did, ...secrets } = keys;
       const nickname = hints.nickname === hints.quorId ? quorId : hints.nickname;
       const data: VaultData = { ...secrets, quorId, nickname, createdAt: now() };

@@ -1,5 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../server/gateway';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { sharedClock } from '../foundation/clock';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
@@ -9,23 +8,13 @@ import { uploadPhraseCopy } from './accountRequests';
 import type { AccountHost } from './accountServices';
 import { makePhraseCopy } from './cloudCopy';
 import { deriveKeys, generate12Words } from './seedDerivation';
-import { createLastingDevice, weakenPasswords } from './testing/lastingDevice';
+import { lastingDevices } from './testing/lastingDevice';
 
 const [bob, cal]: Contact[] = ['b', 'c'].map((letter) => ({ did: `did:quor:${letter.repeat(32)}`, name: letter }));
 
-let gateway: Gateway;
-beforeAll(async () => {
-  gateway = await startGateway();
-});
-afterAll(() => gateway.stop());
-beforeEach(weakenPasswords);
-afterEach(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllGlobals();
-});
+const { gateway, newDevice } = lastingDevices();
 
 let handles = 0;
-const newDevice = () => createLastingDevice(gateway.origin, Date.now);
 
 /** A new account, on this device. */
 async function signUp(device = newDevice()) {
@@ -42,7 +31,7 @@ async function filedByOlderVersion() {
   const account = { mnemonic: secret, quorId, nickname: quorId, ...(await deriveKeys(secret)) };
   await newDevice().start();
   const copy = await makePhraseCopy(account, 'first one', { contacts: [bob!] });
-  expect(await uploadPhraseCopy({ httpBase: gateway.origin }, copy)).toEqual({ filedSince: 0 });
+  expect(await uploadPhraseCopy({ httpBase: gateway().origin }, copy)).toEqual({ filedSince: 0 });
   return { secret, quorId };
 }
 
@@ -339,7 +328,7 @@ test('a copy that does not open is no empty list: it is tried again, and the use
 test('a password that was set while the clock was behind is the newest once the gateway has said the time', async () => {
   const { secret, quorId, page: laptop } = await signUp();
   expect(await laptop.online()).toBe(true);
-  await gateway.advance(7_200_000);
+  await gateway().advance(7_200_000);
   const now = Date.now;
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 7_200_000);
   const phone = await newDevice().start();

@@ -134,7 +134,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
       const copy = await look(gateway, did, seedHex);
       if (!copy) return false;
       if ('noPlace' in copy) return sendAlong(did);
-      if (readLocal(PEOPLE_DUE_KEY) || !(await port.loadPeople())) {
+      let own = readLocal(PEOPLE_DUE_KEY) ? null : await port.loadPeople();
+      if (!own) {
         if (copy.rev && !copy.people && !isGivenUp) {
           isGivenUp = await mayGiveUpPeople();
           // Another device may have mended it meanwhile.
@@ -148,11 +149,12 @@ export function createAccountCopy(deps: AccountCopyDeps) {
         if (!former || !(await takeIn(did, arriving))) return false;
         const madeAt = copy.people ? copy.madeAt : madeAtOf(former, arriving);
         if (arriving.contacts.length && ageOf(madeAt) > OLD_AFTER_MS) tellOldPeople(madeAt);
+        own = await port.loadPeople();
       } else if (copy.people && copy.people !== seen?.people) {
         // The own name has arrived before: of two without a date this device's holds.
         if (!(await takeIn(did, { ...copy.people, self: [] }))) return false;
+        own = await port.loadPeople();
       }
-      const own = await port.loadPeople();
       // Signed out meanwhile: the copy keeps its people.
       if (!own || running()?.did !== did) return false;
       const people = copy.people ? port.joinPeople(copy.people, own, isInUse() ? 'own' : 'copy') : own;

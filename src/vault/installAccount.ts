@@ -20,6 +20,7 @@ import type { StopSession } from './signOutWipe';
 import {
   type AccountHere,
   accountInVault,
+  areHintsOf,
   getVaultHints,
   hasVault,
   isSignedOut,
@@ -102,12 +103,6 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       () => null,
     );
 
-  /** Of a vault from a former version without words, only its password could tell. */
-  function isInVault({ did, evmAddress }: AccountKeys): boolean {
-    const hints = getVaultHints();
-    return hints?.did ? sameDid(hints.did, did) : evmAddress !== '' && evmAddress === hints?.evmAddress;
-  }
-
   /**
    * Whose chats lie here, though nobody's session runs: the account could not be started, or the browser has lost its vault. Null for
    * nobody's, "unknown" when nothing here tells.
@@ -116,7 +111,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     // A database that cannot be read is made anew.
     if (isSignedOut() || !(await port.loadPeople().catch(() => null))) return null;
     const hints = hasVault() ? getVaultHints() : null;
-    if (hints?.did || hints?.evmAddress) return isInVault(keys) ? keys.did : 'unknown';
+    if (hints?.did || hints?.evmAddress) return areHintsOf(hints, keys) ? keys.did : 'unknown';
     return findKeys().catch(() => 'unknown');
   }
 
@@ -147,9 +142,12 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const inVault = accountInVault();
     /** Words that this account would lose to a bare key. */
     const hidesWords = !keepsVault && !phrase && Boolean(inVault && getVaultHints()?.evmAddress);
-    const isNewPassword = !account.isKnownPassword;
-    const isNewHandle = account.isNew || account.isNewHandle;
-    const isOther = !isSame && found === null && (inVault ? !isInVault(keys) : owner !== null);
+    const chosen = {
+      isNewPassword: !account.isKnownPassword,
+      passwordSetAt: account.passwordSetAt,
+      isNewHandle: account.isNew || account.isNewHandle,
+    };
+    const isOther = !isSame && found === null && (inVault ? !areHintsOf(getVaultHints(), keys) : owner !== null);
     // The only words of the account that is here may lie in its vault.
     if ((isOther || (hidesWords && !running())) && !account.isAgreed) {
       const quorIdHere = owner && owner !== 'unknown' ? await port.findHandle(owner) : null;
@@ -165,9 +163,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       // There is nothing to clear, and while the account runs the vault may go on holding its words.
       if (!keepsVault && !(hidesWords && running()))
         await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
-          isNewPassword,
-          passwordSetAt: account.passwordSetAt,
-          isNewHandle,
+          ...chosen,
           hasHistory: hasHistory || lacksHistory(),
         });
       await port.restorePeople(arriving);
@@ -190,9 +186,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     try {
       await endAccountElsewhere(() =>
         accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
-          isNewPassword,
-          passwordSetAt: account.passwordSetAt,
-          isNewHandle,
+          ...chosen,
           people,
           isDue,
           clear() {

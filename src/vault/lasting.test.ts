@@ -1,31 +1,20 @@
 /** Whenever a page ends, its account and the people in it survive, and nothing of them lies open behind the gate. */
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../server/gateway';
+import { expect, test, vi } from 'vitest';
 import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
 import { blockPeer, saveBlocklist } from '../messaging/contacts/blocklist';
 import { readBackupPayload } from '../messaging/stored/backupStore';
 import { ProfileStore } from '../messaging/stored/profileStore';
 import { generate12Words } from './seedDerivation';
-import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
+import { lastingDevices, type Page } from './testing/lastingDevice';
 
 const person = (letter: string, name: string): Contact => ({ did: `did:quor:${letter.repeat(32)}`, name });
 const [bob, cal, dee] = [person('b', 'Bob'), person('c', 'Cal'), person('d', 'Dee')];
 
-let gateway: Gateway;
-beforeAll(async () => {
-  gateway = await startGateway({ lookupsPerMinute: 100_000 });
-});
-afterAll(() => gateway.stop());
-beforeEach(weakenPasswords);
-afterEach(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllGlobals();
-});
+const { newDevice } = lastingDevices();
 
 let handles = 0;
 const now = () => Date.now();
-const newDevice = () => createLastingDevice(gateway.origin, now);
 const add = (page: Page, ...friends: Contact[]) => page.setFriends((all) => [...all, ...friends]);
 
 /** Ann has Bob and Cal as friends, and has blocked Dee; only Bob stands in the gateway's copy. */

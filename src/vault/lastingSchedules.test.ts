@@ -3,31 +3,21 @@
  * and in, sets passwords and loses phones at random, while any page may end at any write, and any answer of the gateway get lost. In the
  * end all devices show the same. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
  */
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../server/gateway';
-import { type Chance, createChance } from '../crypto/core/testing/chance';
+import { expect, test, vi } from 'vitest';
+import type { Chance } from '../crypto/core/testing/chance';
 import { isGroupDid } from '../foundation/did';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { Contact, Did } from '../foundation/records';
+import { keepQuiet } from '../gateway/testing/quiet';
+import { playSchedules } from '../groups/testing/playSchedules';
 import { blockPeer, loadBlocklist, saveBlocklist, unblockPeer } from '../messaging/contacts/blocklist';
 import { ProfileStore } from '../messaging/stored/profileStore';
 import { generate12Words } from './seedDerivation';
-import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
+import { lastingDevices, type Page } from './testing/lastingDevice';
 import { openVault } from './vaultRecord';
 
-let gateway: Gateway;
-beforeAll(async () => {
-  gateway = await startGateway({ lookupsPerMinute: 100_000 });
-});
-afterAll(() => gateway.stop());
-beforeEach(() => {
-  weakenPasswords();
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllGlobals();
-});
+const { gateway, newDevice } = lastingDevices();
+keepQuiet();
 
 const PEOPLE: readonly Did[] = ['b', 'c', 'd', 'e'].map((letter) => `did:quor:${letter.repeat(32)}`);
 const GROUPS: readonly Did[] = ['1', '2'].map((digit) => `did:quor:group:${digit.repeat(16)}`);
@@ -38,9 +28,9 @@ let accounts = 0;
 
 async function run(chance: Chance, log: string[]) {
   // Passwords tried before no longer count.
-  gateway.advance(3_600_000);
+  gateway().advance(3_600_000);
   const [phrase, quorId] = [generate12Words(), `person_${process.pid % 10_000}_${++accounts}`];
-  const devices = [0, 1, 2].map(() => createLastingDevice(gateway.origin, Date.now));
+  const devices = [0, 1, 2].map(newDevice);
   const passwords = ['password 0'];
   /** What the user said last of somebody, on which device, and whether that device has been online since. */
   const words = new Map<Did, { word: Word; by: number; isSafe: boolean }>();
@@ -51,8 +41,7 @@ async function run(chance: Chance, log: string[]) {
   let uploads = 0;
   let isLineBad = false;
   /** A page on this device, which its user may have in hand or not. */
-  async function start(device: number, writesLeft?: number): Promise<Page> {
-    const isInUse = chance.below(3) > 0;
+  async function start(device: number, writesLeft?: number, isInUse = chance.below(3) > 0): Promise<Page> {
     let started: Page | undefined;
     started = await devices[device]!.start(writesLeft, {
       isInUse: () => isInUse,
@@ -164,7 +153,7 @@ async function run(chance: Chance, log: string[]) {
       page.enter();
     },
     lose: async () => {
-      devices[current] = createLastingDevice(gateway.origin, Date.now);
+      devices[current] = newDevice();
       for (const said of [words, mutes])
         for (const [did, { by, isSafe }] of said) if (by === current && !isSafe) said.delete(did);
       if (newest.by === current && !newest.isSafe) newest = { ...newest, by: -1 };
@@ -193,11 +182,12 @@ async function run(chance: Chance, log: string[]) {
   }
 
   // Everything that had the chance to leave its device comes back with the words alone.
-  devices.push(createLastingDevice(gateway.origin, Date.now));
+  devices.push(newDevice());
   const onEach = async <T>(look: (device: number) => Promise<T>) => {
     const seen: T[] = [];
     for (const device of devices.keys()) {
-      page = await start(device);
+      // The newest one is in use: a copy that only others have made has no date yet, and gets one then.
+      page = await start(device, undefined, device === devices.length - 1 || undefined);
       for (const password of passwords) if (!page.did()) await page.unlock(password).catch(() => {});
       if (!page.did()) await page.installAccount({ ...account, password: 'the very last' });
       page.enter();
@@ -237,13 +227,5 @@ async function run(chance: Chance, log: string[]) {
 }
 
 test('everything that a user said of somebody holds, unless it had no chance to leave its device', async () => {
-  const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? Date.now() % 1e9);
-  const times = Number(SCHEDULES ?? (SEED ? 1 : 12));
-  for (let seed = first; seed < first + times; seed++) {
-    const log: string[] = [];
-    await run(createChance(seed), log).catch((error) => {
-      throw new Error(`SEED=${seed}: ${log.join(' → ')}\n${error instanceof Error ? error.stack : error}`);
-    });
-  }
+  await playSchedules(run, () => {}, { usual: 12, first: Date.now() % 1e9 });
 }, 3_600_000);

@@ -3,28 +3,18 @@
  * end at any write. Once both have been online, the newest password opens the account under the handle that was chosen last, and no
  * former one opens anything. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
  */
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../server/gateway';
-import { type Chance, createChance } from '../crypto/core/testing/chance';
+import { expect, test, vi } from 'vitest';
+import type { Chance } from '../crypto/core/testing/chance';
 import { onWindowEvent } from '../foundation/windowEvents';
+import { keepQuiet } from '../gateway/testing/quiet';
+import { playSchedules } from '../groups/testing/playSchedules';
 import { fetchCloudCopy } from './cloudCopy';
 import { generate12Words } from './seedDerivation';
-import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
+import { lastingDevices, type Page } from './testing/lastingDevice';
 import { openVault } from './vaultRecord';
 
-let gateway: Gateway;
-beforeAll(async () => {
-  gateway = await startGateway({ lookupsPerMinute: 100_000 });
-});
-afterAll(() => gateway.stop());
-beforeEach(() => {
-  weakenPasswords();
-  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllGlobals();
-});
+const { gateway, newDevice } = lastingDevices();
+keepQuiet();
 
 let accounts = 0;
 const opens = (password: string) =>
@@ -40,7 +30,7 @@ async function tick() {
 
 async function run(chance: Chance, log: string[]) {
   const [secret, name] = [generate12Words(), `p${process.pid % 10_000}_${++accounts}`];
-  const devices = [0, 1].map(() => createLastingDevice(gateway.origin, Date.now));
+  const devices = [0, 1].map(newDevice);
   /** The newest first. */
   const passwords = ['password 0'];
   const handles = [`${name}_0`];
@@ -132,8 +122,8 @@ async function run(chance: Chance, log: string[]) {
   }
   const look = async (handle: string, password: string) => {
     // Passwords tried before no longer count.
-    gateway.advance(3_600_000);
-    const found = await fetchCloudCopy({ httpBase: gateway.origin }, handle, password);
+    gateway().advance(3_600_000);
+    const found = await fetchCloudCopy({ httpBase: gateway().origin }, handle, password);
     return typeof found === 'string' ? found : 'open';
   };
   expect(await look(handles[0]!, newest!), 'the newest under the present handle').toBe('open');
@@ -143,13 +133,5 @@ async function run(chance: Chance, log: string[]) {
 }
 
 test('the newest password opens the present handle, and no former one opens anything', async () => {
-  const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? Date.now() % 1e9);
-  const times = Number(SCHEDULES ?? (SEED ? 1 : 6));
-  for (let seed = first; seed < first + times; seed++) {
-    const log: string[] = [];
-    await run(createChance(seed), log).catch((error) => {
-      throw new Error(`SEED=${seed}: ${log.join(' → ')}\n${error instanceof Error ? error.stack : error}`);
-    });
-  }
+  await playSchedules(run, () => {}, { usual: 6, first: Date.now() % 1e9 });
 }, 3_600_000);

@@ -5,6 +5,7 @@
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { sharedClock, sharedNow } from '../foundation/clock';
+import { sameDid } from '../foundation/did';
 import { readHandle } from '../foundation/handle';
 import { type Fields, parseFields, readDid, readFields, readText, readTime, readWhole } from '../foundation/readers';
 import type { Did } from '../foundation/records';
@@ -83,6 +84,12 @@ export function getVaultHints(): VaultHints | null {
     ...(did && { did }),
   };
 }
+
+/** Whether these are the hints of this account. Former versions noted no DID: of one without words, only its password could tell. */
+export const areHintsOf = (hints: VaultHints | null, { did, evmAddress }: { did: Did; evmAddress: string }): boolean =>
+  hints?.did
+    ? sameDid(hints.did, did)
+    : evmAddress !== '' && hints?.evmAddress.toLowerCase() === evmAddress.toLowerCase();
 
 /** An account by a bare key has no words, and a copy that never left this device opens nowhere else. */
 export function accountInVault(): AccountHere | null {

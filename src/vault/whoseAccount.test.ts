@@ -1,25 +1,14 @@
 /** Whose account lies on a device, and what may take its place. */
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type Gateway, startGateway } from '../../server/gateway';
+import { expect, test, vi } from 'vitest';
 import type { AccountHost } from './accountServices';
 import { deriveKeys, generate12Words } from './seedDerivation';
-import { createLastingDevice, type Page, weakenPasswords } from './testing/lastingDevice';
+import { lastingDevices, type Page } from './testing/lastingDevice';
 
 const CHATS = 'halvex_history_v1:test';
 
-let gateway: Gateway;
-beforeAll(async () => {
-  gateway = await startGateway({ lookupsPerMinute: 100_000 });
-});
-afterAll(() => gateway.stop());
-beforeEach(weakenPasswords);
-afterEach(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllGlobals();
-});
+const { newDevice } = lastingDevices();
 
 let handles = 0;
-const newDevice = () => createLastingDevice(gateway.origin, Date.now);
 
 /** An account with chats, and its bare key. */
 async function signUp({ isByKey = false, isOnline = true } = {}) {

@@ -245,19 +245,25 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   const inTurnOf = createQueues();
   /** Those of this process wait for each other here: in the database each of them would hold a connection. */
-  const alone = <T>(name: string, work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> =>
-    inTurnOf(name, () =>
+  function alone<T>(
+    names: string | readonly string[],
+    work: (query: Query) => Promise<T>,
+    silenceMs?: number,
+  ): Promise<T> {
+    const things = [names].flat();
+    const run = () =>
       patiently(() =>
         inTransaction(
-          name.split(' ')[0]!,
+          things[0]!.split(' ')[0]!,
           async (query) => {
-            await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', name);
+            for (const thing of things) await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', thing);
             return work(query);
           },
           silenceMs,
         ),
-      ),
-    );
+      );
+    return things.reduceRight((next, thing) => () => inTurnOf(thing, next), run)();
+  }
 
   await alone(
     'schema',
@@ -278,7 +284,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   return {
     query: (sql, ...values) => patiently(() => queryInLane(sql, ...values)) as never,
-    alone: (name, work) => alone(name, work),
+    alone: (names, work) => alone(names, work),
     transaction: (work) => patiently(() => inTransaction('', work)),
     inTime: {
       query: (sql, ...values) => patiently(() => queryInLane(sql, ...values), true) as never,

@@ -253,5 +253,5 @@ export function storeIn({ read, write, take, undoable, committed }: Sqlite): Sto
     underWay = run.then(end, end);
     return run;
   }
-  return { query, committed, alone: (name, work) => inTurnOf(name, () => alone(work)) };
+  return { query, committed, alone: (names, work) => inTurnOf(String(names), () => alone(work)) };
 }

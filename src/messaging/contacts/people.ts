@@ -1,10 +1,11 @@
 /** Everybody whom the user knows, as one piece that leaves the device with the account and comes back with it. */
 import { sharedClock } from '../../foundation/clock';
+import { contactByDid } from '../../foundation/contactByDid';
 import { isGroupDid, QUOR_DID_PREFIX } from '../../foundation/did';
 import { readFields } from '../../foundation/readers';
 import type { Contact, Did, People } from '../../foundation/records';
 import { joinKnown, normalizeVerifiedPeers } from '../stored/contactStore';
-import { decisionsOf } from '../stored/joinContact';
+import { areAgreed } from '../stored/joinContact';
 import type { Lasting } from '../stored/lastingRecords';
 import { mergeContacts } from '../stored/mergeContacts';
 import { joinOwnProfile, readOwnProfile } from '../stored/profileStore';
@@ -83,13 +84,15 @@ export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'ow
 /** In whatever order they stand, and however their friends call themselves: that each device hears for itself. */
 export function areAlike(one: People, other: People): boolean {
   const textOf = ({ contacts, ...others }: People) =>
-    [
-      ...contacts.map(decisionsOf),
-      ...Object.entries(others).flatMap(([part, records]) =>
+    Object.entries(others)
+      .flatMap(([part, records]) =>
         Object.entries(records).map(([key, record]) => JSON.stringify([part, record.did ?? key, record])),
-      ),
-    ]
+      )
       .sort()
       .join();
-  return textOf(one) === textOf(other);
+  const areSame = (contact: Contact) => {
+    const known = contactByDid(other.contacts, contact.did);
+    return known !== undefined && areAgreed(contact, known);
+  };
+  return one.contacts.length === other.contacts.length && one.contacts.every(areSame) && textOf(one) === textOf(other);
 }

@@ -142,14 +142,15 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
         await kv.update(CONTACTS_KEY, (stored) => {
           const { contacts: theirs, marks } = readList(stored);
           joined = records.join(loaded, theirs, mine);
-          const all = lasting.withMarks([...theirs.filter(leavesMark), ...marks], joined.filter(leavesMark), now());
+          const at = now();
+          const all = lasting.withMarks([...theirs.filter(leavesMark), ...marks], joined.filter(leavesMark), at);
           const byDid = new Map(all.map((contact) => [contact.did, contact]));
           const former = new Map(theirs.filter(leavesMark).map((contact) => [contact.did, contact]));
           const dated = (contact: Contact) => {
             const next = leavesMark(contact) && byDid.get(contact.did);
             if (!next) return contact;
             const old = former.get(contact.did);
-            if (old) return withDecisions(old, next, now());
+            if (old) return withDecisions(old, next, at);
             // A stranger may have been a friend before.
             return next.since || next.decidedAt ? { ...next, since: undefined, decidedAt: undefined } : next;
           };

@@ -8,8 +8,9 @@ import { contactFields } from './contactFields';
 type Field = keyof Contact;
 const fields = Object.keys(contactFields) as Field[];
 const decided = fields.filter((field) => contactFields[field].isDecided);
-/** What all devices come to say alike, besides the dates. */
-const agreed: readonly Field[] = [...decided, 'isDeleted', 'expireAfterSec', 'expireSetAt', 'unverifiedAt'];
+/** What all devices come to say alike, besides the dates and what was decided. */
+const shared: readonly Field[] = ['isDeleted', 'expireAfterSec', 'expireSetAt', 'unverifiedAt'];
+const agreed = [...decided, ...shared];
 
 const storedAs = (contact: Contact, field: Field): unknown =>
   (contactFields[field].tidy as (value: unknown) => unknown)(contact[field]);
@@ -43,10 +44,11 @@ const isSame = (one: Contact, other: Contact, field: Field): boolean =>
  */
 export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   const notedAt = (field: Field) => next.decidedAt?.[field] ?? old.decidedAt?.[field];
-  const isNew = (field: Field) =>
-    notedAt(field) === old.decidedAt?.[field] && textOf(old, field) !== textOf(next, field);
+  const isNew = (field: Field) => notedAt(field) === old.decidedAt?.[field] && !isSame(old, next, field);
+  const hasNews = decided.some(isNew);
+  if (!hasNews && haveSameDates(old, next)) return next;
   const known = Math.max(old.updatedAt ?? 0, next.updatedAt ?? 0);
-  const at = decided.some(isNew) ? Math.max(now, (old.updatedAt ?? 0) + 1, known) : known;
+  const at = hasNews ? Math.max(now, (old.updatedAt ?? 0) + 1, known) : known;
   const result = dated(next, sinceOf(old), at, (field) => (isNew(field) ? at : (notedAt(field) ?? sinceOf(old))));
   return haveSameDates(result, next) ? next : result;
 }
@@ -70,10 +72,13 @@ const timerOf = (copy: Contact, own: Contact): Pick<Contact, 'expireAfterSec' | 
   return { expireAfterSec, expireSetAt };
 };
 
+/** As nearly everybody is. */
+const areSettled = (one: Contact, other: Contact): boolean =>
+  haveSameDates(one, other) && agreed.every((field) => isSame(one, other, field));
+
 /** `seen` is the one of the two that knows their name, their photo, and whatever else nobody chose here. */
 export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact {
-  // As nearly everybody is.
-  if (haveSameDates(copy, own) && agreed.every((field) => isSame(copy, own, field))) return seen;
+  if (areSettled(copy, own)) return seen;
   const updatedAt = Math.max(copy.updatedAt ?? 0, own.updatedAt ?? 0);
   if (copy.isDeleted || own.isDeleted) {
     const [later, former] = sinceOf(own) > sinceOf(copy) ? [own, copy] : [copy, own];
@@ -97,12 +102,15 @@ export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact
 }
 
 /** All of a record but what each device sees for itself, as one text. */
-export const decisionsOf = (contact: Contact): string =>
+const decisionsOf = (contact: Contact): string =>
   JSON.stringify([
     contact.did,
-    ...(['isDeleted', 'updatedAt', 'expireAfterSec', 'expireSetAt', 'unverifiedAt'] as const).map((field) =>
-      storedAs(contact, field),
-    ),
+    contact.updatedAt,
+    ...shared.map((field) => storedAs(contact, field)),
     sinceOf(contact),
     ...(contact.isDeleted ? [] : decided.map((field) => [storedAs(contact, field), decidedAtOf(contact, field)])),
   ]);
+
+/** Whether two records of one person say the same, but for what each device sees for itself. */
+export const areAgreed = (one: Contact, other: Contact): boolean =>
+  areSettled(one, other) || decisionsOf(one) === decisionsOf(other);

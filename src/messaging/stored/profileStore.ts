@@ -1,6 +1,6 @@
 /** The user's own name and picture, as kept on this device. */
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
-import { sharedNow } from '../../foundation/clock';
+import { laterThan } from '../../foundation/clock';
 import { isDefaultNickname } from '../../foundation/displayNames';
 import { readFields, readTime, readTrimmed } from '../../foundation/readers';
 import type { OwnProfile } from '../../foundation/records';
@@ -44,12 +44,11 @@ export const ProfileStore = {
   /** The user does so now: that is later than what was known, even where the clock was ahead before. */
   choose(changes: Pick<OwnProfile, 'nickname' | 'avatarRef'>): void {
     const known = ProfileStore.load();
-    const after = (before = 0) => Math.max(sharedNow(), before + 1);
     ProfileStore.save({
       ...known,
       ...changes,
-      ...(changes.nickname && { namedAt: after(known.namedAt) }),
-      ...(changes.avatarRef && { picturedAt: after(known.picturedAt) }),
+      ...(changes.nickname && { namedAt: laterThan(known.namedAt) }),
+      ...(changes.avatarRef && { picturedAt: laterThan(known.picturedAt) }),
     });
   },
   clear: (): void => removeLocal(PROFILE_KEY),

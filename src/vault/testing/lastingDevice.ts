@@ -1,4 +1,5 @@
-import { vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest';
+import { type Gateway, startGateway } from '../../../server/gateway';
 import { openTestSocket } from '../../../server/testing/testClient';
 import { identityFromSeed, signLogin } from '../../crypto/core/identity';
 import { seedFromText } from '../../crypto/core/seed';
@@ -26,7 +27,7 @@ const CHATS_KEY = 'halvex_history_v1:test';
  * A device whose storage outlives its pages, and pages that may die before any of their writes. Several devices share the process:
  * only the one that was started last may be used.
  */
-export function createLastingDevice(origin: string, now: () => number) {
+function createLastingDevice(origin: string) {
   const disk = { local: memoryStorage(), app: createMemoryKv(), keys: '' };
   let page = { writesLeft: Number.POSITIVE_INFINITY, writes: 0 };
 
@@ -104,7 +105,7 @@ export function createLastingDevice(origin: string, now: () => number) {
       vi.stubGlobal(name, events[name].bind(events));
 
     const kv = kvOf(own);
-    const contactStore = createContactStore({ kv, now });
+    const contactStore = createContactStore({ kv, now: () => Date.now() });
     const directory = createQuorIdService({ fetch: (...request) => fetchWithTimeout(...request) });
     const quorIdService = { registerQuorId: () => true, askForHandle: directory.askForHandle };
     const services = { contactStore, profileStore: ProfileStore, quorIdService };
@@ -220,8 +221,23 @@ export function createLastingDevice(origin: string, now: () => number) {
 
 export type Page = Awaited<ReturnType<ReturnType<typeof createLastingDevice>['start']>>;
 
+/** Devices at one gateway, which stays through all tests of a file. Call it once there. */
+export function lastingDevices() {
+  let gateway: Gateway;
+  beforeAll(async () => {
+    gateway = await startGateway({ lookupsPerMinute: 100_000 });
+  });
+  afterAll(() => gateway.stop());
+  beforeEach(weakenPasswords);
+  afterEach(() => {
+    vi.restoreAllMocks();
+    vi.unstubAllGlobals();
+  });
+  return { gateway: () => gateway, newDevice: () => createLastingDevice(gateway.origin) };
+}
+
 /** Stretching passwords is slow on purpose; hundreds of schedules have no time for it. */
-export function weakenPasswords(): void {
+function weakenPasswords(): void {
   const derive = crypto.subtle.deriveBits.bind(crypto.subtle);
   vi.spyOn(crypto.subtle, 'deriveBits').mockImplementation((algorithm, key, length) =>
     derive(
