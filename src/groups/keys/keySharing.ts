@@ -167,8 +167,6 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     openGroup,
     othersIn,
     finish,
-    /** Former versions have left keys in the clear, also in groups where nobody writes. */
-    tidy: (): void => void chains.lookThrough().catch(report),
     rotateGroupSenderKey,
     shareSenderKeyToMembers,
 
