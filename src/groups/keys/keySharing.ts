@@ -185,7 +185,8 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
         withUse(withDue(all, chainId, dids, { isOwed: true }), chainId),
       );
       if (known.some(({ id }) => id === chainId)) {
-        finishSoon(groupId);
+        // Nearly always everybody has it.
+        if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
         return true;
       }
       const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
