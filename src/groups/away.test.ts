@@ -6,6 +6,7 @@ import {
   didsOf,
   eventually,
   found,
+  foundAndSeen,
   goOffline,
   goOnline,
   peopleInGroups,
@@ -62,8 +63,7 @@ test.each(['the same phone', 'a new one'])('after eight departures all texts can
 
 test('what a new phone has read once it had the keys is not unreadable after its next start', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await found(ann, 'Lab', [bob]);
-  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const { contacts } = bob.store.get();
   const seedHex = await bob.services.session!.crypto.exportPrivateKey();
   bob.close();

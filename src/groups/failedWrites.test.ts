@@ -4,8 +4,8 @@
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Kv } from '../device/kv';
 import { memoryStorage } from '../device/testing/stubPage';
+import { watchedKv } from '../device/testing/watchedKv';
 import { fewAtOnce } from '../foundation/fewAtOnce';
 import type { ChatMessage, Did, GroupId } from '../foundation/records';
 import { person } from '../messaging/testing/fixtures';
@@ -44,24 +44,15 @@ function failingDisk(name: string, fails: Fails) {
   const disk = createTestDisk();
   const writes = { app: 0, crypto: 0 };
   let hasBegun = false;
-  function watched<K extends string>(kv: Kv<K>, database: keyof typeof writes): Kv<K> {
-    const mayFail =
-      <A extends unknown[], R>(write: (...given: A) => Promise<R>) =>
-      async (...given: A): Promise<R> => {
-        if (hasBegun && fails(name, database, ++writes[database])) throw new DOMException('Gone', 'UnknownError');
-        return write(...given);
-      };
-    return {
-      ...kv,
-      put: mayFail(kv.put),
-      delete: mayFail(kv.delete),
-      update: mayFail(kv.update) as Kv<K>['update'],
-      updateMany: mayFail(kv.updateMany),
+  const mayFail =
+    (database: keyof typeof writes) =>
+    async <R>(write: () => Promise<R>): Promise<R> => {
+      if (hasBegun && fails(name, database, ++writes[database])) throw new DOMException('Gone', 'UnknownError');
+      return write();
     };
-  }
   return {
     writes,
-    disk: { ...disk, app: watched(disk.app, 'app'), crypto: watched(disk.crypto, 'crypto') },
+    disk: { ...disk, app: watchedKv(disk.app, mayFail('app')), crypto: watchedKv(disk.crypto, mayFail('crypto')) },
     begin() {
       hasBegun = true;
     },

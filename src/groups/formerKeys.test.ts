@@ -4,11 +4,11 @@
  */
 import { expect, test, vi } from 'vitest';
 import type { SenderKeyDistribution } from '../crypto/actions';
-import type { Kv } from '../device/kv';
+import { watchedKv } from '../device/testing/watchedKv';
 import { fewAtOnce } from '../foundation/fewAtOnce';
 import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
 import { SENDER_KEY_OUTBOX_KEY } from './keys/chainStore';
-import { didsOf, eventually, found, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import { didsOf, eventually, found, foundAndSeen, peopleInGroups, seesGroup, texts, write } from './testing/people';
 
 const people = peopleInGroups();
 const AT_ONCE = 4;
@@ -17,22 +17,11 @@ const AT_ONCE = 4;
 function endingDisk(last: number) {
   const disk = createTestDisk();
   let [count, hasBegun] = [0, false];
-  function watched<K extends string>(kv: Kv<K>): Kv<K> {
-    const until =
-      <A extends unknown[], R>(write: (...given: A) => Promise<R>) =>
-      (...given: A): Promise<R> =>
-        hasBegun && ++count >= last ? new Promise(() => {}) : write(...given);
-    return {
-      ...kv,
-      put: until(kv.put),
-      delete: until(kv.delete),
-      update: until(kv.update) as Kv<K>['update'],
-      updateMany: until(kv.updateMany),
-    };
-  }
+  const until = <R>(write: () => Promise<R>): Promise<R> =>
+    hasBegun && ++count >= last ? new Promise(() => {}) : write();
   return {
     whole: disk,
-    seen: { ...disk, app: watched(disk.app), crypto: watched(disk.crypto) },
+    seen: { ...disk, app: watchedKv(disk.app, until), crypto: watchedKv(disk.crypto, until) },
     count: () => count,
     begin() {
       hasBegun = true;
@@ -54,8 +43,7 @@ async function play(last: number): Promise<number> {
   const [bob, dan] = await people.friends('Bob', 'Dan');
   await ann.connect();
   cutOff(ann, bob);
-  const lab = await found(ann, 'Lab', [dan]);
-  await seesGroup(dan, lab, { members: didsOf(ann, dan) });
+  const lab = await foundAndSeen(ann, 'Lab', [dan]);
   await ann.services.groupActions.handleAddMembers(lab, [bob.did]);
   await write(ann, lab, 'before');
   await eventually(() => expect(texts(dan, lab)).toEqual(['before']));
@@ -95,8 +83,7 @@ test('whichever write a page ends with, the key before the change is still there
 
 test('keys that a former version has left in the clear are sealed at the next start, and still open what they did', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [cal]);
-  await seesGroup(cal, lab, { members: didsOf(ann, cal) });
+  const lab = await foundAndSeen(ann, 'Lab', [cal]);
   const { crypto } = ann.services.session!;
   const first = await crypto.groupSenderDistribution(lab);
   cutOff(ann, bob);

@@ -17,6 +17,7 @@ import {
   didsOf,
   eventually,
   found,
+  foundAndSeen,
   goOffline,
   goOnline,
   peopleInGroups,
@@ -160,8 +161,7 @@ test('a device that was put back to an older state is readable again after a few
 
 test('what came before its key takes its place once the key is there, and what others said of it meanwhile', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await found(ann, 'Lab', [bob, cal, dan]);
-  for (const one of [bob, cal, dan]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal, dan) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
   // Bob's keys cannot be had for a while.
   const { crypto } = ann.services.session!;
   const { encrypt } = crypto;

@@ -94,7 +94,6 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     },
 
     start() {
-      sharing.tidy();
       const stop = services.groupLogs.onCommitted(async (committed) => {
         if (committed.isOwn) await tellOwn(committed);
         shareSoon(committed.groupId);

@@ -15,6 +15,7 @@ import {
   didsOf,
   eventually,
   found,
+  foundAndSeen,
   goOffline,
   goOnline,
   groupOf,
@@ -56,8 +57,7 @@ test('a new group has its text at once, and the gateway learns nothing of it', a
 
 test('who was away and who was there see the same group, also when two change it in the same second', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await found(ann, 'Lab', [bob, cal, dan]);
-  for (const member of [bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
   goOffline(dan);
 
   const act = (user: typeof ann) => user.services.groupActions;
@@ -114,8 +114,7 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
 
 test('a link lets people in while its owner is away, once, and asks again after the chat was deleted', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await found(ann, 'Lab', [bob, cal]);
-  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
   for (const member of [ann, bob, cal]) goOffline(member);
   const contact = () => dan.store.get().contacts.find(({ did }) => did === lab);
@@ -154,8 +153,7 @@ test('a link lets people in while its owner is away, once, and asks again after 
 
 test('a deleted chat comes back with its rights, and a new device finds the group', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await found(ann, 'Lab', [bob, cal, dan]);
-  for (const member of [bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
   await ann.services.conversationActions.purgePeerLocal(lab, true);
   expect(ann.store.get().contacts.some(({ did }) => did === lab)).toBe(false);
   await write(bob, lab, 'Are you there?');
@@ -179,8 +177,7 @@ test('a deleted chat comes back with its rights, and a new device finds the grou
 
 test('who was removed comes in by no link, on no device, and is told so', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob, cal]);
-  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await seesGroup(cal, lab, { members: [] });
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
@@ -224,8 +221,7 @@ test('who is removed before the log of a friend’s group has come, which stood 
   const { syncGroupCommits } = gateway;
   const asked: Parameters<typeof syncGroupCommits>[] = [];
   gateway.syncGroupCommits = (...question) => asked.push(question) > 0;
-  const lab = await found(ann, 'Lab', [cal]);
-  await seesGroup(cal, lab, { members: didsOf(ann, cal) });
+  const lab = await foundAndSeen(ann, 'Lab', [cal]);
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await eventually(() => expect(ann.services.groupLogs.logged(lab)?.members).toEqual([ann.did]));
   gateway.syncGroupCommits = syncGroupCommits;
@@ -239,8 +235,7 @@ test('who is removed before the log of a friend’s group has come, which stood 
 
 test('no plain member whom a link names keeps others from asking on', async () => {
   const [ann, eve, dan] = await people.friends('Ann', 'Eve', 'Dan');
-  const lab = await found(ann, 'Lab', [eve]);
-  await seesGroup(eve, lab, { members: didsOf(ann, eve) });
+  const lab = await foundAndSeen(ann, 'Lab', [eve]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
   await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
   await dan.services.groupActions.joinGroupFromUrlOrInput(link);
@@ -373,8 +368,7 @@ test('whatever group the user is in has its row after a start, though the page e
 
 test('the timer of a group outlives its deleted chat, and whoever is new keeps it, too', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await found(ann, 'Lab', [bob, cal]);
-  for (const member of [bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   const timerOf = (user: typeof ann) => user.store.get().contacts.find(({ did }) => did === lab)?.expireAfterSec;
   await ann.services.peerSignals.sendExpireSetting(lab, 3_600);
   for (const member of [bob, cal]) await eventually(() => expect(timerOf(member), member.name).toBe(3_600));

@@ -7,6 +7,7 @@ import {
   didsOf,
   eventually,
   found,
+  foundAndSeen,
   goOffline,
   goOnline,
   groupOf,
@@ -36,8 +37,7 @@ async function bring(by: TestUser, to: TestUser, lab: GroupId, body: string, tak
 
 test('a muted member is not heard, but for what was on its way, and stays muted when they come back', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob, cal]);
-  for (const one of [bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   await write(cal, lab, 'hello');
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
   await ann.services.groupActions.handleMuteGroupMember(lab, cal.did, 0);
@@ -67,8 +67,7 @@ test('a muted member is not heard, but for what was on its way, and stays muted 
 
 test('what was written without a connection does not leave before its writer has read that they are muted', async () => {
   const [ann, cal] = await people.friends('Ann', 'Cal');
-  const lab = await found(ann, 'Lab', [cal]);
-  await seesGroup(cal, lab, { members: didsOf(ann, cal) });
+  const lab = await foundAndSeen(ann, 'Lab', [cal]);
   goOffline(cal);
   await ann.services.groupActions.handleMuteGroupMember(lab, cal.did, 0);
   await eventually(() => expect(ann.services.groupLogs.seqOf(lab)).toBe(2));

@@ -9,7 +9,7 @@ import type { Fields } from '../foundation/readers';
 import type { GroupId } from '../foundation/records';
 import type { TestDisk, TestUser } from '../messaging/testing/testUser';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
-import { didsOf, eventually, found, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import { didsOf, eventually, foundAndSeen, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
 
 const people = peopleInGroups();
 const DAY = 86_400_000;
@@ -90,8 +90,7 @@ const sentIn = (user: TestUser) =>
 
 test('of 500 texts in a group, the keys on the disk open the last 200 before each change of keys, for as long as mail may wait', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob, cal]);
-  for (const one of [bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   await write(bob, lab, 'Bob no 0');
   await say(ann, lab, 0);
   await cal.services.groupActions.leaveGroup(lab);

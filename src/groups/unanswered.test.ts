@@ -6,7 +6,17 @@ import { person } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
 import { encodeReceiptControl } from '../protocol/controlMessage';
 import { invitePayload, joinPayload, kickPayload } from '../protocol/groups/groupPayloads';
-import { didsOf, eventually, found, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import {
+  didsOf,
+  eventually,
+  found,
+  foundAndSeen,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
@@ -23,8 +33,7 @@ test('where strangers have brought the user in, nobody notices their device befo
   const ann = await people.start('Ann');
   await ann.connect();
   eve.store.set('contacts', (all) => [...all, person(ann.did, 'Ann')]);
-  const lab = await found(eve, 'Spam', [ann, dan]);
-  for (const one of [ann, dan]) await seesGroup(one, lab, { members: didsOf(eve, ann, dan) });
+  const lab = await foundAndSeen(eve, 'Spam', [ann, dan]);
   const { token } = groupOf(eve, lab)!.inviteLink!;
 
   // A text without its key, somebody who has a link, and, now that she is an admin, somebody to be muted again.
@@ -91,8 +100,7 @@ test('a friend’s invitation is shown, however often their word was in vain bef
 
 test('whoever is back because their removal was void is not handed what was written meanwhile', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await found(ann, 'Lab', [bob, cal, dan]);
-  for (const one of [bob, cal, dan]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal, dan) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   for (const one of [bob, cal, dan]) await seesGroup(one, lab, { admins: [bob.did] });
   // Ann removes Bob, and on a slow line the gateway hears of it late.
@@ -124,8 +132,7 @@ test('whoever is back because their removal was void is not handed what was writ
 
 test('whoever leaves on a new phone that still reads the log is gone for all, and whom they let in is not', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob]);
-  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.services.groupLogs.logged(lab)?.members).toHaveLength(2));
   await bob.services.groupActions.handleAddMembers(lab, [cal.did]);
   for (const one of [ann, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });

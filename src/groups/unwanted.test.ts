@@ -10,6 +10,7 @@ import {
   didsOf,
   eventually,
   found,
+  foundAndSeen,
   goOffline,
   goOnline,
   lose,
@@ -67,8 +68,7 @@ test('a friend’s text waits for none that name groups which the user left, was
 
 test('whoever was removed and asks for the key again hears that, and not what the other one calls them', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await found(ann, 'Lab', [bob]);
-  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
   ann.store.set('contacts', (all) => all.map((one) => (one.did === bob.did ? { ...one, remark: 'the miser' } : one)));
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
   const encrypt = vi.spyOn(ann.services.session!.crypto, 'encrypt');
@@ -146,8 +146,7 @@ test('whoever is blocked reaches the user only in groups that both were in befor
 
 test('in a group, also what a gateway drops between the user and somebody blocked comes after all', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await found(ann, 'Lab', [bob]);
-  await seesGroup(bob, lab, { members: didsOf(ann, bob) });
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await ann.services.conversationActions.blockContact(bob.did);
   for (const [writer, reader] of [
     [ann, bob],
@@ -186,8 +185,7 @@ test('what somebody blocked writes where others have brought the user in may com
 
 test('nobody keeps the user from a group by speaking of it before they are let in', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
-  const lab = await found(bob, 'Lab', [eve]);
-  await seesGroup(eve, lab, { members: didsOf(bob, eve) });
+  const lab = await foundAndSeen(bob, 'Lab', [eve]);
   await flood(eve, ann, () => lab);
   await write(eve, ann.did, 'all gone');
   await eventually(() => expect(texts(ann, eve.did)).toEqual(['all gone']));

@@ -114,7 +114,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
       (at) => {
         tabs[at]!.end();
         tabs[at] = openTab();
-        tabs[at].sharing.tidy();
+        void tabs[at].sharing.finish();
       },
     ],
     [

@@ -167,8 +167,6 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     openGroup,
     othersIn,
     finish,
-    /** Former versions have left keys in the clear, also in groups where nobody writes. */
-    tidy: (): void => void chains.lookThrough().catch(report),
     rotateGroupSenderKey,
     shareSenderKeyToMembers,
 
@@ -187,7 +185,8 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
         withUse(withDue(all, chainId, dids, { isOwed: true }), chainId),
       );
       if (known.some(({ id }) => id === chainId)) {
-        finishSoon(groupId);
+        // Nearly always everybody has it.
+        if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
         return true;
       }
       const distribution = await services.session!.crypto.groupSenderDistribution(groupId);

@@ -34,11 +34,11 @@ type StoredEntry = Omit<GroupEntry, 'log' | 'numbersBefore' | 'standIn'> & {
   standIn?: GroupRecord;
   numbersBefore?: StoredLog['numbers'];
 };
-const toStored = ({ log, numbersBefore, standIn, ...entry }: GroupEntry): StoredEntry => ({
+const toStored = (entry: GroupEntry): StoredEntry => ({
   ...entry,
-  log: toStoredLog(log),
-  numbersBefore: numbersBefore && toPlain(numbersBefore),
-  standIn: standIn && toRecord(standIn),
+  log: toStoredLog(entry.log),
+  numbersBefore: entry.numbersBefore && toPlain(entry.numbersBefore),
+  standIn: entry.standIn && toRecord(entry.standIn),
 });
 
 type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {

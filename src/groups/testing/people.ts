@@ -57,6 +57,13 @@ export async function found(owner: TestUser, name: string, members: readonly Tes
   return owner.store.get().groups.at(-1)!.id;
 }
 
+/** The same, and everybody in it sees all the others. */
+export async function foundAndSeen(owner: TestUser, name: string, members: readonly TestUser[]): Promise<GroupId> {
+  const id = await found(owner, name, members);
+  for (const member of members) await seesGroup(member, id, { members: didsOf(owner, ...members) });
+  return id;
+}
+
 export const write = (user: TestUser, groupId: GroupId, body: string) =>
   user.services.messageSender.send(groupId, { body });
 

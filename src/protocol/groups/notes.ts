@@ -8,16 +8,14 @@ import type { Did } from '../../foundation/records';
 export type Plain<V> = Readonly<Record<string, V>>;
 export type Notes<V> = {
   readonly all: Plain<V>;
-  readonly count: number;
   /** They count before what stands in `all`; nothing, where a note was struck out. */
   readonly latest: ReadonlyMap<string, V | undefined>;
 };
 
-export const toNotes = <V>(all: Plain<V> = {}): Notes<V> => ({
-  all,
-  count: Object.keys(all).length,
-  latest: new Map(),
-});
+/** When there are more of the latest, all are copied: where thousands came and went, neither costs more than the other. */
+const MOST_LATEST = 250;
+
+export const toNotes = <V>(all: Plain<V> = {}): Notes<V> => ({ all, latest: new Map() });
 
 export function toPlain<V>({ all, latest }: Notes<V>): Plain<V> {
   if (!latest.size) return all;
@@ -38,14 +36,10 @@ export function withNotes<V>(
   notes: Notes<V>,
   changes: Iterable<readonly [name: string, note: V | undefined]>,
 ): Notes<V> {
+  const news = [...changes];
+  if (!news.length) return notes;
   const latest = new Map(notes.latest);
-  let isSame = true;
-  for (const [name, note] of changes) {
-    isSame = false;
-    latest.set(name, note);
-  }
-  if (isSame) return notes;
-  const next = { ...notes, latest };
-  // So that neither costs more than the other, however many there are.
-  return latest.size ** 2 > 100 + 10 * notes.count ? toNotes(toPlain(next)) : next;
+  for (const [name, note] of news) latest.set(name, note);
+  const next = { all: notes.all, latest };
+  return latest.size > MOST_LATEST ? toNotes(toPlain(next)) : next;
 }

@@ -17,32 +17,23 @@ export type StoredLog = {
   lastWords?: Plain<Said>;
 };
 
-export const toStoredLog = ({
-  record,
-  numbers,
-  went,
-  added,
-  mutes,
-  owned,
-  lastWords,
-  ...log
-}: LoggedGroup): StoredLog => ({
+export const toStoredLog = (log: LoggedGroup): StoredLog => ({
   ...log,
-  record: record && toRecord(record),
-  numbers: toPlain(numbers),
-  went: toPlain(went),
-  added: toPlain(added),
-  mutes: mutes && toPlain(mutes),
-  owned: toPlain(owned),
-  lastWords: toPlain(lastWords),
+  record: log.record && toRecord(log.record),
+  numbers: toPlain(log.numbers),
+  went: toPlain(log.went),
+  added: toPlain(log.added),
+  mutes: log.mutes && toPlain(log.mutes),
+  owned: toPlain(log.owned),
+  lastWords: toPlain(log.lastWords),
 });
 
-export const readStoredLog = ({ numbers, went, added, mutes, owned, lastWords, ...log }: StoredLog): LoggedGroup => ({
+export const readStoredLog = (log: StoredLog): LoggedGroup => ({
   ...log,
-  numbers: toNotes(numbers),
-  went: toNotes(went),
-  added: toNotes(added),
-  mutes: mutes && toNotes(mutes),
-  owned: toNotes(owned),
-  lastWords: toNotes(lastWords),
+  numbers: toNotes(log.numbers),
+  went: toNotes(log.went),
+  added: toNotes(log.added),
+  mutes: log.mutes && toNotes(log.mutes),
+  owned: toNotes(log.owned),
+  lastWords: toNotes(log.lastWords),
 });
