@@ -94,6 +94,7 @@ export const LOCAL_KEYS = {
   halvex_moments_notices_v1: ['moments: what friends did', 'clear'],
   halvex_moments_profile_v1: ['moments: cover and signature', 'clear'],
   halvex_moments_asked_v1: ['moments: when friends who were away were last asked for their posts', 'clear'],
+  halvex_moments_deleted_v1: ['moments: what was deleted last, by ids', 'clear'],
   halvex_moments_draft_v1: ['moments: a post that was begun', 'clear'],
   halvex_moments_v1: ['older versions', 'clear'],
   halvex_scheduled_messages_v1: ['older versions', 'clear'],
@@ -147,6 +148,7 @@ export const KV_KEYS = {
   halvex_group_sk_retry_v1: ['groups: messages that wait for their key, one record per group', 'clear'],
   halvex_groups_v1: ['groups: what their logs say', 'clear'],
   halvex_moments_outbox_v1: ['moments: what friends have yet to hear of', 'clear'],
+  halvex_moments_sent_v1: ['moments: who was sent which post of the user’s, one record per post', 'clear'],
   halvex_moments_draft_photos_v1: ['moments: the photos of a post that was begun', 'clear'],
   halvex_assistant_key_v1: ['assistant: key of a cloud service, sealed', 'clear'],
 } as const satisfies Record<string, Row>;
