@@ -25,6 +25,7 @@ export const chats = {
   atMe: ['[有人@我] ', '[@Mentioned] '],
   atAll: ['[@所有人] ', '[@All] '],
   askedToJoin: ['已申请加入', 'You asked to join'],
+  linkOver: ['邀请链接已失效', 'This invite link no longer works'],
   startChat: ['点击开始聊天', 'Tap to start chatting'],
   forwardTag: ['[转发] ', '[Fwd] '],
   recalledSelf: ['你撤回了一条消息', 'You unsent a message'],

@@ -203,6 +203,7 @@ const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => ({
   muteAll: false,
   avatarRef: known.avatarRef,
   admins: known.admins,
+  link: known.link,
   isProvisional: true,
 });
 
@@ -227,6 +228,13 @@ export function beginEntry(
     standIn: known && provisional(id, known),
     isHidden,
   });
+}
+
+/** The link by which the user asked to be let in is over. */
+export function withoutRequest(entry: GroupEntry): GroupEntry {
+  const { standing, standIn } = entry;
+  if (standing !== 'asked' || !standIn?.link) return entry;
+  return { ...entry, standIn: { ...standIn, link: { ...standIn.link, expiresAt: 1 } } };
 }
 
 const goneEntry = ({ id, epoch }: GroupEntry, goneAt: number) => newEntry(id, { epoch, goneAt });

@@ -2,7 +2,7 @@ import { whyNothingLeaves } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { findGroup } from '../contactList';
+import { askedToJoin, findGroup } from '../contactList';
 import { untilLabel } from '../wording/timeLabels';
 
 /** Why nothing may be written here. Some reasons are worth a toast besides the error line. */
@@ -18,7 +18,8 @@ export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did
 
   const group = findGroup(groups, thread.did);
   if (!group) return { text: translate('sendErr.groupDissolved') };
-  if (group.standing === 'asked') return { text: translate('sendErr.notLetIn') };
+  const asked = askedToJoin(groups, thread);
+  if (asked) return { text: translate(asked === 'asked' ? 'sendErr.notLetIn' : 'sendErr.linkOver') };
   if (group.muteAll && !sameDid(group.createdBy, me))
     return { text: translate('group.muteAllActiveToast'), toast: true };
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];

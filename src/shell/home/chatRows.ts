@@ -6,7 +6,7 @@ import { channelCreatedAt, didShortCode, includesDid, isAgentDid, normalizeDid }
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
-import { hasAskedToJoin } from '../../messaging/contactList';
+import { askedToJoin } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { shownAt } from '../../messaging/messageOrder';
 import { selectNamed } from '../../messaging/selectNamed';
@@ -95,7 +95,7 @@ type Inputs = readonly [
   unread: number,
   draft: string,
   /** The user waits to be let in. */
-  hasAsked: boolean,
+  asked: ReturnType<typeof askedToJoin>,
   /** Everybody whom the app can name, where the row is a group's: its preview names the sender. */
   people: readonly Contact[] | null,
   me: Identity | null,
@@ -103,7 +103,7 @@ type Inputs = readonly [
   today: number,
 ];
 
-function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, me, , today]: Inputs): ChatRowModel {
+function chatRow(contact: Contact, [messages, unread, draft, asked, people, me, , today]: Inputs): ChatRowModel {
   const reader: Reader = { isGroup: contact.isGroup, contacts: people ?? [contact], me };
   const message = previewMessage(messages, reader);
   const others = () => mentionCandidates(contact.memberDids ?? [], me?.did ?? '', reader.contacts);
@@ -112,8 +112,8 @@ function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, m
     contact,
     preview: draft
       ? cut(draft)
-      : hasAsked
-        ? translate('chats.askedToJoin')
+      : asked
+        ? translate(asked === 'asked' ? 'chats.askedToJoin' : 'chats.linkOver')
         : contact.owesTexts
           ? translate('thread.onTheirWay')
           : previewOf(message, reader, unreadMention !== null),
@@ -172,7 +172,7 @@ export function chatRows(
         messagesByDid.get(did) ?? NO_MESSAGES,
         unreadByDid[did] ?? 0,
         drafts[did]?.trim() ?? '',
-        hasAskedToJoin(groups, contact),
+        askedToJoin(groups, contact),
         contact.isGroup ? people : null,
         myIdentity,
         locale,
