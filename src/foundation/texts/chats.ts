@@ -24,6 +24,7 @@ export const chats = {
   mentionMe: ['[@我] ', '[@me] '],
   atMe: ['[有人@我] ', '[@Mentioned] '],
   atAll: ['[@所有人] ', '[@All] '],
+  meeting: ['[会议中] ', '[Meeting] '],
   askedToJoin: ['已申请加入', 'You asked to join'],
   startChat: ['点击开始聊天', 'Tap to start chatting'],
   forwardTag: ['[转发] ', '[Fwd] '],
