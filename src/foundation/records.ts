@@ -78,6 +78,8 @@ export type Contact = {
   owesTexts?: boolean;
   /** Somebody who wrote without being a friend yet; absent means confirmed. */
   unconfirmed?: boolean;
+  /** The user wrote to them first, and they have yet to write back: until then their device does not know the user. */
+  unanswered?: boolean;
   /** Known only while the app runs. */
   isAi?: boolean;
   isChannel?: boolean;

@@ -20,6 +20,7 @@ import {
   type RichMessage,
 } from '../../protocol/messageEnvelope';
 import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
+import { isKnownTo } from '../contacts/isConfirmedPeer';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageName } from '../messageReducers';
@@ -176,7 +177,13 @@ export function createMessageSender(deps: Deps) {
   }
 
   function show(thread: Contact, message: ChatMessage) {
-    store.set('contacts', (all) => withAnswered(all, thread.did));
+    const { did, isGroup, unconfirmed, unanswered } = thread;
+    const isFirst = !isGroup && (unconfirmed || unanswered) && !isKnownTo(store.get(), did);
+    store.set('contacts', (all) =>
+      updateContact(withAnswered(all, did), did, (contact) =>
+        Boolean(contact.unanswered) === Boolean(isFirst) ? contact : { ...contact, unanswered: isFirst || undefined },
+      ),
+    );
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
   }
 
