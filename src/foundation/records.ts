@@ -96,6 +96,8 @@ export type ChatMessage = {
   id: MessageId;
   /** The id the sender gave it, when this device had to take another; receipts, reactions, replies, recalls and edits name this one. */
   claimedId?: MessageId;
+  /** Those of an own message before it left: a backup may hold it under one of them. */
+  formerIds?: MessageId[];
   sender: string;
   senderDid: Did;
   /** As sent or received: plain, or one of the in-message forms. */
