@@ -128,6 +128,7 @@ export const KV_KEYS = {
   halvex_ballast_v1: ['device: room for the day when the disk is full', 'clear'],
   halvex_history_v1: ['messaging: conversations, one record per thread', 'clear'],
   halvex_thread_ends_v1: ['messaging: what the list of chats shows of each thread, one record per thread', 'clear'],
+  halvex_gone_names_v1: ['messaging: ids of what was unsent or has disappeared, one record per thread', 'clear'],
   halvex_contacts_v1: ['messaging: contacts', 'clear'],
   halvex_verified_v1: ['messaging: confirmed safety numbers', 'clear'],
   halvex_unread_v1: ['messaging: unread counts', 'clear'],
