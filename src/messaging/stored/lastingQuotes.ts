@@ -12,7 +12,7 @@ import { readList, readTime } from '../../foundation/readers';
 import type { ChatMessage, Conversations, Did, MessageId } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { emptyQuote } from '../../protocol/messageEnvelope';
-import { findMessage, type MessageName, sharedIdOf } from '../messageReducers';
+import { allIdsOf, findMessage, type MessageName, sharedIdOf } from '../messageReducers';
 import { byNormalDid } from './storedMap';
 
 export const GONE_NAMES_KEY: KvKey = 'halvex_gone_names_v1';
@@ -41,11 +41,12 @@ function withGone(names: Names, before: Thread, thread: Thread): Names {
   let result = names;
   for (const message of before) {
     if (message.isSystem || ids.has(message.id) || !(message.recalled || hasExpired(message, time))) continue;
-    const [msgId, author] = [sharedIdOf(message), normalizeDid(message.senderDid)];
+    const author = normalizeDid(message.senderDid);
     const known = entryOf(result, author) ?? [];
-    if (known.includes(msgId) || findMessage(thread, { msgId, author })) continue;
+    const news = allIdsOf(message).filter((msgId) => !known.includes(msgId) && !findMessage(thread, { msgId, author }));
+    if (!news.length) continue;
     const kept = known.filter((id) => !sharedClock.isOver(id + KEPT_MS));
-    result = { ...result, [author]: [...kept, msgId].slice(-MOST_KEPT) };
+    result = { ...result, [author]: [...kept, ...news].slice(-MOST_KEPT) };
   }
   return result;
 }
