@@ -229,6 +229,8 @@ export type People = {
   verified: Readonly<Record<Did, VerifiedPeer>>;
   /** One record at most: as these people know the user. */
   self: readonly OwnProfile[];
+  /** What the user has deleted of their Moments, by name. */
+  deletedMoments: readonly string[];
 };
 
 /** Name and picture, each with the time when the user chose it. Older versions did not note that. */

@@ -67,7 +67,8 @@ export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
     // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
     // friends give way to whatever it says of them.
     writeLocal(PEOPLE_DUE_KEY, '1');
-    await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {}, self: [] });
+    const port = createAccountPort(app);
+    await port.restorePeople({ ...port.readPeople(null), contacts: news });
   }
   const known = (await contactStore.loadKnown())?.contacts ?? [];
   const deleted = new Set(known.flatMap(({ did, isDeleted }) => (isDeleted ? [did] : [])));

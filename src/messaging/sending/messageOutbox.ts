@@ -92,7 +92,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     delete entries[job.former.id];
     // What nobody has is never unsent too late.
     const isUnseen = unsent !== undefined && !unsent.handedOver;
-    return numbering.besideOthers(isUnseen ? { ...job, former: undefined } : job, entries);
+    return numbering.besideOthers({ ...job, ...(isUnseen ? { former: undefined } : { unanswered: unsent }) }, entries);
   });
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const resending = createResending({ store, services, now, update: queue.update });
@@ -219,8 +219,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const isOver = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
-      if (stored && isLate) lateChanges.refuse(stored, entries);
-      else {
+      if (stored && isLate) {
+        lateChanges.refuse(stored, entries);
+        if (!stored.isTooLate) return false;
+      } else {
         lateChanges.hold(entry, entries);
         delete entries[entry.id];
       }

@@ -41,6 +41,8 @@ export type MessageOutboxEntry = QueueJob & {
   notify?: false;
   /** What it unsends or edits, as it was before. */
   former?: ChatMessage;
+  /** The text that it unsends, where nobody knows whether the gateway has that. */
+  unanswered?: MessageOutboxEntry;
   /** Since when it has been on its way right behind that message, which had waited in a dead connection. */
   behindTextAt?: number;
   /** Its readers refuse that, and it has yet to be undone here. */

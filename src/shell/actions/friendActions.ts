@@ -126,7 +126,8 @@ export function createFriendActions({ store, services }: Deps) {
         ? await services.quorIdService.findUserRemote(parsed.quorId, myIdentity.did, myQuorId)
         : null;
     const did = normalizeDid(parsed.did || found?.did || '');
-    if (!PERSON_DID.test(did)) return services.toast(translate('addFriend.notFound'));
+    if (!PERSON_DID.test(did))
+      return services.toast(translate(found?.reason === 'unanswered' ? 'addFriend.unanswered' : 'addFriend.notFound'));
     if (sameDid(did, myIdentity.did)) return services.toast(translate('addFriend.self'));
     markFriendGrace(did);
 
