@@ -7,8 +7,8 @@ import type { QuotedMessage } from '../protocol/messageEnvelope';
 import { findContact } from './contactList';
 import { messagesOf } from './conversations';
 import { findMessage, type MessageName } from './messageReducers';
+import { isFleeting } from './messageRules';
 import { selectNamed } from './selectNamed';
-import { isFleeting } from './stored/lastingQuotes';
 import { messagePreviewText } from './wording/messagePreviewText';
 
 export const QUOTE_LENGTH = 160;

@@ -12,9 +12,10 @@ import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } fro
 import { messagesOf } from '../conversations';
 import { causalEntryOf } from '../messageOrder';
 import { findMessage, freeMessageId, sharedIdOf } from '../messageReducers';
+import { isFleeting } from '../messageRules';
 import type { Move } from '../moveRows';
 import { moveDrafts } from '../stored/drafts';
-import { isFleeting, withoutQuotesOf } from '../stored/lastingQuotes';
+import { withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs, NewJob, QueueJob } from './persistentQueue';
 import { moveOf, saidBy, writtenAt } from './waitingRows';

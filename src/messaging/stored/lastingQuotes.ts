@@ -13,6 +13,7 @@ import type { ChatMessage, Conversations, Did, MessageId } from '../../foundatio
 import { messageContent } from '../../protocol/messageContent';
 import { emptyQuote } from '../../protocol/messageEnvelope';
 import { allIdsOf, findMessage, type MessageName, sharedIdOf } from '../messageReducers';
+import { isFleeting } from '../messageRules';
 import { byNormalDid } from './storedMap';
 
 export const GONE_NAMES_KEY: KvKey = 'halvex_gone_names_v1';
@@ -26,10 +27,6 @@ type Thread = Conversations[Did];
 /** By author, the oldest first. */
 type Names = Readonly<Record<Did, readonly MessageId[]>>;
 export type IsGone = (name: Required<MessageName>) => boolean;
-
-/** Whether its words are for a while only. */
-export const isFleeting = ({ recalled, expireAt }: Pick<ChatMessage, 'recalled' | 'expireAt'>): boolean =>
-  recalled === true || expireAt !== undefined;
 
 const readNames = (stored: unknown): Names =>
   byNormalDid<readonly MessageId[]>(stored, (ids) => readList(ids, Number.POSITIVE_INFINITY, readTime));
