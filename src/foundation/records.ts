@@ -80,6 +80,8 @@ export type Contact = {
   owesTexts?: boolean;
   /** Somebody who wrote without being a friend yet; absent means confirmed. */
   unconfirmed?: boolean;
+  /** The user wrote to them first, and they have yet to write back: until then their device does not know the user. */
+  unanswered?: boolean;
   /** Known only while the app runs. */
   isAi?: boolean;
   isChannel?: boolean;
@@ -98,6 +100,8 @@ export type ChatMessage = {
   id: MessageId;
   /** The id the sender gave it, when this device had to take another; receipts, reactions, replies, recalls and edits name this one. */
   claimedId?: MessageId;
+  /** Those of an own message before it left: a backup may hold it under one of them. */
+  formerIds?: MessageId[];
   sender: string;
   senderDid: Did;
   /** As sent or received: plain, or one of the in-message forms. */
@@ -234,6 +238,8 @@ export type People = {
   verified: Readonly<Record<Did, VerifiedPeer>>;
   /** One record at most: as these people know the user. */
   self: readonly OwnProfile[];
+  /** What the user has deleted of their Moments, by name. */
+  deletedMoments: readonly string[];
 };
 
 /** Name and picture, each with the time when the user chose it. Older versions did not note that. */

@@ -20,6 +20,7 @@ import {
   type RichMessage,
 } from '../../protocol/messageEnvelope';
 import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
+import { isKnownTo } from '../contacts/isConfirmedPeer';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageName } from '../messageReducers';
@@ -177,7 +178,13 @@ export function createMessageSender(deps: Deps) {
   }
 
   function show(thread: Contact, message: ChatMessage) {
-    store.set('contacts', (all) => withAnswered(all, thread.did));
+    const { did, isGroup, unconfirmed, unanswered } = thread;
+    const isFirst = !isGroup && (unconfirmed || unanswered) && !isKnownTo(store.get(), did);
+    store.set('contacts', (all) =>
+      updateContact(withAnswered(all, did), did, (contact) =>
+        Boolean(contact.unanswered) === Boolean(isFirst) ? contact : { ...contact, unanswered: isFirst || undefined },
+      ),
+    );
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
   }
 
@@ -321,8 +328,11 @@ export function createMessageSender(deps: Deps) {
       if (!open || open.thread.isAi) return;
       showError(did, null);
       if (messageContent(message).pendingMedia) {
-        const isThere = await services.mediaOutbox.resend(did, message.id);
-        if (!isThere) refuse(did, translate('media.loadFail'));
+        const problem = await services.mediaOutbox.resend(did, message.id).then(
+          (isThere) => !isThere && translate('media.loadFail'),
+          (error) => errorMessageFor(error, 'sendErr.resendGenericFail'),
+        );
+        if (problem) refuse(did, problem);
         return;
       }
       setStatus(did, message.id, 'sending');

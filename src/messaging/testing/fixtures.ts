@@ -46,6 +46,7 @@ export const inTheOpen = { mayAnswer: () => true, whenMayAnswer: async () => {} 
 export const noUploads = {
   getAll: async () => [],
   takeBack: async () => false,
+  emptyQuotes: async () => {},
   dropConversation: async () => {},
   clear: async () => {},
   resend: async () => false,
