@@ -2,6 +2,7 @@
  * The one place that alerts the user: by a sound, a tap of the phone and a notification. Only the leading tab does, and a moment
  * late, since the message may be under somebody's eyes in another one.
  */
+import { showBadge } from '../../device/appBadge';
 import { playMessageSound } from '../../device/messageSound';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
@@ -10,6 +11,7 @@ import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { isBeingRead } from '../../messaging/isBeingRead';
+import { selectTotalUnread } from '../state/selectTotalUnread';
 
 const PAUSE_MS = 500;
 /** Time to read whose meeting it is, and to follow. */
@@ -131,7 +133,13 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       void show(did, body);
     },
 
-    /** The conversation was read: nothing that was shown about it is news any more. */
-    seen: (did: Did): void => void services.platformPush.clearChatNotifications(did).catch(ignore),
+    /**
+     * The conversation was read: nothing that was shown about it is news any more. A push may have marked the app's icon for a message
+     * that is read as soon as it is here, and so never counted.
+     */
+    seen(did: Did): void {
+      services.platformPush.clearChatNotifications(did).catch(ignore);
+      showBadge(selectTotalUnread(store.get()));
+    },
   };
 }
