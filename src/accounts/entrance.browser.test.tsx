@@ -65,7 +65,13 @@ function openGate({ account = null as VaultHints | null } = {}) {
     getVaultHints: () => account,
     hasBiometricBridge: () => false,
   };
-  const gateActions = { unlock: refuse, unlockByGateway: refuse, createAccount: refuse, restore: refuse };
+  const gateActions = {
+    unlock: refuse,
+    unlockByGateway: refuse,
+    createAccount: refuse,
+    restore: refuse,
+    restoreWhole: refuse,
+  };
   const services = { quorIdService, accountVault, gateActions } as unknown as Services;
   show(<VaultGate onSuccess={() => {}} />, services);
   /** Waits for the question; what it gives answers with the owner, if there is one. */
@@ -131,7 +137,7 @@ test('every way back asks for what it needs, and for nothing else', async () => 
   const { question, tried } = openGate({ account: ANN });
   const submit = (name: string) => button(name).click();
   const last = () => tried.at(-1) as Partial<RestoreInput>;
-  const password = () => page.getByLabelText(/^(Password|Set a new)/);
+  const password = () => page.getByLabelText(/^(Local Password|Pairing password|Set a new)/);
 
   await userEvent.keyboard('wrong{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not today');
@@ -190,10 +196,13 @@ test('the lock takes six digits at once and fewer by Enter, and says when PINs a
   expect(tried).toEqual([]);
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Wrong PIN');
+  await userEvent.keyboard('4321');
+  await button('Unlock').click();
+  await expect.poll(() => tried).toEqual(['1234', '4321']);
   localStorage.setItem('halvex_app_lock_until_v1', String(Date.now() + 110_000));
   await userEvent.keyboard('123456');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Wait 2 min');
-  expect(tried).toEqual(['1234', '123456']);
+  expect(tried).toEqual(['1234', '4321', '123456']);
 });
 
 test('the welcome turns its slides and goes on by itself, once', async () => {

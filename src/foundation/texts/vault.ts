@@ -34,6 +34,7 @@ export const vault = {
   restoreChangeId: ['更换 ID', 'Change ID'],
   restoreNewPwdHint: ['设置新的本地密码（至少 6 位）', 'Set a new local password (at least 6 characters)'],
   passwordPlaceholder: ['输入 6 位 PIN 或密码', 'Enter 6-digit PIN or password'],
+  newPasswordPlaceholder: ['至少 6 个字符', 'At least 6 characters'],
   confirmPasswordLabel: ['确认密码', 'Confirm Password'],
   confirmPasswordPlaceholder: ['再次输入相同的密码', 'Re-enter same password'],
   unlockDecrypting: ['正在验证密码…', 'Verifying password…'],
@@ -45,16 +46,16 @@ export const vault = {
   nicknameHint: ['以后随时可以在个人设置里修改', 'Can be changed anytime in profile settings'],
   passwordLabel: ['本地密码', 'Local Password'],
   passwordHint: [
-    '密码不会离开本设备。它加密的助记词会在网关保留一份副本，密码被猜中就等于失去账号。',
-    'It never leaves this device. But it opens the copy of your recovery words at the gateway, so whoever guesses it has your account.',
+    '密码不会离开本设备。换手机时，用它和用户名就能找回账号。',
+    'It never leaves this device. With it and your username you come back on a new phone.',
   ],
   guessedIn: [
     '用 {n} 块显卡，猜中这样的密码大约要{time}。',
     'With {n} graphics cards, such a password is guessed in about {time}.',
   ],
-  guessedAtOnce: [
-    '用 {n} 块显卡，这样的密码一秒内就会被猜中。',
-    'With {n} graphics cards, such a password is guessed in under a second.',
+  guessedSoon: [
+    '强度较弱，但可以使用：谁猜中它，谁就能登录你的账号。建议用五个随机的词。',
+    'Weak, but allowed: whoever guesses it has your account. Take five random words.',
   ],
   guessedNever: [
     '即使用 {n} 块显卡，猜中这样的密码也要一千年以上。',
@@ -74,7 +75,7 @@ export const vault = {
   createFailed: ['创建身份失败，请重试', 'Failed to create identity, please retry'],
   restoreFailed: ['恢复身份失败，请检查助记词', 'Failed to restore identity, please check your mnemonic'],
   setVaultPassword: [
-    '请为新设备设置至少 6 位的保险箱密码：',
-    'Set a vault password of at least 6 characters for this new device:',
+    '请为新设备设置至少 6 位的本地密码：',
+    'Set a local password of at least 6 characters for this new device:',
   ],
 } satisfies Rows;

@@ -107,6 +107,7 @@ export function createSessionRunner(app: App) {
 
   return {
     start,
+    addServices,
 
     /** Stores what there is to store and ends the session. The answer starts one again, if one ran. */
     async stop(): Promise<() => void> {
