@@ -7,6 +7,7 @@ import { deriveDid } from '../src/vault/seedDerivation';
 import { appIn } from './appInPage';
 import {
   doubleClick,
+  openRestore,
   openSettings,
   PASSWORD,
   passOnboarding,
@@ -144,6 +145,24 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   const file = await writeFile(ada.page, { history: true });
   const before = await stateOf(ada.page);
   await ada.context.close();
+
+  // Nobody has used this phone yet: its door takes the file, with all that it holds.
+  const empty = await app.newDevice('empty');
+  await openRestore(empty.page);
+  const chooser = empty.page.waitForEvent('filechooser');
+  await empty.page.getByRole('button', { name: /^Open a transfer file/ }).click();
+  await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer: file });
+  await empty.page.getByLabel('Password of the file').fill('another password');
+  await empty.page.getByLabel('Set a new local password').fill('paper boat');
+  await empty.page.getByLabel('Confirm Password').fill('paper boat');
+  await empty.page.keyboard.press('Enter');
+  await empty.page.getByRole('alert').getByText('Wrong password or damaged file').waitFor();
+  await empty.page.getByLabel('Password of the file').fill(FILE_PASSWORD);
+  await empty.page.keyboard.press('Enter');
+  await chats(empty.page).waitFor();
+  await expect.poll(() => stateOf(empty.page)).toEqual(before);
+  expect(await textsOf(empty.page, friend.did)).toEqual(lines);
+  await empty.context.close();
 
   const phone = await app.newDevice('tmp_one');
   const { page } = phone;

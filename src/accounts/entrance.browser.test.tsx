@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { AppContext, type AppState, createStore, type Services } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
+import { addTexts } from '../foundation/texts/catalogs';
 import { setLocale } from '../foundation/translate';
 import { createQuorIdService } from '../messaging/contacts/quorIdService';
 import { createOverlays, OverlayRoot } from '../ui';
@@ -16,8 +17,9 @@ import { deriveDid } from '../vault/seedDerivation';
 import type { VaultHints } from '../vault/vaultRecord';
 import { AppLockScreen } from './AppLockScreen';
 import { BootSplash } from './BootSplash';
-import { VaultGate } from './VaultGate';
+import { doorTexts, VaultGate } from './VaultGate';
 
+addTexts(doorTexts);
 await letMove();
 
 const PHRASE = 'test test test test test test test test test test test junk';
