@@ -42,7 +42,10 @@ export const gateTexts = {
     '已识别加密通行证二维码，请输入它的配对密码以恢复账号',
     'Encrypted pass recognized. Enter its pairing password to restore your account',
   ],
-  quorIdGuessed: ['当前离线，联网后会再确认是否可用', 'You are offline. It will be checked once you are back'],
+  quorIdGuessed: [
+    '暂时无法确认是否可用。如果已被占用，联网后会告诉你',
+    'This could not be checked. Once you are connected, you will hear if somebody else has it',
+  ],
   changedElsewhere: ['我在其他设备上改过密码', 'I changed it on another device'],
   forgotPassword: ['忘记密码？', 'Forgot your password?'],
   phraseHint: [
