@@ -3,6 +3,7 @@ import { type FormEvent, useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useDeviceSetting } from '../device/useDeviceSetting';
 import { useStore } from '../foundation/app';
+import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, PasswordField, SettingsSection } from '../ui';
 import { appLockRemainingSeconds, disableAppLock, isValidPin, sanitizePinInput, setAppLockPin } from '../vault/appLock';
@@ -36,11 +37,14 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
 
   async function run(change: () => Promise<boolean>) {
     setBusy(true);
-    const isDone = await change().catch(() => false);
+    const problem = await change().then(
+      (isRight) => !isRight && t('profile.lockWrong'),
+      (error) => errorMessageFor(error, 'profile.lockWrong'),
+    );
     setBusy(false);
-    if (!isDone) {
+    if (problem) {
       const minutes = Math.ceil(appLockRemainingSeconds() / 60);
-      return setError(minutes ? t('applock.lockedOut', { minutes }) : t('profile.lockWrong'));
+      return setError(minutes ? t('applock.lockedOut', { minutes }) : problem);
     }
     Haptics.light();
     onDone();

@@ -96,6 +96,8 @@ export type ChatMessage = {
   id: MessageId;
   /** The id the sender gave it, when this device had to take another; receipts, reactions, replies, recalls and edits name this one. */
   claimedId?: MessageId;
+  /** Those of an own message before it left: a backup may hold it under one of them. */
+  formerIds?: MessageId[];
   sender: string;
   senderDid: Did;
   /** As sent or received: plain, or one of the in-message forms. */
@@ -227,6 +229,8 @@ export type People = {
   verified: Readonly<Record<Did, VerifiedPeer>>;
   /** One record at most: as these people know the user. */
   self: readonly OwnProfile[];
+  /** What the user has deleted of their Moments, by name. */
+  deletedMoments: readonly string[];
 };
 
 /** Name and picture, each with the time when the user chose it. Older versions did not note that. */

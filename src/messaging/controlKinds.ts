@@ -34,6 +34,8 @@ export type SignalTarget = {
 type Kind<C> = {
   /** Who may send it. What others send is dropped. */
   from: 'anybody' | 'friends' | ((control: C, arrival: Arrival, state: Readonly<AppState>) => boolean);
+  /** What of it is taken from everybody all the same, also from whoever is blocked: it takes back what they once sent. */
+  takesBack?(control: C): boolean;
   /** Whether it may come through a group, to all its members. */
   inGroups: boolean;
   /**
@@ -151,7 +153,13 @@ export const controlKinds = {
   call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },
   group_meeting: { from: 'anybody', inGroups: true, waits: 'in memory', changes: 'feature' },
   p2p_direct: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
-  moments: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
+  moments: {
+    from: 'friends',
+    takesBack: ({ action }) => action === 'delete',
+    inGroups: false,
+    waits: false,
+    changes: 'feature',
+  },
 } satisfies Kinds;
 
 type Table = typeof controlKinds;

@@ -48,6 +48,10 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
   const { store, services, now } = common;
   const contactStore = createContactStore({ kv });
   const historyStore = createHistoryStore({ kv, contactStore, now });
+  historyStore.onQuotesEmptied((did, isGone) => {
+    const emptied = services.messageOutbox.emptyQuotes(did, isGone);
+    emptied.catch((error) => console.warn('[MessageOutbox] still quotes what is gone', error));
+  });
   return {
     // What this device keeps.
     profileStore: ProfileStore,

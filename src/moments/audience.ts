@@ -24,8 +24,8 @@ export const audienceOf = ({ visibility, visibleDids, excludedDids }: Audience, 
 export const maySee = (post: Audience, friend: Did): boolean => audienceOf(post, [friend]).length > 0;
 
 /**
- * Who hears of a like or a comment, of one that was taken back, and of a post that is gone. Under a friend's post for some people
- * only its author does, and whoever is answered: nobody else may learn of it from here. Its author's device tells them.
+ * Who hears of a like or a comment. Under a friend's post only its author does, and whoever is answered:
+ * the user's other friends may not know them. The author's device tells those who have the post.
  */
 export function interactionRecipients(
   post: MomentPost,
@@ -34,9 +34,15 @@ export function interactionRecipients(
   { replyToDid }: Partial<MomentComment> = {},
 ): Did[] {
   if (sameDid(post.authorDid, me)) return audienceOf(post, friends);
-  const isAddressed = (did: Did) => sameDid(did, post.authorDid) || sameDid(did, replyToDid);
-  return post.visibility === 'all' ? [...friends] : friends.filter(isAddressed);
+  return friends.filter((did) => sameDid(did, post.authorDid) || sameDid(did, replyToDid));
 }
+
+/**
+ * Who hears that one was taken back. Devices of authors with an older version pass nothing on, and whoever has not got the post learns no
+ * more than ids.
+ */
+export const whoMayHave = (post: MomentPost, me: Did, friends: readonly Did[], word?: MomentComment): Did[] =>
+  post.visibility === 'all' ? [...friends] : interactionRecipients(post, me, friends, word);
 
 /** Only those whose device will have something new to show. */
 export const whomItAlerts = ({ authorDid }: MomentPost, me: Did, { replyToDid }: Partial<MomentComment> = {}): Did[] =>

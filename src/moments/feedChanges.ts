@@ -20,6 +20,9 @@ export const isPost: (ref: PostRef) => (post: PostRef) => boolean = isOne;
 export type CommentRef = Pick<MomentComment, 'id' | 'authorDid'>;
 export const isComment: (ref: CommentRef) => (comment: CommentRef) => boolean = isOne;
 
+/** By which a like is known: each person has one. */
+export const likeOf = (did: Did): CommentRef => ({ id: 'like', authorDid: did });
+
 export const findPost = (posts: readonly MomentPost[], ref: PostRef): MomentPost | undefined => posts.find(isPost(ref));
 
 const changePost =
@@ -36,15 +39,11 @@ export const addPost =
   (feed) =>
     findPost(feed.posts, post) ? feed : { ...feed, posts: [post, ...feed.posts] };
 
-/** With what the user was told of it. */
+/** For which there was no room. */
 export const removePost =
   (ref: PostRef): FeedChange =>
-  (feed) => {
-    const posts = feed.posts.filter((post) => !isPost(ref)(post));
-    if (posts.length === feed.posts.length) return feed;
-    const isOther = posts.some(({ id }) => id === ref.id);
-    return { posts, notices: isOther ? feed.notices : feed.notices.filter(({ postId }) => postId !== ref.id) };
-  };
+  (feed) =>
+    findPost(feed.posts, ref) ? { ...feed, posts: feed.posts.filter((post) => !isPost(ref)(post)) } : feed;
 
 /** Alike on all devices, in whatever order they hear of it. */
 const byTime = (a: { createdAt: number }, b: { createdAt: number }) => a.createdAt - b.createdAt;
@@ -66,12 +65,6 @@ export const addComment = (ref: PostRef, comment: MomentComment): FeedChange =>
   changePost(ref, (post) =>
     post.comments.some(isComment(comment)) ? post : { ...post, comments: sorted(post.comments, [comment]) },
   );
-
-export const removeComment = (ref: PostRef, comment: CommentRef): FeedChange =>
-  changePost(ref, (post) => {
-    const comments = post.comments.filter((one) => !isComment(comment)(one));
-    return comments.length === post.comments.length ? post : { ...post, comments };
-  });
 
 /** A photo that lay on this device alone has been uploaded. */
 export const replacePhoto = (ref: PostRef, cid: string, photo: MediaDescriptor): FeedChange =>

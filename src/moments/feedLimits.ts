@@ -15,6 +15,8 @@ export const MOST_CHARACTERS = 1_500_000;
 const MOST_CHARACTERS_OF_NOTICES = 300_000;
 /** Where there is too little room, so much of it belongs to one person. What they have beyond that goes first. */
 const SHARE = 1 / 3;
+/** So much of it the newest posts of friends have, however large the user's album is. */
+const SHARE_OF_FRIENDS = 1 / 10;
 
 const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
   [...list].sort((a, b) => b.createdAt - a.createdAt);
@@ -106,24 +108,35 @@ function without(posts: readonly MomentPost[], field: 'comments' | 'likes', word
 }
 
 /**
- * As many of the posts, the newest first, as fit into so many characters: first what one friend has said in plenty goes, then the
- * oldest posts of others, then the oldest comments, then the oldest likes. The same list when nothing has to go, or nothing more can.
+ * As many of the posts, the newest first, as fit into so many characters. What one friend has said in plenty goes first, then the oldest
+ * posts of others, which can be asked for again, but for a share; then the oldest likes, the oldest comments, and the rest of others. The
+ * same list when nothing has to go, or nothing more can.
  */
 export function fitPosts(posts: readonly MomentPost[], me: Did, room: number): readonly MomentPost[] {
   const sizeOfPost = (post: MomentPost) => jsonOf(post).length + 1;
-  let excess = sum(posts.map(sizeOfPost)) + 1 - room;
-  if (excess <= 0) return posts;
+  const sizeOfAll = (list: readonly MomentPost[]) => sum(list.map(sizeOfPost));
   const isOfOthers = ({ authorDid }: Pick<MomentPost, 'authorDid'>) => !sameDid(authorDid, me);
-  const words = posts.flatMap(({ comments }) => comments).filter(isOfOthers);
-  const { beyond } = splitByShare(words, room, { ...byAuthor, sizeOf });
+  let excess = sizeOfAll(posts) + 1 - room;
+  if (excess <= 0) return posts;
   let kept = posts;
-  ({ kept, excess } = without(kept, 'comments', beyond, excess));
-  const gone = firstToGo<MomentPost>(kept.filter(isOfOthers), excess, room, { ...byAuthor, sizeOf: sizeOfPost });
-  if (gone.size) kept = kept.filter((post) => !gone.has(post));
-  excess -= sum([...gone].map(sizeOfPost));
-  for (const field of ['comments', 'likes'] as const) {
-    const oldestFirst = newestFirst<{ createdAt: number }>(kept.flatMap((post) => [...post[field]])).reverse();
-    ({ kept, excess } = without(kept, field, oldestFirst, excess));
+  function dropWords(field: 'comments' | 'likes', words: readonly unknown[]) {
+    ({ kept, excess } = without(kept, field, words, excess));
   }
+  function dropPosts(share: number) {
+    const others = kept.filter(isOfOthers);
+    const most = Math.min(excess, sizeOfAll(others) - share * room);
+    const gone = firstToGo<MomentPost>(others, most, room, { ...byAuthor, sizeOf: sizeOfPost });
+    if (gone.size) kept = kept.filter((post) => !gone.has(post));
+    excess -= sizeOfAll([...gone]);
+  }
+  const oldest = (field: 'comments' | 'likes') =>
+    newestFirst<{ createdAt: number }>(kept.flatMap((post) => [...post[field]])).reverse();
+
+  const words = posts.flatMap(({ comments }) => comments).filter(isOfOthers);
+  dropWords('comments', splitByShare(words, room, { ...byAuthor, sizeOf }).beyond);
+  dropPosts(SHARE_OF_FRIENDS);
+  dropWords('likes', oldest('likes'));
+  dropWords('comments', oldest('comments'));
+  dropPosts(0);
   return kept;
 }

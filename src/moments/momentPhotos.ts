@@ -54,7 +54,10 @@ export function createMomentPhotos({ store, services, now, prepare }: Deps) {
     async add(file: File): Promise<MediaDescriptor> {
       const photo = await prepare(file);
       const media = await upload(photo);
-      await services.mediaCache.put(media, photo.content);
+      const { mediaCache } = services;
+      await mediaCache.put(media, photo.content);
+      // The cache keeps what it has room for.
+      if (isOnlyHere(media) && !(await mediaCache.get(media))) throw new ErrorForUser('moments.noRoom');
       return media;
     },
 

@@ -72,16 +72,14 @@ test('a post reaches exactly those whom its author means, and wakes only whom it
   await eventually(() => expect(notices(ann)).toEqual(['comment Bob']));
   expect(mailOf(bob, marker).map(({ to }) => to)).toEqual([ann.did]);
 
-  // Everybody who has the post hears of what is said for all, but it wakes only those who are told of it.
+  // What is said for all goes to the author alone, whose device tells everybody else who has the post. It wakes only who is told of it.
   await eventually(() => expect(postOf(bob, 'For everybody')).toBeDefined());
   const last = people.gateway().frames.length;
   cal.services.momentsActions.toggleLike(postOf(cal, 'For everybody'));
   await eventually(() => expect(postOf(bob, 'For everybody')?.likes).toHaveLength(1));
   await eventually(() => expect(notices(ann)).toEqual(['like Cal', 'comment Bob']));
-  expect(mailOf(cal, last).toSorted((a, b) => Number(b.notify) - Number(a.notify))).toEqual([
-    { to: ann.did, notify: true },
-    { to: bob.did, notify: false },
-  ]);
+  expect(mailOf(cal, last)).toEqual([{ to: ann.did, notify: true }]);
+  expect(mailOf(ann, last).filter(({ notify }) => notify)).toEqual([]);
 });
 
 test('what is said and deleted without a connection reaches friends with the next one, in order and once', async () => {
@@ -101,11 +99,10 @@ test('what is said and deleted without a connection reaches friends with the nex
   goOnline(ann);
 
   await eventually(() => expect(postOf(bob, 'regretted')).toBeUndefined());
-  await eventually(() => expect(notices(bob)).toEqual(['like Ann', 'comment Ann']));
-  await eventually(() => expect(postOf(bob, 'Dinner?').likes).toEqual([]));
+  await eventually(() => expect(notices(bob)).toEqual(['comment Ann']));
   expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
-  // Two deletions, a comment, a like and its end; the post itself never left.
-  await eventually(() => expect(encrypt).toHaveBeenCalledTimes(5));
+  // Two deletions, a comment, and the end of a like. That never left, nor did the post.
+  await eventually(() => expect(encrypt).toHaveBeenCalledTimes(4));
 });
 
 test('a device that the account has left takes no post and no comment', async () => {
@@ -159,7 +156,7 @@ test('what was taken back without a connection does not return with the answers 
   await eventually(() => expect(mailOf(bob, asked)).toHaveLength(1));
   bob.services.momentsActions.toggleLike(postOf(bob, 'Hello'));
   await bob.services.momentsActions.takeEvent(answer as never, { senderDid: ann.did, relayedAt: Date.now() } as never);
-  expect(postOf(bob, 'Hello').likes).toEqual([]);
+  await eventually(() => expect(postOf(bob, 'Hello').likes).toEqual([]));
 });
 
 test('a device that lost its feed gets it back from friends, and is told of nothing old', async () => {

@@ -3,20 +3,24 @@ import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import { mustBeHere, whyNothingLeaves } from '../foundation/departure';
-import { normalizeDid, sameDid } from '../foundation/did';
+import { includesDid, normalizeDid, sameDid } from '../foundation/did';
 import { didFallbackName } from '../foundation/displayNames';
 import { ErrorForUser } from '../foundation/ErrorForUser';
+import { errorMessageFor } from '../foundation/errorMessageFor';
 import { fewAtOnce } from '../foundation/fewAtOnce';
 import { isContactOnline } from '../foundation/presence';
+import { createQueue } from '../foundation/queues';
 import { readFields, readTime } from '../foundation/readers';
 import type { Contact, Did, MediaDescriptor } from '../foundation/records';
 import { translate } from '../foundation/translate';
+import { watch } from '../foundation/watch';
 import type { Arrival } from '../messaging/arrival';
 import { findContact } from '../messaging/contactList';
 import { selectFriends } from '../messaging/contacts/selectFriends';
 import type { PreparedFile } from '../messaging/media/prepareFile';
 import type { QueueDeps } from '../messaging/sending/persistentQueue';
 import { isConnected } from '../messaging/session';
+import { deletedName } from '../messaging/stored/deletedMoments';
 import {
   encodeMomentsControl,
   MAX_SYNCED_POSTS,
@@ -24,12 +28,15 @@ import {
   type NewMomentsEvent,
 } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
-import { audienceOf, interactionRecipients, isMentioned, whomItAlerts } from './audience';
-import { findPost } from './feedChanges';
+import { audienceOf, interactionRecipients, isMentioned, whoMayHave, whomItAlerts } from './audience';
+import { type CommentRef, findPost, likeOf } from './feedChanges';
 import { jsonOf } from './feedLimits';
 import { createMomentPhotos, isShareable } from './momentPhotos';
-import { createMomentsOutbox } from './momentsOutbox';
+import { createMomentsOutbox, type MomentsWord } from './momentsOutbox';
 import type { MomentsProfile } from './momentsState';
+import { createPassOn } from './passOn';
+import { deletedBy } from './remoteChange';
+import { createSentPosts } from './sentPosts';
 
 /** One friend's feed is opened no more often than that. */
 const ANSWER_EVERY_MS = 5_000;
@@ -59,32 +66,28 @@ type Deps = App &
 
 export function createMomentsActions(deps: Deps) {
   const { store, services, now } = deps;
-  const outbox = createMomentsOutbox(deps);
+  const friends = (): Did[] => selectFriends(store.get()).map(({ did }) => normalizeDid(did));
+  const sentPosts = createSentPosts(deps.kv);
+  const outbox = createMomentsOutbox({ ...deps, sentPosts });
+  const passOn = createPassOn({ store, outbox, friends, now });
   const photos = createMomentPhotos(deps);
+  const inTurn = createQueue();
   const answeredAt = new Map<Did, number>();
 
   const me = () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname ?? '' });
-  const friends = (): Did[] => selectFriends(store.get()).map(({ did }) => normalizeDid(did));
-  /** The user's own likes and comments, each under a name of its own. */
-  const ownOf = ({ id, authorDid, likes, comments }: MomentPost): string[] => [
-    ...likes.filter(({ did }) => sameDid(did, me().did)).map(() => `${normalizeDid(authorDid)} ${id}`),
-    ...comments.filter((one) => sameDid(one.authorDid, me().did)).map((one) => one.id),
-  ];
-  const ownWords = () => new Set(store.get().moments.posts.flatMap(ownOf));
-  let ownWhenAsked: ReadonlySet<string> = new Set();
+  const isMine = ({ authorDid }: MomentPost) => sameDid(authorDid, me().did);
+  const isLiked = ({ likes }: MomentPost) => likes.some(({ did }) => sameDid(did, me().did));
+  const likedPosts = () => store.get().moments.posts.filter(isLiked);
+  let likedWhenAsked: readonly MomentPost[] = [];
 
   /** Answers may cross what the user takes back, in whichever tab. */
   function withoutTakenBack(posts: readonly MomentPost[]): MomentPost[] {
-    const own = ownWords();
-    const isGone = (name: string) => ownWhenAsked.has(name) && !own.has(name);
-    return posts.map((post) => ({
-      ...post,
-      likes: post.likes.filter((one) => !ownOf({ ...post, likes: [one], comments: [] }).some(isGone)),
-      comments: post.comments.filter((one) => !ownOf({ ...post, likes: [], comments: [one] }).some(isGone)),
-    }));
+    const liked = likedPosts();
+    const isGone = (post: MomentPost) => findPost(likedWhenAsked, post) && !findPost(liked, post);
+    return posts.map((post) =>
+      isGone(post) ? { ...post, likes: post.likes.filter(({ did }) => !sameDid(did, me().did)) } : post,
+    );
   }
-
-  const failed = (error: unknown) => console.warn('[Moments] not stored', error);
 
   function dropPhotos(photos: readonly MediaDescriptor[]): void {
     services.mediaFiles.drop(photos).catch((error) => console.warn('[Moments] photos not removed', error));
@@ -95,12 +98,72 @@ export function createMomentsActions(deps: Deps) {
       Object.entries(readFields(readLocalJson(ASKED_KEY)) ?? {}).map(([did, at]) => [did, readTime(at) ?? 0]),
     );
 
-  /** Those who hear of it; of them it wakes those who will be told of it, if it `isNews`. */
-  function tell(post: MomentPost, event: NewMomentsEvent, isNews = false, comment?: MomentComment): void {
-    const to = interactionRecipients(post, me().did, friends(), comment);
-    const alerts = isNews ? whomItAlerts(post, me().did, comment) : [];
-    const isLast = event.action === 'delete';
-    void outbox.tell({ text: encodeMomentsControl(event), to, alerts, post, isLast }).catch(failed);
+  /** False, with a word to the user, where it cannot be kept until the others have it. */
+  async function tell(
+    post: MomentPost,
+    word: CommentRef,
+    event: NewMomentsEvent,
+    whom: Pick<MomentsWord, 'to' | 'alerts' | 'isLast'>,
+  ): Promise<boolean> {
+    const words = [deletedName(me().did, post, word)];
+    try {
+      await outbox.tell({ text: encodeMomentsControl(event), post, words, ...whom });
+      return true;
+    } catch (error) {
+      services.toast(errorMessageFor(error, 'common.storageFull'));
+      return false;
+    }
+  }
+
+  function takeBack(post: MomentPost, word: CommentRef, event: NewMomentsEvent, comment?: MomentComment) {
+    // To whoever has not got a friend's post, its id alone says nothing.
+    const named = isMine(post) ? { postAuthorDid: post.authorDid } : {};
+    return tell(
+      post,
+      word,
+      { ...event, ...named },
+      { to: whoMayHave(post, me().did, friends(), comment), isLast: true },
+    );
+  }
+
+  /**
+   * Everybody who was sent a post hears that it is gone, also where the page ended right after the user deleted it, and where another
+   * device of the account did.
+   */
+  async function tellDeleted(): Promise<void> {
+    const sent = await sentPosts.all();
+    const posts = [...sent.keys()].map((id) => ({ id, authorDid: me().did }));
+    for (const post of services.momentsStore.deletedAmong(posts)) {
+      const text = encodeMomentsControl({ action: 'delete', postId: post.id, at: now() });
+      await outbox.tell({ text, to: sent.get(post.id) ?? [], post, isLast: true }, sentPosts.forgetting(post));
+    }
+  }
+
+  /** Older versions did not note it, and no backup does: whoever may see a post is taken to have it. */
+  async function noteOlder(): Promise<void> {
+    const sent = await sentPosts.all();
+    for (const post of store.get().moments.posts)
+      if (isMine(post) && !sent.has(post.id)) await sentPosts.note([post], audienceOf(post, friends()));
+  }
+
+  const settle = () =>
+    void inTurn(async () => {
+      await noteOlder();
+      await tellDeleted();
+    }).catch((error) => console.warn('[Moments] not told yet what was deleted', error));
+
+  /** Whoever deleted the post, and wherever. */
+  function clearUpPhotos(): () => void {
+    let last = store.get().moments.posts;
+    return watch(
+      store,
+      ({ moments }) => moments.posts,
+      (posts) => {
+        const gone = services.momentsStore.deletedAmong(last);
+        last = posts;
+        if (gone.length) dropPhotos(gone.flatMap(({ images }) => images));
+      },
+    );
   }
 
   /** False, with the reason shown, where nobody would hear of it. */
@@ -134,6 +197,7 @@ export function createMomentsActions(deps: Deps) {
     await photos.uploadAllKept().catch((error) => console.warn('[Moments] photos not uploaded yet', error));
     const posts = answerFor(viewer, since);
     if (!posts.length) return;
+    await sentPosts.note(posts, [viewer]);
     await services.sendControl(viewer, encodeMomentsControl({ action: 'sync_resp', posts, at: now() }));
   }
 
@@ -163,7 +227,8 @@ export function createMomentsActions(deps: Deps) {
       const to = audienceOf(post, friends());
       const event = encodeMomentsControl({ action: 'post', post });
       try {
-        await outbox.tell({ text: event, to, alerts: to.filter((friend) => isMentioned(post, friend)), post });
+        const alerts = to.filter((friend) => isMentioned(post, friend));
+        await outbox.tell({ text: event, to, alerts, post, isWhole: true });
       } catch (error) {
         momentsStore.deletePost(post);
         throw error;
@@ -180,40 +245,66 @@ export function createMomentsActions(deps: Deps) {
     toggleLike(post: MomentPost): void {
       if (!mayTell()) return;
       const { did, name } = me();
-      const { liked } = services.momentsStore.toggleLike(post, did, name);
-      tell(post, { action: 'like', postId: post.id, liked, name, at: now(), postAuthorDid: post.authorDid }, liked);
+      const toggle = () => services.momentsStore.toggleLike(post, did, name);
+      const { liked, isFirst } = toggle();
+      const event = { action: 'like', postId: post.id, liked, name, at: now() } as const;
+      const isTold = liked
+        ? tell(
+            post,
+            likeOf(did),
+            { ...event, postAuthorDid: post.authorDid },
+            {
+              to: interactionRecipients(post, did, friends()),
+              alerts: isFirst ? whomItAlerts(post, did) : [],
+            },
+          )
+        : takeBack(post, likeOf(did), event);
+      void isTold.then((isKept) => isKept || toggle());
     },
 
     /** `answered`: the comment to which this one is the answer. False when it was not taken. */
     comment(post: MomentPost, text: string, answered?: MomentComment): boolean {
       if (!mayTell()) return false;
       const { did, name } = me();
-      const added = services.momentsStore.addComment(post, {
+      const { momentsStore } = services;
+      const comment = momentsStore.addComment(post, {
         authorDid: did,
         authorName: name,
         replyToDid: answered?.authorDid,
         replyToName: answered?.authorName,
         text,
       });
-      if (!added) return false;
-      const { comment } = added;
-      tell(post, { action: 'comment', postId: post.id, comment, postAuthorDid: post.authorDid }, true, comment);
+      if (!comment) return false;
+      const event = { action: 'comment', postId: post.id, comment, postAuthorDid: post.authorDid } as const;
+      const to = interactionRecipients(post, did, friends(), comment);
+      void tell(post, comment, event, { to, alerts: whomItAlerts(post, did, comment) }).then(
+        (isKept) => isKept || momentsStore.deleteComment(post, comment),
+      );
       return true;
     },
 
-    deletePost(post: MomentPost): void {
+    async deletePost(post: MomentPost): Promise<void> {
       if (!mayTell()) return;
+      const show = services.momentsStore.hide(post);
+      // Whenever the page ends, it is known who has yet to hear.
+      await sentPosts.note([post], audienceOf(post, friends()));
       services.momentsStore.deletePost(post);
-      dropPhotos(post.images);
-      tell(post, { action: 'delete', postId: post.id, at: now() });
+      show();
+      settle();
     },
 
-    deleteComment(post: MomentPost, comment: MomentComment): void {
+    async deleteComment(post: MomentPost, comment: MomentComment): Promise<void> {
       if (!mayTell()) return;
-      services.momentsStore.deleteComment(post, comment);
-      const named = { commentId: comment.id, commentAuthorDid: comment.authorDid, postAuthorDid: post.authorDid };
-      tell(post, { action: 'del_comment', postId: post.id, ...named, at: now() }, false, comment);
+      const named = { commentId: comment.id, commentAuthorDid: comment.authorDid };
+      const event = { action: 'del_comment', postId: post.id, ...named, at: now() } as const;
+      const show = services.momentsStore.hide(post, comment);
+      // The others hear first: whenever the page ends, its user sees what they see.
+      if (await takeBack(post, comment, event, comment)) services.momentsStore.deleteComment(post, comment);
+      show();
     },
+
+    /** What others have yet to hear, and never would if the account left the device now. */
+    unheard: outbox.unheard,
 
     /** Asks friends for their posts: everybody when the user wants it, else those who can answer now. False when nobody was asked. */
     requestMomentsSync(isWanted = false): boolean {
@@ -234,7 +325,7 @@ export function createMomentsActions(deps: Deps) {
       };
       // Or the answers would bring back what the user has deleted meanwhile.
       void outbox.sendWaiting().then(() => {
-        ownWhenAsked = ownWords();
+        likedWhenAsked = likedPosts();
         return fewAtOnce(AT_ONCE, dids, ask);
       });
       return dids.length > 0;
@@ -248,24 +339,40 @@ export function createMomentsActions(deps: Deps) {
       const contact = findContact(contacts, senderDid);
       // Never the user's own name for them: comments travel on from here.
       const name = contact?.name.trim() || didFallbackName(senderDid);
-      const sender = { did: senderDid, name, avatar: contact?.avatarRef };
-      await services.momentsStore.applyRemoteEvent(event, { sender, me: me().did, at: relayedAt });
-      if (event.action !== 'delete') return;
-      const gone = findPost(moments.posts, { id: event.postId, authorDid: senderDid });
-      if (gone) dropPhotos(gone.images);
+      const receipt = {
+        sender: { did: senderDid, name, avatar: contact?.avatarRef },
+        me: me().did,
+        at: relayedAt,
+      };
+      if (event.action === 'delete' || event.action === 'del_comment') {
+        // Of people who are no friends nothing is noted but what has been here.
+        const isHere = event.action !== 'delete' || findPost(moments.posts, { id: event.postId, authorDid: senderDid });
+        if (!isHere && !includesDid(friends(), senderDid)) return;
+        await outbox.drop(deletedBy(event, receipt, moments.posts));
+      }
+      await passOn.takenBack(event, senderDid);
+      await services.momentsStore.applyRemoteEvent(event, receipt);
+      passOn.said(event, moments.posts);
     },
 
     /** With each new connection. */
     async flush(): Promise<void> {
+      settle();
       await outbox.flush();
       await photos.uploadAllKept();
     },
 
     start(): () => void {
-      const leave = services.momentsStore.start();
+      const undo = [
+        services.momentsStore.start(),
+        clearUpPhotos(),
+        // Another device may have deleted some.
+        watch(store, ({ moments }) => moments.deleted, settle),
+      ];
       return () => {
-        leave();
+        for (const end of undo.reverse()) end();
         outbox.stop();
+        passOn.stop();
         answeredAt.clear();
       };
     },

@@ -3,12 +3,20 @@ import { createMemoryKv } from '../device/testing/memoryKv';
 import type { App } from '../foundation/app';
 import { BEA, knownClock, ME, messagingStore, T } from '../messaging/testing/fixtures';
 import { createMomentsOutbox } from './momentsOutbox';
+import { createSentPosts } from './sentPosts';
 
 test('what two tabs tell in the same millisecond waits side by side', async () => {
   const kv = createMemoryKv();
   const app = { store: messagingStore({}), services: { session: null } } as unknown as App;
   const tabs = [1, 2].map(() =>
-    createMomentsOutbox({ ...app, kv, now: () => T, clock: knownClock(() => T), nextMessageId: () => T }),
+    createMomentsOutbox({
+      ...app,
+      kv,
+      now: () => T,
+      clock: knownClock(() => T),
+      nextMessageId: () => T,
+      sentPosts: createSentPosts(kv),
+    }),
   );
   await Promise.all(
     tabs.map((tab, i) => tab.tell({ text: `${i}`, to: [BEA], alerts: [], post: { id: `${i}`, authorDid: ME } })),

@@ -2,6 +2,7 @@
  * What the user says and deletes in Moments, until every friend's mailbox has it. One event is one stored job with those whom it has
  * still to reach. Each friend gets them in their order: a comment is of no use before its post.
  */
+import type { KvChanges } from '../device/kv';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import { includesDid, normalizeDid, toDidSet } from '../foundation/did';
@@ -9,38 +10,53 @@ import type { Did, MessageId } from '../foundation/records';
 import { selectFriends } from '../messaging/contacts/selectFriends';
 import { createPersistentQueue, type QueueDeps, type QueueJob } from '../messaging/sending/persistentQueue';
 import { createPostman, type HandOver } from '../messaging/sending/postman';
-import { isPost, type PostRef } from './feedChanges';
+import { deletedName } from '../messaging/stored/deletedMoments';
+import type { PostRef } from './feedChanges';
+import type { SentPosts } from './sentPosts';
 
 /** Chat messages never wait behind two hundred friends. */
 const AT_ONCE = 6;
 /** As long as gateways keep mail. */
 const LIFETIME_MS = 30 * 86_400_000;
 
-type Event = {
+export type MomentsWord = {
   text: string;
   to: readonly Did[];
   /** Those whose device it wakes: they will find something new. */
-  alerts: readonly Did[];
+  alerts?: readonly Did[];
   post: PostRef;
-  /** The post is gone: nobody needs what was said of it before, and everybody who may have it hears of this. */
+  /** What is said under it, by name. */
+  words?: readonly string[];
+  /** The post itself goes along. */
+  isWhole?: boolean;
+  /**
+   * These words are gone, or the post with all of them: nobody needs what was said of them before, and everybody who may have them hears
+   * of this.
+   */
   isLast?: boolean;
 };
-type Job = QueueJob & Event;
+type Job = QueueJob & MomentsWord;
 
 /** The gateway tells whoever wakes somebody absent, and that stands in the chat with them. Of fan-outs it tells nothing. */
 const handOver =
-  ({ alerts }: Event): HandOver =>
+  ({ alerts }: MomentsWord): HandOver =>
   (gateway, envelope) =>
     includesDid(alerts, envelope.recipient_did)
       ? gateway.deliverFanout([envelope.recipient_did], { ...envelope, notify: true })
       : gateway.deliverEnvelope({ ...envelope, notify: false });
 
-type Deps = App & QueueDeps & { clock: Pick<SharedClock, 'isOver'>; nextMessageId(): MessageId };
+type Deps = App &
+  QueueDeps & {
+    clock: Pick<SharedClock, 'isOver'>;
+    nextMessageId(): MessageId;
+    sentPosts: Pick<SentPosts, 'note'>;
+  };
 
-export function createMomentsOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
+export function createMomentsOutbox({ store, services, clock, nextMessageId, sentPosts, ...queueDeps }: Deps) {
   const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
   const postman = createPostman({ store, services, sender: 'Moments', atOnce: AT_ONCE });
   let timer: ReturnType<typeof setTimeout> | undefined;
+  const nameOf = (post: PostRef) => deletedName(store.get().myIdentity?.did ?? '', post);
 
   /** Without those whom the user has blocked or removed while it waited. */
   function stillMeant({ to, isLast }: Job): readonly Did[] {
@@ -52,6 +68,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, ...
   async function send(job: Job, heldUp: ReadonlySet<Did>): Promise<Did[]> {
     const meant = stillMeant(job);
     const to = meant.filter((did) => !heldUp.has(did));
+    if (job.isWhole) await sentPosts.note([job.post], to);
     const reached = toDidSet(await postman.deliverToEach(to, job.text, handOver(job)));
     const isLeft = (did: Did) => !reached.has(normalizeDid(did));
     await queue.update((jobs) => {
@@ -75,6 +92,15 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, ...
 
   const flush = queue.createFlush(pass);
 
+  /** Nothing more is said of what bears these names, and with a post of anything under it. */
+  const drop = (names: readonly string[], isOver: (job: Job) => boolean) =>
+    queue.update((jobs) => {
+      for (const job of Object.values(jobs)) {
+        const about = [nameOf(job.post), ...(job.words ?? [])];
+        if (isOver(job) && names.some((name) => about.includes(name))) delete jobs[job.id];
+      }
+    });
+
   return {
     /** With each new connection. */
     flush(): Promise<void> {
@@ -85,19 +111,29 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, ...
     /** Resolves when there is nothing more to send for now. */
     sendWaiting: flush,
 
-    /** Stored when this resolves: it leaves now or with a later connection. */
-    async tell(event: Event): Promise<void> {
+    /** Stored when this resolves, in one step with what changes `beside` it: it leaves now or with a later connection. */
+    async tell(event: MomentsWord, beside: KvChanges = []): Promise<void> {
       const [conversationId] = event.to;
       // Two tabs may each tell something in the same millisecond.
       const id = nextMessageId() + Math.random();
-      if (conversationId) await queue.enqueue({ id, conversationId, ...event });
-      if (event.isLast)
-        await queue.update((jobs) => {
-          for (const job of Object.values(jobs)) if (job.id !== id && isPost(event.post)(job.post)) delete jobs[job.id];
-        });
+      if (conversationId) await queue.enqueue({ id, conversationId, ...event }, beside);
+      else await queue.update(() => {}, beside);
+      if (event.isLast) await drop(event.words ?? [nameOf(event.post)], (job) => job.id !== id);
       void flush();
+    },
+
+    /** Somebody else has deleted them. */
+    drop: (names: readonly string[]): Promise<void> => drop(names, ({ isLast }) => !isLast),
+
+    /** What has yet to reach somebody, and would not if the account left now: what the user said, and what they took back. */
+    async unheard(): Promise<{ said: number; deleted: number }> {
+      const jobs = await queue.getAll();
+      const deleted = jobs.filter(({ isLast }) => isLast).length;
+      return { said: jobs.length - deleted, deleted };
     },
 
     stop: (): void => clearTimeout(timer),
   };
 }
+
+export type MomentsOutbox = ReturnType<typeof createMomentsOutbox>;

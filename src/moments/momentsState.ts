@@ -25,8 +25,6 @@ export type MomentsProfile = {
   /** The user's own photo, shown instead of the theme. */
   coverMedia?: MediaDescriptor;
   signature: string;
-  /** The own posts that the user deleted last: no backup brings them back. */
-  deleted?: readonly string[];
 };
 
 /** The newest posts and notices come first. */
@@ -34,6 +32,8 @@ export type MomentsState = {
   posts: readonly MomentPost[];
   notices: readonly MomentNotice[];
   profile: MomentsProfile;
+  /** What is gone from the user's own album, by name. */
+  deleted: readonly string[];
 };
 
 /** Stored as it stands, and shown in the user's language. */
@@ -43,6 +43,7 @@ export const emptyMoments: MomentsState = {
   posts: [],
   notices: [],
   profile: { coverTheme: 'aurora', signature: FIRST_SIGNATURE },
+  deleted: [],
 };
 
 export const getUnreadCount = ({ moments }: Pick<AppState, 'moments'>): number =>

@@ -214,7 +214,7 @@ test('events change what their sender may change, once, at a time that can be tr
   expect(find(own.id, ME)?.comments).toEqual([]);
   await receive({ action: 'delete', postId: 'p', at: T });
   expect([find('p'), find('p', CAL)?.text]).toEqual([undefined, 'false']);
-  expect(feed().notices.some(({ kind }) => kind === 'mention')).toBe(true);
+  expect(feed().notices.filter(({ postId }) => postId === 'p')).toMatchObject([{ actorDid: CAL }]);
   await receive({ action: 'delete', postId: 'p', at: T }, CAL);
   expect(feed().notices.filter(({ postId }) => postId === 'p')).toEqual([]);
 });

@@ -8,6 +8,8 @@ import { sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readFields, readList } from '../foundation/readers';
 import type { Did, MediaDescriptor } from '../foundation/records';
+import { onWindowEvent } from '../foundation/windowEvents';
+import { createDeletedMoments, deletedName } from '../messaging/stored/deletedMoments';
 import { type MomentComment, type MomentPost, parseStoredMoment } from '../protocol/moments';
 import { maySee } from './audience';
 import {
@@ -19,9 +21,9 @@ import {
   type FeedChange,
   findPost,
   like,
+  likeOf,
   type PostRef,
   readNotices,
-  removeComment,
   removeNotices,
   removePost,
   replacePhoto,
@@ -30,8 +32,9 @@ import {
 import { newestNotices, newestPosts } from './feedLimits';
 import { emptyMoments, type MomentsProfile } from './momentsState';
 import { newMomentId } from './newMomentId';
-import { type Receipt, remoteChange } from './remoteChange';
-import { createStoredFeed, type LocalRecords, localRecords, MOST_DELETED, readProfile } from './storedFeed';
+import { type Deletion, deletedBy, type Receipt, remoteChange } from './remoteChange';
+import { standing } from './standing';
+import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readProfile } from './storedFeed';
 
 /** Each write takes the whole list, so that all events of a moment share one. */
 const TOGETHER_MS = 100;
@@ -48,6 +51,7 @@ type Deps = { store: Store; now(): number; records?: LocalRecords };
 
 export function createMomentsStore({ store, now, records = localRecords }: Deps) {
   const stored = createStoredFeed(records);
+  const deleted = createDeletedMoments(records);
   let changes: { id: string; change: FeedChange; storedAt: number }[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Whoever handed in an event that is not stored yet. */
@@ -55,16 +59,32 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
   const me = () => store.get().myIdentity?.did ?? '';
   const getState = () => store.get().moments;
-  const show = ({ posts, notices }: Feed) =>
-    store.set('moments', (old) => ({ ...old, posts: newestPosts(posts, me()), notices: newestNotices(notices) }));
+  /** What the user is deleting right now. */
+  let leaving: readonly string[] = [];
+  function stand(feed: Feed): Feed {
+    const names = deleted.load();
+    return standing(feed, leaving.length ? new Set([...names, ...leaving]) : names, me());
+  }
+  function show(feed: Feed): void {
+    const { posts, notices } = stand({
+      posts: newestPosts(feed.posts, me()),
+      notices: newestNotices(feed.notices),
+    });
+    store.set('moments', (old) => ({ ...old, posts, notices, deleted: deleted.own() }));
+  }
 
-  /** Shows what is stored now. True when another tab wrote it without what this one has changed lately. */
+  /** Shows what is stored now. True when that is not quite what this tab knows. */
   function catchUp(): boolean {
     const news = stored.news();
-    if (!news) return false;
+    if (!news) {
+      const known = getState();
+      const feed = stand(known);
+      if (feed !== known || known.deleted !== deleted.own()) show(feed);
+      return feed !== known;
+    }
     changes = news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < LOOK_AFTER_MS);
     const theirs = stored.load(me());
-    const feed = changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs);
+    const feed = stand(changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs));
     show(feed);
     return feed !== theirs;
   }
@@ -88,14 +108,20 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
   /** Shows it at once. False when it changes nothing. */
   function begin(change: FeedChange): boolean {
-    catchUp();
-    const next = change(getState());
-    if (next === getState()) return false;
+    const wasBehind = catchUp();
+    const next = stand(change(getState()));
+    if (next === getState()) return wasBehind;
     changes.push({ id: randomHex(4), change, storedAt: Number.POSITIVE_INFINITY });
     show(next);
     return true;
   }
   const apply = (change: FeedChange): boolean => begin(change) && save();
+
+  /** Whatever brings it back later. False when it was not there. */
+  function forget(names: readonly string[]): boolean {
+    deleted.add(names);
+    return catchUp();
+  }
 
   /** A field that is undefined goes. */
   function updateProfile(patch: Partial<MomentsProfile>): void {
@@ -108,14 +134,19 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     /** Reads what is stored, and follows the other tabs. The undo forgets it: the next account must not see it. */
     start(): () => void {
       const loadProfile = () => store.set('moments', (old) => ({ ...old, profile: stored.loadProfile() }));
+      const follow = () => catchUp() && save();
+      deleted.add(stored.formerlyDeleted());
       show(stored.load(me()));
       loadProfile();
       const leave = records.follow(() => {
         loadProfile();
-        if (catchUp()) save();
+        follow();
       });
+      // They may say what was deleted on another device.
+      const ignore = onWindowEvent('halvex:people:arrived', follow);
       return () => {
         leave();
+        ignore();
         clearTimeout(timer);
         changes = [];
         waiting = [];
@@ -128,7 +159,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     /** The user's own album and its cover. */
     pack: (): unknown => ({
       posts: getState().posts.filter(({ authorDid }) => sameDid(authorDid, me())),
-      profile: getState().profile,
+      profile: { ...getState().profile, deleted: deleted.own() },
     }),
 
     /**
@@ -137,12 +168,11 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
      */
     takeIn(packed: unknown, owner: Did): void {
       const { posts, profile } = readFields(packed) ?? {};
-      const [known, theirs] = [stored.loadProfile(), readProfile(profile)];
-      const deleted = [...new Set([...(theirs.deleted ?? []), ...(known.deleted ?? [])])].slice(-MOST_DELETED);
-      const next = { ...(stored.hasProfile() ? known : theirs), deleted };
+      deleted.add(readDeleted(profile));
+      const next = stored.hasProfile() ? stored.loadProfile() : readProfile(profile);
       const own = readList(posts, Number.POSITIVE_INFINITY, parseStoredMoment) ?? [];
       const isHere = (post: MomentPost) => findPost(getState().posts, post) !== undefined;
-      const news = own.filter((post) => sameDid(post.authorDid, owner) && !deleted.includes(post.id) && !isHere(post));
+      const news = own.filter((post) => sameDid(post.authorDid, owner) && !isHere(post));
       const add = all(...news.map(addPost));
       let hasRoom = true;
       if (me()) {
@@ -151,7 +181,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
         if (!hasRoom) apply(all(...news.map(removePost)));
       } else {
         stored.saveProfile(next);
-        hasRoom = stored.save(add(stored.load(owner)), owner, []) !== null;
+        hasRoom = stored.save(standing(add(stored.load(owner)), deleted.load(), owner), owner, []) !== null;
       }
       if (!hasRoom) throw new ErrorForUser('common.storageFull');
     },
@@ -174,38 +204,47 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return null;
     },
 
-    /** Answers the post that was there. */
-    deletePost(ref: PostRef): MomentPost | undefined {
-      const post = findPost(getState().posts, ref);
-      if (sameDid(ref.authorDid, me()))
-        updateProfile({ deleted: [...(stored.loadProfile().deleted ?? []), ref.id].slice(-MOST_DELETED) });
-      apply(removePost(ref));
-      return post;
+    /** Out of sight until the answer is called: whatever was not deleted by then is back. */
+    hide(post: MomentPost, comment?: MomentComment): () => void {
+      const name = deletedName(me(), post, comment);
+      leaving = [...leaving, name];
+      show(getState());
+      return () => {
+        leaving = leaving.filter((one) => one !== name);
+        apply(comment ? addComment(post, comment) : addPost(post));
+      };
     },
 
-    toggleLike(ref: PostRef, did: Did, name: string): { liked: boolean; post?: MomentPost } {
+    deletePost: (ref: PostRef): void => void (forget([deletedName(me(), ref)]) && save()),
+    deletedAmong<P extends PostRef>(posts: readonly P[]): P[] {
+      const names = deleted.load();
+      return posts.filter((post) => names.has(deletedName(me(), post)));
+    },
+
+    /** `isFirst`: the user likes it, and has not taken that back before. */
+    toggleLike(ref: PostRef, did: Did, name: string): { liked: boolean; isFirst?: boolean } {
       const known = findPost(getState().posts, ref);
       if (!known) return { liked: false };
       const liked = !known.likes.some((one) => sameDid(one.did, did));
+      const takenBack = deletedName(me(), ref, likeOf(did));
+      const isFirst = liked && !deleted.load().has(takenBack);
+      if (!liked) deleted.add([takenBack]);
       apply(liked ? like(ref, { did, name, createdAt: now() }) : unlike(ref, did));
-      return { liked, post: findPost(getState().posts, ref) };
+      return { liked, isFirst };
     },
 
     /** Null for a blank text, and where the post is gone. */
-    addComment(ref: PostRef, comment: NewComment): { comment: MomentComment; post: MomentPost } | null {
+    addComment(ref: PostRef, comment: NewComment): MomentComment | null {
       const text = comment.text.trim().slice(0, MOST_OF_A_COMMENT);
       if (!text || !findPost(getState().posts, ref)) return null;
       const createdAt = now();
       const created = { id: newMomentId('cmt', createdAt), ...comment, text, createdAt };
       apply(addComment(ref, created));
-      const post = findPost(getState().posts, ref);
-      return post ? { comment: created, post } : null;
+      return findPost(getState().posts, ref) ? created : null;
     },
 
-    deleteComment(ref: PostRef, comment: CommentRef): MomentPost | undefined {
-      apply(removeComment(ref, comment));
-      return findPost(getState().posts, ref);
-    },
+    deleteComment: (ref: PostRef, comment: CommentRef): void =>
+      void (forget([deletedName(me(), ref, comment)]) && save()),
 
     /** Once it has been uploaded. */
     replacePhoto: (ref: PostRef, cid: string, photo: MediaDescriptor): void =>
@@ -217,8 +256,12 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     clearNotices: (): void => void apply(removeNotices(getState().notices)),
 
     /** Resolves once it is stored. */
-    applyRemoteEvent(event: Parameters<typeof remoteChange>[0], receipt: Receipt): Promise<void> {
-      if (begin(remoteChange(event, receipt))) timer ??= setTimeout(save, TOGETHER_MS);
+    applyRemoteEvent(event: Deletion | Parameters<typeof remoteChange>[0], receipt: Receipt): Promise<void> {
+      const isDeletion = event.action === 'delete' || event.action === 'del_comment';
+      const hasChanged = isDeletion
+        ? forget(deletedBy(event, receipt, getState().posts))
+        : begin(remoteChange(event, receipt));
+      if (hasChanged) timer ??= setTimeout(save, TOGETHER_MS);
       return new Promise((done) => {
         if (timer === undefined) done();
         else waiting.push(done);

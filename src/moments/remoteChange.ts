@@ -1,6 +1,7 @@
 /** What a friend's event does to the feed. Its actor is always whoever sent it. */
 import { sameDid } from '../foundation/did';
 import type { Did, MediaDescriptor } from '../foundation/records';
+import { deletedName } from '../messaging/stored/deletedMoments';
 import type { MomentsEvent } from '../protocol/controls/momentsEvent';
 import type { MomentComment, MomentPost } from '../protocol/moments';
 import { isMentioned, maySee } from './audience';
@@ -14,8 +15,6 @@ import {
   isComment,
   like,
   mergePost,
-  removeComment,
-  removePost,
   unlike,
 } from './feedChanges';
 import type { MomentNotice } from './momentsState';
@@ -62,7 +61,7 @@ const noticeOf = (post: MomentPost, { sender }: Receipt, news: News) =>
     ...news,
   });
 
-type EventOf<A> = Extract<MomentsEvent, { action: A }>;
+type EventOf<A extends MomentsEvent['action']> = Extract<MomentsEvent, { action: A }>;
 
 function takePost({ post: sent }: EventOf<'post'>, receipt: Receipt): FeedChange {
   const post = fromSender(sent, receipt);
@@ -74,20 +73,19 @@ function takePost({ post: sent }: EventOf<'post'>, receipt: Receipt): FeedChange
   return (feed) => (findPost(feed.posts, post) ? feed : all(addPost(post), notice)(feed));
 }
 
-/** Changes every post that the event may mean; under the user's own only for those who may see it. */
+type Meant = { postId: string; postAuthorDid?: Did };
+/** Whether an event may mean this post; of the user's own only those that its sender may see. */
+const isMeant =
+  ({ postId, postAuthorDid }: Meant, { sender, me }: Receipt) =>
+  (post: MomentPost) =>
+    post.id === postId &&
+    (!postAuthorDid || sameDid(post.authorDid, postAuthorDid)) &&
+    (!sameDid(post.authorDid, me) || maySee(post, sender.did));
+
 const onPost =
-  (
-    { postId, postAuthorDid }: { postId: string; postAuthorDid?: Did },
-    { sender, me }: Receipt,
-    change: (post: MomentPost) => FeedChange,
-  ): FeedChange =>
-  (feed) => {
-    const isMeant = (post: MomentPost) =>
-      post.id === postId &&
-      (!postAuthorDid || sameDid(post.authorDid, postAuthorDid)) &&
-      (!sameDid(post.authorDid, me) || maySee(post, sender.did));
-    return all(...feed.posts.filter(isMeant).map(change))(feed);
-  };
+  (event: Meant, receipt: Receipt, change: (post: MomentPost) => FeedChange): FeedChange =>
+  (feed) =>
+    all(...feed.posts.filter(isMeant(event, receipt)).map(change))(feed);
 
 function takeLike(event: EventOf<'like'>, receipt: Receipt): FeedChange {
   const { sender, me } = receipt;
@@ -119,17 +117,20 @@ function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
 }
 
 /** Under their own post people delete what others wrote, too. Who does not say whose it was means their own, if there is one. */
-function takeDeletion(
-  { commentId: id, commentAuthorDid, ...event }: EventOf<'del_comment'>,
-  receipt: Receipt,
-): FeedChange {
-  const { did } = receipt.sender;
-  return onPost(event, receipt, (post) => {
-    const own = { id, authorDid: did };
-    if (!sameDid(post.authorDid, did)) return removeComment(post, own);
-    if (commentAuthorDid) return removeComment(post, { id, authorDid: commentAuthorDid });
-    const meant = post.comments.find(isComment(own)) ?? post.comments.find((one) => one.id === id);
-    return meant ? removeComment(post, meant) : all();
+function wordDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment'>, did: Did, post: MomentPost) {
+  const own = { id, authorDid: did };
+  if (!sameDid(post.authorDid, did)) return own;
+  if (commentAuthorDid) return { id, authorDid: commentAuthorDid };
+  return post.comments.find(isComment(own)) ?? post.comments.find((one) => one.id === id);
+}
+
+/** What its sender has deleted, as far as it is theirs, by name. */
+export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly MomentPost[]): string[] {
+  const { sender, me } = receipt;
+  if (event.action === 'delete') return [deletedName(me, { id: event.postId, authorDid: sender.did })];
+  return posts.filter(isMeant(event, receipt)).flatMap((post) => {
+    const word = wordDeletedBy(event, sender.did, post);
+    return word ? [deletedName(me, post, word)] : [];
   });
 }
 
@@ -141,7 +142,13 @@ function takeAnswer({ posts }: EventOf<'sync_resp'>, receipt: Receipt): FeedChan
   return all(...theirs.map((post) => mergePost(fromSender(post, receipt))));
 }
 
-export function remoteChange(event: Exclude<MomentsEvent, EventOf<'sync_req'>>, receipt: Receipt): FeedChange {
+/** What takes something away for good. */
+export type Deletion = EventOf<'delete' | 'del_comment'>;
+
+export function remoteChange(
+  event: Exclude<MomentsEvent, Deletion | EventOf<'sync_req'>>,
+  receipt: Receipt,
+): FeedChange {
   const { sender } = receipt;
   switch (event.action) {
     case 'post':
@@ -150,11 +157,9 @@ export function remoteChange(event: Exclude<MomentsEvent, EventOf<'sync_req'>>, 
       return takeAnswer(event, receipt);
     case 'like':
       return takeLike(event, receipt);
+    case 'del_like':
+      return unlike({ id: event.postId, authorDid: sender.did }, event.likeAuthorDid);
     case 'comment':
       return takeComment(event, receipt);
-    case 'delete':
-      return removePost({ id: event.postId, authorDid: sender.did });
-    case 'del_comment':
-      return takeDeletion(event, receipt);
   }
 }

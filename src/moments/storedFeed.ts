@@ -2,6 +2,7 @@
 import { type LocalName, readLocal, writeLocal } from '../device/localStore';
 import { readBoolean, readDid, readFields, readList, readOneOf, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
+import { DELETED_KEY, readDeletedMoments } from '../messaging/stored/deletedMoments';
 import { readMediaDescriptor } from '../protocol/media';
 import { parseStoredMoment } from '../protocol/moments';
 import type { Feed } from './feedChanges';
@@ -14,7 +15,6 @@ const PROFILE_KEY = 'halvex_moments_profile_v1';
 
 /** So many of the latest changes are known by their ids, in an entry of its own behind each list. */
 const MOST_CHANGES = 50;
-export const MOST_DELETED = 300;
 /** When storage refuses an attempt, the next one is this share of it. */
 const NEXT_ATTEMPT = 0.8;
 
@@ -31,7 +31,7 @@ export const localRecords: LocalRecords = {
   follow(tell) {
     // Without a key, everything was cleared.
     const onStorage = ({ key }: StorageEvent) => {
-      if (key === null || [POSTS_KEY, NOTICES_KEY, PROFILE_KEY].includes(key)) tell();
+      if (key === null || [POSTS_KEY, NOTICES_KEY, PROFILE_KEY, DELETED_KEY].includes(key)) tell();
     };
     addEventListener('storage', onStorage);
     return () => removeEventListener('storage', onStorage);
@@ -72,9 +72,11 @@ export function readProfile(stored: unknown): MomentsProfile {
     coverTheme: readOneOf(fields?.coverTheme, COVER_THEMES) ?? profile.coverTheme,
     coverMedia: readMediaDescriptor(fields?.coverMedia) ?? undefined,
     signature: readText(fields?.signature, 60) ?? profile.signature,
-    deleted: readList(fields?.deleted, MOST_DELETED, readText),
   };
 }
+
+/** Backups tell it with the profile, and so did what older versions stored. */
+export const readDeleted = (profile: unknown): readonly string[] => readDeletedMoments(readFields(profile)?.deleted);
 
 export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'write'>) {
   /** As this tab last read or wrote them. */
@@ -142,6 +144,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
       return kept && { posts: kept, notices };
     },
 
+    formerlyDeleted: (): readonly string[] => readDeleted(parse(read(PROFILE_KEY))),
     loadProfile: (): MomentsProfile => readProfile(parse(read(PROFILE_KEY))),
     hasProfile: (): boolean => read(PROFILE_KEY) !== null,
     saveProfile: (profile: MomentsProfile): boolean => write(PROFILE_KEY, JSON.stringify(profile)),

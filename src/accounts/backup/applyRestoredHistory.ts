@@ -67,7 +67,8 @@ export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
     // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
     // friends give way to whatever it says of them.
     writeLocal(PEOPLE_DUE_KEY, '1');
-    await createAccountPort(app).restorePeople({ contacts: news, blocked: [], requests: [], verified: {}, self: [] });
+    const port = createAccountPort(app);
+    await port.restorePeople({ ...port.readPeople(null), contacts: news });
   }
   const known = (await contactStore.loadKnown())?.contacts ?? [];
   const deleted = new Set(known.flatMap(({ did, isDeleted }) => (isDeleted ? [did] : [])));
@@ -87,11 +88,14 @@ async function split({ store, services }: RestoreApp, conversations: Conversatio
   const kept: Record<Did, Conversations[Did]> = {};
   const deleted: Record<Did, Conversations[Did]> = {};
   const isDeleted = services.historyStore.findDeleted();
+  const isGone = await services.historyStore.findGone();
   for (const [did, messages] of Object.entries(conversations)) {
     await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
     // Where nobody is sure of the time, they are set aside like all others.
-    const all = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.moment()) : messages;
+    const lasting = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.moment()) : messages;
+    // Its writer has unsent it since.
+    const all = lasting.filter((message) => !isGone(did, message));
     kept[did] = all.filter(({ id }) => !isDeleted(did, id));
     // Nobody misses what the app itself said.
     const gone = all.filter(({ id, isSystem }) => isDeleted(did, id) && !here.has(id) && !isSystem);

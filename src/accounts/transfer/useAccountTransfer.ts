@@ -1,11 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
-import { useBriefly } from '../../ui';
+import { useCopy } from '../../ui';
 import { isCameraAvailable } from '../../ui/scanner/camera';
 import { isEncryptedPayload } from '../../vault/migrationLink';
 import { isTooShort } from '../../vault/passwordBox';
@@ -57,7 +56,7 @@ export function useAccountTransfer() {
   const services = useServices();
   const [actions] = useState(() => createTransferActions({ store, services }));
   const [fields, setFields] = useState(INITIAL);
-  const [privkeyCopied, setCopied] = useBriefly<true>(COPIED_MS);
+  const [privkeyCopied, copy] = useCopy(COPIED_MS);
   const change = (changed: Partial<Fields>) => setFields((old) => ({ ...old, ...changed }));
   const contactsCount = useApp((state) => state.contacts.filter((contact) => !contact.isAi).length);
   const userQuorId = useApp((state) => state.myQuorId || (state.myIdentity?.nickname ?? ''));
@@ -137,7 +136,7 @@ export function useAccountTransfer() {
   return {
     ...fields,
     change,
-    privkeyCopied: privkeyCopied === true,
+    privkeyCopied,
     contactsCount,
     userQuorId,
 
@@ -147,16 +146,8 @@ export function useAccountTransfer() {
       if (exportAck) askFor({ mode: 'reveal_privkey' });
     },
 
-    handleCopyPrivkey() {
-      if (!exportedPrivkey) return;
-      copyText(exportedPrivkey).then(
-        () => {
-          Haptics.light();
-          hidesAt.current = Date.now() + SECRET_SHOWN_MS;
-          setCopied(true);
-        },
-        () => undefined,
-      );
+    async handleCopyPrivkey() {
+      if (exportedPrivkey && (await copy(exportedPrivkey))) hidesAt.current = Date.now() + SECRET_SHOWN_MS;
     },
 
     handleShowQr() {

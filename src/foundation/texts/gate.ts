@@ -29,7 +29,10 @@ export const gate = {
     '已识别加密通行证二维码，请输入您的密码直接解锁恢复',
     'Encrypted pass recognized. Enter your password to restore your account',
   ],
-  quorIdGuessed: ['当前离线，联网后会再确认是否可用', 'You are offline. It will be checked once you are back'],
+  quorIdGuessed: [
+    '暂时无法确认是否可用。如果已被占用，联网后会告诉你',
+    'This could not be checked. Once you are connected, you will hear if somebody else has it',
+  ],
   notLoaded: ['加载失败，请检查网络后重试', 'This could not be loaded. Check your network and try again'],
   replaceTitle: ['用 @{other} 替换 @{id}？', 'Replace @{id} with @{other}?'],
   replacesAccount: [

@@ -5,6 +5,7 @@ import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import type { AccountPort } from '../../vault/accountPort';
 import { findContact } from '../contactList';
 import { markRead, messagesOf } from '../conversations';
+import { createDeletedMoments } from '../stored/deletedMoments';
 import { sinceOf } from '../stored/joinContact';
 import { joinOwnProfile } from '../stored/profileStore';
 import { isBlocked, storedBlocklist } from './blocklist';
@@ -20,6 +21,8 @@ type Deps = {
 };
 
 export function createAccountPort({ store, services }: Deps): AccountPort {
+  const deletedMoments = createDeletedMoments();
+
   async function loadPeople() {
     if (store.get().storedStateLoaded) await services.stateSaver.save();
     const known = await services.contactStore.loadKnown();
@@ -30,6 +33,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
         blocked: storedBlocklist.loadAll(),
         requests: storedRequests.loadAll(),
         self: [services.profileStore.load()],
+        deletedMoments: deletedMoments.own(),
       })
     );
   }
@@ -93,6 +97,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       const { blocked, requests, ...known } = joinPeople(copy, (await loadPeople()) ?? readPeople(null));
       storedBlocklist.restore(blocked);
       storedRequests.restore(requests);
+      deletedMoments.add(copy.deletedMoments);
       const { conversations, contacts: former } = store.get();
       await services.contactStore.restoreKnown(known, (did) =>
         messagesOf(conversations, did).some(({ isSystem }) => !isSystem),

@@ -189,7 +189,7 @@ describe('friend requests', () => {
     const store = messagingStore({ storedStateLoaded: true, contacts: [], friendReqs: [request(BEA, { ts: 5 })] });
     const answered = { ...request(BEA), isDeleted: true, updatedAt };
     createAccountPort({ store, services: {} as never }).settleRequests({
-      ...{ contacts, requests: [answered, request(CAL)], blocked: [], verified: {}, self: [] },
+      ...{ contacts, requests: [answered, request(CAL)], blocked: [], verified: {}, self: [], deletedMoments: [] },
     });
     expect(store.get().contacts.map(({ name }) => name)).toEqual(friends);
     expect(store.get().friendReqs).toHaveLength(waiting);

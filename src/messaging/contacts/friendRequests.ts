@@ -6,6 +6,7 @@ import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { randomBytes, toBase64Url } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
+import { entryOf } from '../../foundation/entryOf';
 import { normalizeQuorId } from '../../foundation/handle';
 import { readNickname } from '../../foundation/nickname';
 import {
@@ -25,7 +26,6 @@ import { lastingList } from '../stored/lastingList';
 export const FRIEND_REQUESTS_KEY = 'halvex_friend_reqs_v1' satisfies LocalKey;
 export const FRIEND_REQUESTS_MAX_SAVED = 80;
 const FRIEND_GRACE_KEY: LocalKey = 'halvex_friend_grace_v1';
-const DECLINED_KEY = `${FRIEND_REQUESTS_KEY}:declined` as const;
 
 const ACTIONS = ['req', 'accept', 'decline'] as const;
 export type FriendRequestAction = (typeof ACTIONS)[number];
@@ -160,13 +160,23 @@ export const storedRequests = lastingList<FriendRequest>({
 });
 export const { load: loadFriendRequests, save: saveFriendRequests } = storedRequests;
 
-/** Who has yet to hear that the user declined their request, or withdrew the own one. */
-export const loadDeclined = (): readonly Did[] =>
-  readList(readLocalJson(DECLINED_KEY), FRIEND_REQUESTS_MAX_SAVED, readDid) ?? [];
-export function noteDeclined(did: Did, isDue: boolean): void {
-  const others = loadDeclined().filter((one) => one !== normalizeDid(did));
-  writeLocalJson(DECLINED_KEY, isDue ? [...others, normalizeDid(did)].slice(-FRIEND_REQUESTS_MAX_SAVED) : others);
+function storedPeople(name: 'declined' | 'withdrawn') {
+  const key = `${FRIEND_REQUESTS_KEY}:${name}` as const;
+  const load = (): readonly Did[] => readList(readLocalJson(key), FRIEND_REQUESTS_MAX_SAVED, readDid) ?? [];
+  return {
+    load,
+    note(did: Did, isIn: boolean): void {
+      const [one, all] = [normalizeDid(did), load()];
+      if (!isIn && !all.includes(one)) return;
+      const others = all.filter((other) => other !== one);
+      writeLocalJson(key, isIn ? [...others, one].slice(-FRIEND_REQUESTS_MAX_SAVED) : others);
+    },
+  };
 }
+/** Who has yet to hear that the user declined their request, or withdrew the own one. */
+export const declined = storedPeople('declined');
+/** Whose answer no longer counts: the user has withdrawn the request. */
+export const withdrawn = storedPeople('withdrawn');
 
 const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};
 
@@ -176,5 +186,5 @@ export function markFriendGrace(did: Did): void {
   if (key) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [key]: Date.now() });
 }
 
-/** Whether they ever did, though the chat may be deleted by now. */
-export const hasFriendGrace = (did: Did): boolean => Object.hasOwn(loadFriendGrace(), normalizeDid(did));
+/** Undefined where they never did. The chat may be deleted by now. */
+export const friendGraceOf = (did: Did): Time | undefined => readTime(entryOf(loadFriendGrace(), normalizeDid(did)));

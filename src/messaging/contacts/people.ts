@@ -5,6 +5,7 @@ import { isGroupDid, QUOR_DID_PREFIX } from '../../foundation/did';
 import { readFields } from '../../foundation/readers';
 import type { Contact, Did, People } from '../../foundation/records';
 import { joinKnown, normalizeVerifiedPeers } from '../stored/contactStore';
+import { readDeletedMoments } from '../stored/deletedMoments';
 import { areAgreed } from '../stored/joinContact';
 import type { Lasting } from '../stored/lastingRecords';
 import { mergeContacts } from '../stored/mergeContacts';
@@ -17,7 +18,7 @@ const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.in
 
 /** Takes any value: an older version may have written it. */
 export function readPeople(value: unknown): People {
-  const { contacts, blocked, requests, verified, self } = readFields(value) ?? {};
+  const { contacts, blocked, requests, verified, self, deletedMoments } = readFields(value) ?? {};
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
@@ -27,6 +28,7 @@ export function readPeople(value: unknown): People {
     requests: storedRequests.read(requests),
     verified: normalizeVerifiedPeers(verified),
     self: Object.keys(profile).length ? [profile] : [],
+    deletedMoments: readDeletedMoments(deletedMoments),
   };
 }
 
@@ -78,6 +80,7 @@ export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'ow
     requests: endedBy(requests, [...contacts, ...blocked], isLater),
     verified: known.verified,
     self: Object.keys(self).length ? [self] : [],
+    deletedMoments: readDeletedMoments([...copy.deletedMoments, ...own.deletedMoments]),
   };
 }
 

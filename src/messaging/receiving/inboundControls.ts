@@ -32,14 +32,15 @@ export type InboundControls = (text: string, arrival: Arrival) => Promise<boolea
 
 export function createInboundControls({ store, services }: Deps): InboundControls {
   function isAllowed(control: PeerControl, arrival: Arrival): boolean {
-    const { from, inGroups } = kindOf(control);
+    const { from, takesBack, inGroups } = kindOf(control);
     if (isGroupDid(arrival.threadDid) && !inGroups) {
       console.warn(`[InboundControl] rejecting ${control.kind} control sent to a group by:`, arrival.senderDid);
       return false;
     }
     if (typeof from === 'function') return from(control, arrival, store.get());
     // Nor from whoever once held the account: they can write under its own DID, and would post in its owner's name.
-    if (from === 'anybody' || (!arrival.fromMe && isConfirmedPeer(store.get(), arrival.senderDid))) return true;
+    const isFine = () => takesBack?.(control) || isConfirmedPeer(store.get(), arrival.senderDid);
+    if (from === 'anybody' || (!arrival.fromMe && isFine())) return true;
     console.warn(`[InboundControl] rejecting ${control.kind} control from non-friend:`, arrival.senderDid);
     return false;
   }

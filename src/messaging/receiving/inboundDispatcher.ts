@@ -19,10 +19,11 @@ import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvel
 import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
-import { hasFriendGrace, parseFriendRequestEnvelope } from '../contacts/friendRequests';
+import { friendGraceOf, parseFriendRequestEnvelope } from '../contacts/friendRequests';
 import { createInboundFriendRequests, type InboundFriendRequestsDeps } from '../contacts/inboundFriendRequests';
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { rankOf } from '../contacts/standing';
+import { kindOf } from '../controlKinds';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
@@ -45,9 +46,11 @@ const GROUP_MAIL: readonly unknown[] = [...KEY_TAGS, 'group_missed', 'group_sk_r
 const GROUP_PAYLOADS: readonly unknown[] = [...LETTER_TAGS, 'group_sk_response', 'group_unsupported'];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
-function isForGroup(text: string): boolean {
+/** Whoever is blocked is read in groups that both belong to, and where they take something back. */
+function isTakenFromAll(text: string): boolean {
   const control = parsePeerControl(text);
-  return control?.kind === 'receipt' ? control.groupId !== undefined : GROUP_MAIL.includes(payloadKind(text));
+  if (!control || control.kind === 'refused') return GROUP_MAIL.includes(payloadKind(text));
+  return control.kind === 'receipt' ? control.groupId !== undefined : Boolean(kindOf(control).takesBack?.(control));
 }
 
 /** What one person sent about groups. */
@@ -114,7 +117,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   function noteWriter({ senderDid, fromMe }: Arrival) {
     if (fromMe || !isPersonDid(senderDid) || findContact(store.get().contacts, senderDid)) return;
     // Strangers cannot name themselves, though the directory told their names when they asked to be friends.
-    const known = hasFriendGrace(senderDid) ? services.quorIdService.lookupProfile(senderDid) : null;
+    const known = friendGraceOf(senderDid) !== undefined ? services.quorIdService.lookupProfile(senderDid) : null;
     const name = known?.nickname ?? store.get().nicknames[senderDid];
     store.set('contacts', (all) => addUnconfirmed(all, senderDid, name && strangerName(name)));
   }
@@ -134,9 +137,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
     const { senderDid } = arrival;
-    // Decrypted all the same: the session stays in step for the day they are unblocked. In groups that both belong to they go on
-    // reading each other.
-    if (isUnwanted(senderDid) && !isForGroup(text)) return services.inboundMessages.refuse(text, arrival);
+    // Decrypted all the same: the session stays in step for the day they are unblocked.
+    if (isUnwanted(senderDid) && !isTakenFromAll(text)) return services.inboundMessages.refuse(text, arrival);
     services.sessionRecovery.recordSuccess(senderDid);
     if (shouldRepublishBundle) services.ownKeys.renew();
     if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid, text);

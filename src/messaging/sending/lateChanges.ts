@@ -57,9 +57,17 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     }
   }
 
-  /** Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. */
+  /**
+   * Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. Where nobody knows whether the gateway
+   * has the text, its answer to that has to tell: the text goes once more, in the same envelope, and this right behind it.
+   */
   function refuse(entry: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
-    const { former, createdAt } = entry;
+    const { former, createdAt, unanswered } = entry;
+    if (unanswered) {
+      for (const field of ['unanswered', 'handedOver', 'encryptedEnvelope', 'fanout'] as const) delete entry[field];
+      entries[unanswered.id] ??= { ...unanswered, attempts: 0, lastAttemptAt: undefined };
+      return;
+    }
     entry.isTooLate = true;
     for (const later of Object.values(entries))
       if (former && later.former && later.createdAt > createdAt && sharedIdOf(later.former) === sharedIdOf(former))
@@ -98,7 +106,7 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     if (isStored) await update((entries) => void delete entries[entry.id]);
   }
 
-  /** True when it was taken out of the outbox: nobody has it, and nobody would take it any more. */
+  /** True when it does not leave now: nobody has it, and nobody would take it any more. */
   async function drop(entry: MessageOutboxEntry): Promise<boolean> {
     if (!entry.isTooLate && !isLate(entry, now())) return false;
     const dropped = await update((entries) => {
@@ -107,7 +115,7 @@ export function createLateChanges({ store, services, now, update }: Deps) {
       refuse(stored, entries);
       return stored;
     });
-    if (dropped) await undo(dropped);
+    if (dropped?.isTooLate) await undo(dropped);
     return dropped !== undefined;
   }
 

@@ -899,6 +899,32 @@ test('nor is one too late whose text waited in a dead connection all the time, t
   expect([next.store.get().conversations[BEA]![0]!.recalled, next.world.toasts]).toEqual([true, []]);
 });
 
+test.each([
+  ['has', T],
+  ['never got', T + 600_000],
+])(
+  'whether a text can still be unsent that the gateway %s tells its answer, which the page did not live to hear',
+  async (_what, takenAt) => {
+    const { outbox, store, services, world, text } = outboxHarness();
+    const rows = () => store.get().conversations[BEA]!;
+    const [[former], recall] = [rows(), encodeRecallControl(T)];
+    await outbox.enqueue({ ...text(T), handedOver: true });
+    world.isOnline = false;
+    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+    applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+    await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+    await vi.advanceTimersByTimeAsync(600_000);
+    world.isOnline = true;
+    world.accepts = (sent) => (sent === recall ? Date.now() : takenAt);
+    await outbox.flush();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(world.relayed).toEqual([text(T).text, recall]);
+    const row = rows().find((one) => sharedIdOf(one) === T)!;
+    expect([Boolean(row.recalled), row.status]).toEqual([takenAt > T, 'sent']);
+    expect(await outbox.getPendingCount()).toBe(0);
+  },
+);
+
 test('what is undone leaves the last words that the others have, though another tab had written these a moment before', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const rows = () => store.get().conversations[BEA]!;

@@ -27,6 +27,7 @@ import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { MOST_AHEAD_MS } from '../messageClock';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
+import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import { createLateChanges } from './lateChanges';
 import { mayPost } from './mayPost';
@@ -76,7 +77,7 @@ type Deps = QueueDeps & {
     stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'moveMessages' | 'onSaved'>;
     toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
-    mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
+    mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation' | 'clear'>;
   };
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
@@ -91,7 +92,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     delete entries[job.former.id];
     // What nobody has is never unsent too late.
     const isUnseen = unsent !== undefined && !unsent.handedOver;
-    return numbering.besideOthers(isUnseen ? { ...job, former: undefined } : job, entries);
+    return numbering.besideOthers({ ...job, ...(isUnseen ? { former: undefined } : { unanswered: unsent }) }, entries);
   });
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const resending = createResending({ store, services, now, update: queue.update });
@@ -174,7 +175,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    * Nothing when the text was taken back meanwhile.
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
-    const leaving = numbering.startTime(entry);
+    const leaving = numbering.asItLeaves(entry);
     const { envelope, fanout, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
@@ -218,8 +219,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const isOver = await queue.update((entries) => {
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
-      if (stored && isLate) lateChanges.refuse(stored, entries);
-      else {
+      if (stored && isLate) {
+        lateChanges.refuse(stored, entries);
+        if (!stored.isTooLate) return false;
+      } else {
         lateChanges.hold(entry, entries);
         delete entries[entry.id];
       }
@@ -536,6 +539,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       // In the order in which it would go: so it is found in one of them.
       if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
       await queue.dequeue(id);
+    },
+
+    /** Of what is gone from the conversation. */
+    async emptyQuotes(did: Did, isGone: IsGone): Promise<void> {
+      await services.mediaOutbox.emptyQuotes(did, isGone);
+      await queue.update((entries) => emptyWaitingQuotes(entries, did, isGone));
     },
 
     /**

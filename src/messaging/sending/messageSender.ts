@@ -319,8 +319,11 @@ export function createMessageSender(deps: Deps) {
       if (!open || open.thread.isAi) return;
       showError(did, null);
       if (messageContent(message).pendingMedia) {
-        const isThere = await services.mediaOutbox.resend(did, message.id);
-        if (!isThere) refuse(did, translate('media.loadFail'));
+        const problem = await services.mediaOutbox.resend(did, message.id).then(
+          (isThere) => !isThere && translate('media.loadFail'),
+          (error) => errorMessageFor(error, 'sendErr.resendGenericFail'),
+        );
+        if (problem) refuse(did, problem);
         return;
       }
       setStatus(did, message.id, 'sending');

@@ -11,9 +11,11 @@ import { encodeReactionControl, parsePeerControl } from '../../protocol/controlM
 import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { causalEntryOf } from '../messageOrder';
-import { freeMessageId, sharedIdOf } from '../messageReducers';
+import { findMessage, freeMessageId, sharedIdOf } from '../messageReducers';
+import { isFleeting } from '../messageRules';
 import type { Move } from '../moveRows';
 import { moveDrafts } from '../stored/drafts';
+import { withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs, NewJob, QueueJob } from './persistentQueue';
 import { moveOf, saidBy, writtenAt } from './waitingRows';
@@ -40,6 +42,8 @@ export type MessageOutboxEntry = QueueJob & {
   notify?: false;
   /** What it unsends or edits, as it was before. */
   former?: ChatMessage;
+  /** The text that it unsends, where nobody knows whether the gateway has that. */
+  unanswered?: MessageOutboxEntry;
   /** Since when it has been on its way right behind that message, which had waited in a dead connection. */
   behindTextAt?: number;
   /** Its readers refuse that, and it has yet to be undone here. */
@@ -159,10 +163,16 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       return moved;
     },
 
-    /** The same text, or with the end that it gets by leaving now. What somebody may have is never changed. */
-    startTime<E extends MessageOutboxEntry>(entry: E): E {
-      const { text, lastsMs, handedOver } = entry;
-      if (lastsMs === undefined || handedOver) return entry;
+    /**
+     * The same text, or with the end that it gets by leaving now, and without the words of what was unsent a moment ago. What somebody may
+     * have is never changed.
+     */
+    asItLeaves<E extends MessageOutboxEntry>(waiting: E): E {
+      if (waiting.handedOver || waiting.notify === false) return waiting;
+      const thread = messagesOf(store.get().conversations, waiting.conversationId);
+      const [entry = waiting] = withoutQuotesOf((name) => isFleeting(findMessage(thread, name) ?? {}), [waiting]);
+      const { text, lastsMs } = entry;
+      if (lastsMs === undefined) return entry;
       const { expireAt = 0, ...message } = decodeEnvelope(text);
       // A gateway's clock that was set back may be set right at any moment, and the text would be over.
       const { now: time, steady } = clock.moment();

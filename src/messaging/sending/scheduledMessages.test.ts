@@ -63,12 +63,22 @@ test('a text waits for its time, or for the word to send or cancel it', async ()
     await scheduledMessages.schedule(bob.did, text, later - i);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann).map(([text]) => text)).toEqual(['sent now', 'kept', 'cancelled']);
+  // The device's clock is set wrong, and right again.
+  const real = Date.now;
+  const ahead = vi.spyOn(Date, 'now').mockImplementation(() => real() + 86_400_000);
+  await scheduledMessages.checkAndDispatch();
+  expect(listed(ann)).toHaveLength(3);
+  // What was chosen by it counts from there.
+  await scheduledMessages.schedule(bob.did, 'by that clock', Date.now() - 1);
+  await scheduledMessages.checkAndDispatch();
+  ahead.mockRestore();
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['by that clock']));
   const [now, , cancelled] = ann.store.get().scheduledMessages;
 
   expect(await scheduledMessages.cancel(cancelled!.id)).toBe(true);
   expect(await scheduledMessages.sendNow(now!.id)).toBe('sent');
   expect(await scheduledMessages.cancel(now!.id)).toBe(false);
-  await eventually(() => expect(bodies(bob, ann)).toEqual(['sent now']));
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['by that clock', 'sent now']));
   expect(listed(ann).map(([text]) => text)).toEqual(['kept']);
   await scheduledMessages.dropConversation(bob.did);
   expect(listed(ann)).toEqual([]);

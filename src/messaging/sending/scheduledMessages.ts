@@ -4,6 +4,7 @@
  * text still arrives once.
  */
 import type { Store } from '../../foundation/app';
+import type { SharedClock } from '../../foundation/clock';
 import { mustBeHere, whyNothingLeaves } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
@@ -22,8 +23,11 @@ import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
 import type { MessageSender, SendOutcome } from './messageSender';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 
-/** `isLeaving`: its id is that of its message from now on. */
-type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true };
+/**
+ * `isLeaving`: its id is that of its message from now on. `aheadMs`: by so much the device's clock was ahead when its user chose the time
+ * by it. Former versions did not note that.
+ */
+type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true; aheadMs?: number };
 
 /** More than anybody has. */
 const MOST_MOVED = 1_000;
@@ -63,6 +67,7 @@ type Deps = QueueDeps & {
     messageSender: Pick<MessageSender, 'send'>;
     features: Pick<Rooms, 'outbound'>;
   };
+  clock: Pick<SharedClock, 'isKnown'>;
   nextMessageId(): MessageId;
   deviceNow?(): number;
 };
@@ -70,12 +75,19 @@ type Deps = QueueDeps & {
 export function createScheduledMessages({
   store,
   services,
+  clock,
   nextMessageId,
   deviceNow = () => Date.now(),
   ...queueDeps
 }: Deps) {
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, queueDeps);
   const next = createQueue();
+
+  const aheadMs = () => Math.max(0, deviceNow() - queueDeps.now());
+
+  /** By the clock on which the time was chosen, unless that has jumped ahead since: it may be set right in a moment. */
+  const isDue = ({ scheduledForMs, aheadMs = Number.POSITIVE_INFINITY }: Job) =>
+    clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), queueDeps.now() + aheadMs);
 
   /** Other tabs may have changed them, too. */
   async function show(): Promise<void> {
@@ -122,7 +134,7 @@ export function createScheduledMessages({
     await show();
     const outcome = await services.messageSender.send(did, {
       body: row ? messageContent(row).body : leaving.text,
-      reply: leaving.reply && quoteOf(store.get(), did, leaving.reply),
+      reply: leaving.reply && quoteOf(store.get(), did, leaving.reply, 'told'),
       id: leaving.id,
     });
     // The assistant's threads have no outbox. What waits went there from here, unless it could not be stored.
@@ -131,18 +143,18 @@ export function createScheduledMessages({
   }
 
   /** Answers what became of each, by the id it had in the list. One tab at a time is at it. */
-  const sendDue = (waits = false): Promise<ReadonlyMap<MessageId, SendOutcome> | null> =>
+  const sendDue = (wanted?: MessageId): Promise<ReadonlyMap<MessageId, SendOutcome> | null> =>
     next(() =>
       queue.exclusively(async () => {
         const outcomes = new Map<MessageId, SendOutcome>();
         const due = (await queue.getAll())
           // What had begun to leave stands in its conversation, whatever the clock says by now.
-          .filter(({ scheduledForMs, refusal, isLeaving }) => (isLeaving || scheduledForMs <= deviceNow()) && !refusal)
+          .filter((job) => (job.isLeaving || job.id === wanted || isDue(job)) && !job.refusal)
           .sort((a, b) => a.scheduledForMs - b.scheduledForMs);
         for (const job of due) outcomes.set(job.id, await send(job));
         await show();
         return outcomes;
-      }, waits),
+      }, wanted !== undefined),
     );
 
   return {
@@ -158,7 +170,14 @@ export function createScheduledMessages({
       reply?: ScheduledMessageRecord['reply'],
     ): Promise<void> {
       mustBeHere();
-      await queue.enqueue({ id: nextMessageId(), conversationId: did, text, scheduledForMs, reply });
+      await queue.enqueue({
+        id: nextMessageId(),
+        conversationId: did,
+        text,
+        scheduledForMs,
+        reply,
+        aheadMs: aheadMs(),
+      });
       await show();
     },
 
@@ -175,9 +194,10 @@ export function createScheduledMessages({
         const job = jobs[id];
         if (!job) return;
         job.scheduledForMs = Math.min(job.scheduledForMs, deviceNow());
+        job.aheadMs = aheadMs();
         delete job.refusal;
       });
-      return (await sendDue(true))?.get(id) ?? 'refused';
+      return (await sendDue(id))?.get(id) ?? 'refused';
     },
 
     /** All that another device has to send: whatever has begun to leave by now stands in its conversation. */

@@ -44,6 +44,7 @@ export const onlyDevice = { mayTell: () => true };
 export const noUploads = {
   getAll: async () => [],
   takeBack: async () => false,
+  emptyQuotes: async () => {},
   dropConversation: async () => {},
   clear: async () => {},
   resend: async () => false,

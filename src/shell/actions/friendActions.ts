@@ -11,12 +11,12 @@ import { findContact } from '../../messaging/contactList';
 import { isBlocked, unblockPeer } from '../../messaging/contacts/blocklist';
 import {
   buildFriendRequestEnvelope,
+  declined,
   type FriendRequestAction,
-  loadDeclined,
   markFriendGrace,
-  noteDeclined,
   removeFriendRequest,
   upsertFriendRequest,
+  withdrawn,
 } from '../../messaging/contacts/friendRequests';
 import { confirmContact } from '../../messaging/contacts/isConfirmedPeer';
 
@@ -79,12 +79,12 @@ export function createFriendActions({ store, services }: Deps) {
   }
 
   async function sendDecline(did: Did): Promise<void> {
-    if ((await relay('decline', did)) && loadDeclined().includes(did)) noteDeclined(did, false);
+    if (await relay('decline', did)) declined.note(did, false);
   }
 
   /** Keeps what the user asked or answered until the gateway has it, across reloads too. */
   function deliver(request: FriendRequest): Promise<boolean> {
-    noteDeclined(request.did, false);
+    for (const people of [declined, withdrawn]) people.note(request.did, false);
     store.set('friendReqs', (requests) => upsertFriendRequest(requests, { ...request, unsent: true }));
     return sendOnce(request);
   }
@@ -126,7 +126,8 @@ export function createFriendActions({ store, services }: Deps) {
         ? await services.quorIdService.findUserRemote(parsed.quorId, myIdentity.did, myQuorId)
         : null;
     const did = normalizeDid(parsed.did || found?.did || '');
-    if (!PERSON_DID.test(did)) return services.toast(translate('addFriend.notFound'));
+    if (!PERSON_DID.test(did))
+      return services.toast(translate(found?.reason === 'unanswered' ? 'addFriend.unanswered' : 'addFriend.notFound'));
     if (sameDid(did, myIdentity.did)) return services.toast(translate('addFriend.self'));
     markFriendGrace(did);
 
@@ -170,17 +171,19 @@ export function createFriendActions({ store, services }: Deps) {
           .friendReqs.filter((request) => request.unsent)
           .map(sendOnce),
       );
-      await Promise.all(loadDeclined().map(sendDecline));
+      await Promise.all(declined.load().map(sendDecline));
     },
 
     /** Declines a request, or withdraws the user's own. */
     declineFriend(did: Did): void {
       const { myIdentity } = store.get();
       if (!myIdentity) return;
+      if (store.get().friendReqs.some((request) => request.direction === 'out' && sameDid(request.did, did)))
+        withdrawn.note(did, true);
       settle(did);
       // It may still offer a look at the request.
       store.set('appToast', null);
-      noteDeclined(did, true);
+      declined.note(did, true);
       void sendDecline(normalizeDid(did));
     },
   };

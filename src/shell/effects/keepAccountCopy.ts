@@ -35,6 +35,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
     watch(store, (state) => state.verifiedPeers, soon),
     watch(store, (state) => state.myIdentity?.nickname, soon),
     watch(store, (state) => state.myAvatarPhoto, soon),
+    watch(store, (state) => state.moments.deleted, soon),
     onWindowEvent('halvex:vault:copy-made', sync),
     onWindowEvent('halvex:profile:arrived', takeName),
     onWindowEvent('halvex:handle:arrived', ({ quorId }) => takeHandle(quorId)),

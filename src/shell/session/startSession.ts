@@ -10,7 +10,6 @@ import type { App } from '../../foundation/app';
 import { clearBootReloadFlag } from '../../foundation/bootReloadGuard';
 import { every } from '../../foundation/every';
 import { onHttpBaseChange, resolveHttpBase } from '../../foundation/origin';
-import type { Did } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
@@ -20,6 +19,7 @@ import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
 import { loadStoredState } from './loadStoredState';
 import { followOpeningLink, readOpeningLink } from './openingLink';
+import { ownQuorId } from './ownQuorId';
 import { resumeOnReturn } from './resumeOnReturn';
 import type { Run } from './run';
 
@@ -87,7 +87,7 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   undo.push(services.unread.start());
   undo.push(services.incoming.start());
   await loadStoredState(app, run, () => {
-    store.set('myQuorId', quorId);
+    store.set('myQuorId', services.quorIdService.isTaken(quorId) ? '' : quorId);
     store.set('myIdentity', identity);
     store.set('myAvatarPhoto', services.profileStore.load().avatarRef ?? null);
   });
@@ -132,13 +132,6 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
     ),
   );
 }
-
-/** The chosen one, else one made from the DID. */
-const ownQuorId = ({ accountVault, quorIdService }: App['services'], did: Did): string =>
-  accountVault.getUnlockedData()?.quorId ||
-  accountVault.getVaultHints()?.quorId ||
-  quorIdService.lookupQuorIdByDid(did) ||
-  quorIdService.deriveDefaultQuorId(did);
 
 /** With the vault's seed when it is open; else with the keys that this device keeps. */
 async function openAccount({ services }: App, crypto: CryptoWorkerClient, httpBase: string) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { eventually, foundAndSeen, goOffline, goOnline, groupOf, peopleInGroups } from '../../groups/testing/people';
-import { noteDeclined, saveFriendRequests } from '../../messaging/contacts/friendRequests';
+import { declined, saveFriendRequests } from '../../messaging/contacts/friendRequests';
 import { knownClock } from '../../messaging/testing/fixtures';
 import { createMomentsOutbox } from '../../moments/momentsOutbox';
 import { encodeMomentsControl } from '../../protocol/controlMessage';
@@ -34,6 +34,7 @@ test('whatever is decided without a connection is named until others have heard 
   await services.groupActions.leaveGroup(left);
   const moments = createMomentsOutbox({
     ...{ store, services, kv, now: Date.now, clock: knownClock(Date.now), nextMessageId: () => Date.now() },
+    sentPosts: { note: async () => {} },
   });
   const post = { id: 'p', authorDid: ann.did };
   const tell = (event: NewMomentsEvent) =>
@@ -44,7 +45,7 @@ test('whatever is decided without a connection is named until others have heard 
     { did: cal.did, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: 1, unsent: true },
     { did: bob.did, name: 'Bob', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: 1 },
   ]);
-  noteDeclined(bob.did, true);
+  declined.note(bob.did, true);
 
   const waits = { later: 1, friend: 2 };
   expect(Object.fromEntries(await findUnheard(kv))).toEqual({

@@ -6,7 +6,7 @@ import type { Kv } from '../../device/kv';
 import type { WaitingKey, WaitingKvKey } from '../../device/persistedNames';
 import { readFields, readList } from '../../foundation/readers';
 import { GROUP_PAYLOADS_KEY, type PayloadJob } from '../../groups/keys/payloadOutbox';
-import { loadDeclined, loadFriendRequests } from '../../messaging/contacts/friendRequests';
+import { declined, loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import type { WaitingControl } from '../../messaging/controlKinds';
 import type { UploadJob } from '../../messaging/media/mediaOutbox';
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
@@ -36,6 +36,7 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
+  del_like: () => ['formerLike'],
   // These ask for what others have said.
   sync_req: () => [],
   sync_resp: () => [],
@@ -68,7 +69,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
 
   halvex_friend_reqs_v1: async () => [
     ...loadFriendRequests().flatMap(({ unsent }) => (unsent ? ('friend' as const) : [])),
-    ...loadDeclined().map(() => 'friend' as const),
+    ...declined.load().map(() => 'friend' as const),
   ],
 
   async halvex_groups_v1(kv) {

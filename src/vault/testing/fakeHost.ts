@@ -12,7 +12,7 @@ export function stubVaultPage(address?: string): void {
     vi.stubGlobal(name, page[name].bind(page));
 }
 
-const nobody: People = { contacts: [], blocked: [], requests: [], verified: {}, self: [] };
+const nobody: People = { contacts: [], blocked: [], requests: [], verified: {}, self: [], deletedMoments: [] };
 
 /** Directory, profile and people of one device. */
 export function createFakePort() {
