@@ -51,6 +51,7 @@ export const LOCAL_KEYS = {
   halvex_peer_bundles_v1: ['older versions', 'clear'],
   halvex_delivery_dedup_v2: ['messaging: deliveries seen', 'clear'],
   halvex_other_device_v1: ['messaging: another device of the account', 'clear'],
+  halvex_discreet_moment_v1: ['messaging: when strangers are answered whose user hides', 'clear'],
   halvex_published_keys_v1: ['messaging: the keys that this device published, as hashes', 'keep for them'],
   halvex_last_receipt_v1: ['messaging: newest receipt sent per thread', 'clear'],
   halvex_deleted_messages_v1: ['messaging: messages that were deleted last', 'clear'],

@@ -53,7 +53,10 @@ export const profileTexts = {
   presenceFuzzy: ['模糊在线', 'Fuzzy online'],
   presenceFuzzyHint: ['好友只能看到大概时间，例如“1 小时内”', 'Friends see only roughly when, such as “Within 1h”'],
   presenceHidden: ['隐身', 'Hidden'],
-  presenceHiddenHint: ['谁都看不到你是否在线', 'Nobody sees when you are online'],
+  presenceHiddenHint: [
+    '谁都看不到你是否在线或正在输入；好友仍能从消息的对勾看出你何时收到和读过',
+    'Nobody sees when you are online or typing. The ticks of a message still tell friends when it arrived and was read',
+  ],
   lockOn: ['已开启', 'On'],
   lockOff: ['未开启', 'Off'],
   lockIntro: [
