@@ -218,7 +218,7 @@ test('without a network one signs out and in, and hears what has not been sent',
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).click();
   const question = page.getByRole('alertdialog');
-  await question.getByText('Messages not sent yet: 1.').waitFor();
+  await question.getByText('never will if you go on: 1 message.').waitFor();
   await question.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   await unlock(page);

@@ -264,6 +264,9 @@ export class CryptoWorkerClient {
   groupDecrypt = (ciphertext: GroupCiphertext, rank = 0): Promise<string> =>
     this.call('GROUP_DECRYPT', { ciphertext, rank });
 
+  /** Drops the keys of everybody in the group. */
+  groupForget = (groupId: GroupId) => this.call('GROUP_FORGET', { groupId });
+
   /** `identityKey` belongs into the text: `ed25519Hex`. */
   signCommit = (text: string): Promise<string> => this.call('SIGN_COMMIT', { text });
 

@@ -54,7 +54,6 @@ export const quorSyncTexts = {
     '新消息会在新设备上接收，这台设备可以收起来了。',
     'New messages arrive there from now on. You can put this device away.',
   ],
-  leftTitle: ['账号已转移到另一台设备', 'This account has moved to another device'],
   leftText: ['新消息会在那台设备上接收，不再发到这里。', 'New messages arrive there, and no longer here.'],
   waiting: ['还有 {n} 条内容未发出', 'Not sent yet: {n}'],
   waitingText: [

@@ -59,7 +59,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
   /** Names the account that would go, when its only words may lie here. */
   async function agrees(question: TextKey, arriving?: unknown): Promise<boolean> {
     const here = accountVault.accountInVault();
-    const text = here && !isMine(arriving) ? replacedText(here) : undefined;
+    const text = here && !isMine(arriving) ? await replacedText(here, services) : undefined;
     return overlays.confirm({ title: translate(question), text });
   }
 

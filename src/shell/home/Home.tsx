@@ -52,6 +52,7 @@ export function Home() {
       <FullDiskBanner />
       {inThread && !isWide && (
         <Notice>
+          <OutboxBanner />
           <HomeCards isInThread />
         </Notice>
       )}

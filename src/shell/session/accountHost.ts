@@ -58,12 +58,12 @@ export function createAccountHost({ store, services }: App): AccountHost {
 
     findKeys: () => findStoredAccount(resolveHttpBase()),
 
-    mayReplace: (here, arriving) =>
+    mayReplace: async (here, arriving) =>
       services.overlays.confirm({
         title: here.quorId
           ? translate('gate.replaceTitle', { id: here.quorId, other: arriving })
           : translate('gate.replaceUnnamedTitle', { other: arriving }),
-        text: replacedText(here),
+        text: await replacedText(here, services),
         confirmLabel: translate('gate.replaceConfirm', { id: arriving }),
         danger: true,
       }),
