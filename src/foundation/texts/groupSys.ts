@@ -59,8 +59,12 @@ export const groupSys = {
   peerDisabledMuteAll: ['{by} 关闭了全员禁言', '{by} unmuted all members'],
   youSetAdmins: ['你更新了群管理员', 'You changed the group admins'],
   setAdmins: ['{by} 更新了群管理员', '{by} changed the group admins'],
-  youMutedMember: ['你禁言了一位成员', 'You muted a member'],
-  peerMutedMember: ['{by} 禁言了一位成员', '{by} muted a member'],
-  youUnmutedMember: ['你解除了一位成员的禁言', 'You unmuted a member'],
-  peerUnmutedMember: ['{by} 解除了一位成员的禁言', '{by} unmuted a member'],
+  youMutedMember: ['你禁言了 {name}（{duration}）', 'You muted {name} for {duration}'],
+  peerMutedMember: ['{by} 禁言了 {name}（{duration}）', '{by} muted {name} for {duration}'],
+  mutedYou: ['{by} 将你禁言（{duration}）', '{by} muted you for {duration}'],
+  /** In place of the duration. */
+  forGood: ['永久', 'good'],
+  youUnmutedMember: ['你解除了 {name} 的禁言', 'You unmuted {name}'],
+  peerUnmutedMember: ['{by} 解除了 {name} 的禁言', '{by} unmuted {name}'],
+  unmutedYou: ['{by} 解除了你的禁言', '{by} unmuted you'],
 } satisfies Rows;

@@ -24,6 +24,7 @@ export const sendErr = {
     '账号正在转移到另一台设备，请稍后再试',
     'This account is just moving to another device. Try again in a moment',
   ],
+  accountMoved: ['账号已转移到另一台设备', 'This account has moved to another device'],
   accountLeft: ['账号已转移到另一台设备，请在那里继续', 'This account has moved to another device. Go on there'],
   notLetIn: ['还没有人让你进群，进群后才能发言', 'Nobody has let you in yet. You can write once you are in the group'],
   aiNoAttach: ['AI 聊天暂不支持附件', 'Attachments are not supported in AI chat yet'],

@@ -5,7 +5,7 @@
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { randomBytes, toBase64Url } from '../../foundation/bytes';
-import { normalizeDid } from '../../foundation/did';
+import { normalizeDid, sameDid } from '../../foundation/did';
 import { entryOf } from '../../foundation/entryOf';
 import { normalizeQuorId } from '../../foundation/handle';
 import { readNickname } from '../../foundation/nickname';
@@ -140,6 +140,10 @@ export function upsertFriendRequest(list: Requests, request: FriendRequest): Req
 
 /** Somebody asked, and the user has not answered yet. An answer on its way to the gateway counts as one. */
 export const awaitsAnswer = ({ direction, unsent }: FriendRequest): boolean => direction === 'in' && !unsent;
+
+/** What the user has asked somebody, until they answer. */
+export const requestTo = (list: Requests, did: Did): FriendRequest | undefined =>
+  list.find((entry) => entry.direction === 'out' && sameDid(entry.did, did));
 
 /** Those of one direction, or of both. */
 export const removeFriendRequest = (list: Requests, did: Did, direction?: FriendRequest['direction']): Requests =>

@@ -21,6 +21,7 @@ import {
   friendGraceOf,
   markFriendGrace,
   removeFriendRequest,
+  requestTo,
   upsertFriendRequest,
   withdrawn,
 } from './friendRequests';
@@ -64,7 +65,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
 
   /** Under the name by which the user asked them, until their own comes. */
   function befriend({ sender_did: did, avatar }: FriendRequestEnvelope) {
-    const asked = store.get().friendReqs.find((one) => one.direction === 'out' && sameDid(one.did, did));
+    const asked = requestTo(store.get().friendReqs, did);
     const name = asked?.name || didFallbackName(did);
     store.set('contacts', (all) => confirmContact(all, did, { name, avatarEmoji: avatar }));
     forgetRequests(did);

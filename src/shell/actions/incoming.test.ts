@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
 import { markRead } from '../../messaging/conversations';
 import { BEA, CAL, GROUP, message, person, T } from '../../messaging/testing/fixtures';
@@ -17,6 +17,7 @@ function start(state: Partial<AppState> = {}) {
   const platformPush = {
     showNotification: async (request: never) => void shown.push(request),
     cancelNotification: async (id: number) => void takenBack.push(id),
+    clearChatNotifications: async () => {},
   };
   const playSound = vi.fn();
   const incoming = createIncoming({ store, services: { platformPush }, playSound, now: Date.now } as never);
@@ -93,4 +94,18 @@ test('what is unsent takes its notification back, and no other', () => {
   store.set('conversations', (all) => markRead(all, BEA));
   expect([shown.length, takenBack]).toEqual([3, [shown[0]!.id]]);
   stop();
+});
+
+test('a push marks the icon for what is read as soon as it is here: the mark goes, or says how much is left', () => {
+  const badges: number[] = [];
+  vi.stubGlobal('navigator', {
+    setAppBadge: async (count: number) => void badges.push(count),
+    clearAppBadge: async () => void badges.push(0),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { store, incoming } = start();
+  incoming.seen(BEA);
+  store.set('unreadByDid', { [CAL]: 2 });
+  incoming.seen(BEA);
+  expect(badges).toEqual([0, 2]);
 });

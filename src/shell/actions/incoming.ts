@@ -2,6 +2,7 @@
  * The one place that alerts the user: by a sound, a tap of the phone and a notification. Only the leading tab does, and a moment
  * late, since the message may be under somebody's eyes in another one.
  */
+import { showBadge } from '../../device/appBadge';
 import { playMessageSound } from '../../device/messageSound';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
@@ -9,6 +10,7 @@ import type { Did, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
+import { selectTotalUnread } from '../state/selectTotalUnread';
 
 const PAUSE_MS = 500;
 /** The phone's own limit. */
@@ -114,7 +116,13 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       timer ??= setTimeout(alert, PAUSE_MS);
     },
 
-    /** The conversation was read: nothing that was shown about it is news any more. */
-    seen: (did: Did): void => void services.platformPush.clearChatNotifications(did).catch(ignore),
+    /**
+     * The conversation was read: nothing that was shown about it is news any more. A push may have marked the app's icon for a message
+     * that is read as soon as it is here, and so never counted.
+     */
+    seen(did: Did): void {
+      services.platformPush.clearChatNotifications(did).catch(ignore);
+      showBadge(selectTotalUnread(store.get()));
+    },
   };
 }
