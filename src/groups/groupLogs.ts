@@ -282,5 +282,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       // Nobody need wait for its log.
       reader.isRead(id);
     },
+    left: () => entries.all().flatMap(({ id, goneAt }) => (goneAt === undefined ? [] : id)),
   };
 }

@@ -168,6 +168,11 @@ export type FeatureControl = Of<
   { [K in keyof Table]: Table[K] extends { changes: 'feature' } ? K : never }[keyof Table]
 >;
 
+/** Those that wait for a connection, across reloads too. */
+export type WaitingControl = {
+  [K in keyof Table]: Table[K] extends { waits: true | 'for good' } ? K : never;
+}[keyof Table];
+
 export const kindOf = (control: PeerControl) => controlKinds[control.kind] as Kind<PeerControl>;
 
 /** The same in every tab. False for what a feature has to take. */
