@@ -139,7 +139,9 @@ test('a long text is cut around the first hit', () => {
       .map((segment) => segment.text)
       .join('');
   expect(excerpt('We could meet in the kitchen, with tea')).toBe('…the kitchen, with tea');
-  expect(excerpt('明天下午我们在学校旁边的那家新开的小店里一起喝 tea')).toBe('…我们在学校旁边的那家新开的小店里一起喝 tea');
+  expect(excerpt('明天下午我们在学校旁边的那家新开的小店里一起喝 tea')).toBe(
+    '…我们在学校旁边的那家新开的小店里一起喝 tea',
+  );
   expect(excerpt(`${'😀'.repeat(20)}, tea`)).toBe(`…${'😀'.repeat(9)}, tea`);
   expect(highlightSegments('a (b) c', '(B)')).toEqual([
     { text: 'a ', isMatch: false },
