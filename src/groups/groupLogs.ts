@@ -15,6 +15,7 @@ import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/g
 import { putOutBy } from '../protocol/groups/lastWord';
 import { noteOf } from '../protocol/groups/notes';
 import type { Verdict } from '../protocol/groups/reduceGroup';
+import { emptyFormerNotices } from './formerNotices';
 import type { Committed, GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
 import {
@@ -159,7 +160,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       gateway.onGroupRefused((refusal) => void reader.takeRefusal(refusal));
       const leave = join((told) => void hear(told).catch(console.error));
       if (!leads()) say({ asks: true });
-      const undo = [reader.onCommitted(muteAgain), onWindowEvent('halvex:people:arrived', beginKnown)];
+      const undo = [
+        reader.onCommitted(muteAgain),
+        reader.onCommitted((committed) => emptyFormerNotices(store, committed)),
+        onWindowEvent('halvex:people:arrived', beginKnown),
+      ];
       let isOver = false;
       listUnlisted(() => isOver).catch(console.error);
       return () => {
@@ -282,5 +287,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       // Nobody need wait for its log.
       reader.isRead(id);
     },
+    left: () => entries.all().flatMap(({ id, goneAt }) => (goneAt === undefined ? [] : id)),
   };
 }

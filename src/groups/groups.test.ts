@@ -162,6 +162,44 @@ test('a link lets people in while its owner is away, once, and asks again after 
   expect(groupOf(ann, lab)?.members).not.toContain(dan.did);
 });
 
+test('a request that was withdrawn lets nobody in, whoever reads it; the next one does, and so does a friend', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
+  const askedBy = async (user: typeof ann) => {
+    for (const member of [ann, bob]) goOffline(member);
+    const before = people.gateway().frames.length;
+    await user.services.groupActions.joinGroupFromUrlOrInput(link);
+    const requests = () =>
+      people
+        .gateway()
+        .frames.slice(before)
+        .filter(({ did, action }) => did === user.did && action === 'Relay');
+    await eventually(() => expect(requests()).toHaveLength(2));
+  };
+  const chats = new Set<string>();
+  for (const user of [cal, dan]) {
+    await askedBy(user);
+    await user.services.groupActions.leaveGroup(lab);
+    const stop = user.store.subscribe(() => {
+      for (const { did } of user.store.get().contacts) if (did === lab) chats.add(user.name);
+    });
+    for (const member of [ann, bob]) goOnline(member);
+    // In, and out again.
+    await eventually(() => expect(ann.services.groupLogs.wentAt(lab, user.did), user.name).toBeDefined());
+    await write(ann, lab, `Without ${user.name}`);
+    await write(ann, user.did, 'Are you there?');
+    await eventually(() => expect(texts(user, ann.did)).toContain('Are you there?'));
+    expect(groupOf(user, lab)).toBe(undefined);
+    stop();
+  }
+  expect([...chats]).toEqual([]);
+
+  await cal.services.groupActions.joinGroupFromUrlOrInput(link);
+  await ann.services.groupActions.handleAddMembers(lab, [dan.did]);
+  for (const member of [ann, bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
+});
+
 test('a deleted chat comes back with its rights, and a new device finds the group', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);

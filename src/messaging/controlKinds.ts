@@ -160,7 +160,8 @@ export const controlKinds = {
       return standing === 'asked' && link?.hash === hash && includesDid([createdBy ?? '', ...admins], senderDid);
     },
     inGroups: false,
-    waits: true,
+    // What groups say to single people waits with them.
+    waits: false,
     changes: 'feature',
   },
   p2p_direct: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
@@ -178,6 +179,11 @@ type Table = typeof controlKinds;
 export type FeatureControl = Of<
   { [K in keyof Table]: Table[K] extends { changes: 'feature' } ? K : never }[keyof Table]
 >;
+
+/** Those that wait for a connection, across reloads too. */
+export type WaitingControl = {
+  [K in keyof Table]: Table[K] extends { waits: true | 'for good' } ? K : never;
+}[keyof Table];
 
 export const kindOf = (control: PeerControl) => controlKinds[control.kind] as Kind<PeerControl>;
 

@@ -18,6 +18,7 @@ import { setOutgoingStatus, updateMessages } from '../conversations';
 import { createPersistentQueue, type QueueDeps, type QueueJob } from '../sending/persistentQueue';
 import { withWaiting } from '../sending/waitingRows';
 import { isConnected, type Session } from '../session';
+import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import type { MediaCache } from './mediaCache';
 import type { PreparedFile } from './prepareFile';
@@ -309,6 +310,9 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     /** True when it was still here. The chunk on its way is the last one. */
     takeBack: async (id: MessageId): Promise<boolean> =>
       unstored.delete(id) || (await queue.dequeue(id, without(id))) !== undefined,
+
+    emptyQuotes: (did: Did, isGone: IsGone): Promise<void> =>
+      queue.update((jobs) => emptyWaitingQuotes(jobs, did, isGone)),
 
     dropConversation(did: Did): Promise<void> {
       for (const [id, file] of unstored) if (sameDid(file.did, did)) unstored.delete(id);

@@ -180,6 +180,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
         ) : (
           <IconButton
             label={t(editing ? 'common.save' : 'thread.send')}
+            hint={later && t('thread.holdSend')}
             variant={text.trim() ? 'primary' : 'plain'}
             className={styles.send}
             disabled={isMuted || !text.trim()}
