@@ -77,7 +77,6 @@ export const profileTexts = {
   nicknamePh: ['输入昵称', 'Your name'],
   lockNewPh: ['设置 4–6 位数字 PIN', 'New PIN, 4–6 digits'],
   signOutTitle: ['退出登录？', 'Sign out?'],
-  signOutWaiting: ['还有 {n} 条消息未发出，也会被删除。', 'Messages not sent yet: {n}. They will be deleted, too.'],
   signOutWords: ['先抄下 12 位助记词', 'Write down my 12 words first'],
   signOutBackup: ['先备份聊天记录', 'Back up my chats first'],
   signOutText: [
