@@ -30,6 +30,7 @@ import {
   wentAt,
   withLink,
   withOwnChange,
+  withoutRequest,
   withTimer,
 } from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
@@ -269,6 +270,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(groupId);
       return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
     },
+    knewLink: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
+    async endRequest(groupId) {
+      await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry));
+    },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     isUnwelcome(groupId, did) {
       const { broughtBy, broughtAt = 0 } = entries.get(groupId) ?? {};
@@ -282,5 +287,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       // Nobody need wait for its log.
       reader.isRead(id);
     },
+    left: () => entries.all().flatMap(({ id, goneAt }) => (goneAt === undefined ? [] : id)),
   };
 }

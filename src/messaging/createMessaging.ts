@@ -73,7 +73,13 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     }),
 
     // Photos, files and voice.
-    mediaCache: createMediaCache({ kv, now, files: privateFiles('media-cache'), estimate: StorageQuota.estimate }),
+    mediaCache: createMediaCache({
+      kv,
+      now,
+      files: privateFiles('media-cache'),
+      estimate: StorageQuota.estimate,
+      mayGo: () => services.mediaFiles.mayGo(),
+    }),
     mediaFiles: createMediaFiles(common),
     mediaOutbox: createMediaOutbox({
       ...common,

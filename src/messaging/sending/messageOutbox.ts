@@ -29,6 +29,7 @@ import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
+import { refusalText } from '../wording/refusal';
 import { createLateChanges } from './lateChanges';
 import { mayPost } from './mayPost';
 import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
@@ -138,7 +139,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { contacts, groups, myIdentity: me } = store.get();
     const thread = findContact(contacts, did);
     const refusal = notify !== false && thread && me && mayPost(thread, groups, me.did, now());
-    if (refusal) throw new Error(refusal.text);
+    if (refusal) throw new Error(refusalText(refusal, now()));
   }
 
   /** Encrypts, and answers what hands the result to the gateway. */

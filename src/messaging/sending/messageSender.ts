@@ -30,6 +30,7 @@ import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
+import { refusalText } from '../wording/refusal';
 import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
 import type { Delivery, MessageOutbox } from './messageOutbox';
@@ -103,7 +104,7 @@ export function createMessageSender(deps: Deps) {
     if (!found) return null;
     const refusal = refusalIn(found);
     if (refusal) {
-      refuse(did, refusal.text, refusal.toast);
+      refuse(did, refusalText(refusal, now()), refusal.toast);
       return null;
     }
     store.set('contacts', (all) =>
@@ -249,7 +250,8 @@ export function createMessageSender(deps: Deps) {
     /** Why nothing may be written there right now. */
     whyNot(did: Did): string | undefined {
       const found = find(did);
-      return (found && refusalIn(found))?.text;
+      const refusal = found && refusalIn(found);
+      return refusal ? refusalText(refusal, now()) : undefined;
     },
 
     /**

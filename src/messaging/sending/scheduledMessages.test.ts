@@ -164,7 +164,7 @@ test('a text for later goes along to a new phone, and waits on the former one fo
   const [old, bob] = await twoFriends();
   await old.services.scheduledMessages.schedule(bob.did, 'good morning', Date.now() + 1_000);
   const moved = structuredClone(old.store.get().scheduledMessages);
-  await old.services.scheduledMessages.holdBack('This account has moved');
+  await old.services.scheduledMessages.holdBack();
   const seedHex = await old.services.session!.crypto.exportPrivateKey();
   old.close();
 
@@ -178,5 +178,5 @@ test('a text for later goes along to a new phone, and waits on the former one fo
   });
   const again = await start('Ann', { disk: old.disk });
   await again.services.scheduledMessages.checkAndDispatch();
-  expect(listed(again)).toEqual([['good morning', 'This account has moved']]);
+  expect(listed(again)).toEqual([['good morning', 'This account has moved to another device']]);
 });

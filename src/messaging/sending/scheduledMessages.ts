@@ -10,7 +10,7 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import { createQueue } from '../../foundation/queues';
 import { readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
-import type { Conversations, Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
+import type { Conversations, Did, MessageId, Refusal, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { messageContent } from '../../protocol/messageContent';
 import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
@@ -18,6 +18,7 @@ import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { freeMessageId } from '../messageReducers';
 import { quoteOf } from '../quoteOf';
+import { readRefusal, refusalText } from '../wording/refusal';
 import { mayPost } from './mayPost';
 import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
 import type { MessageSender, SendOutcome } from './messageSender';
@@ -48,8 +49,10 @@ function readMoved(value: unknown): NewJob<Job> | undefined {
     conversationId,
     text: text.slice(0, MAX_TEXT_LENGTH),
     scheduledForMs,
+    refusedFor: readRefusal(fields?.refusedFor),
     refusal: readText(fields?.refusal),
     reply: readReply(fields?.reply),
+    aheadMs: 0,
   };
 }
 
@@ -102,6 +105,13 @@ export function createScheduledMessages({
   const rowOf = ({ id, conversationId }: Pick<Job, 'id' | 'conversationId'>, conversations: Conversations) =>
     messagesOf(conversations, conversationId).find((message) => message.isSelf && message.id === id);
 
+  /** From here on it waits for its writer's word. */
+  function hold(job: Job, { why, until }: Refusal) {
+    job.refusedFor = { why, until };
+    job.refusal = refusalText(job.refusedFor, queueDeps.now());
+    delete job.isLeaving;
+  }
+
   async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
     const { myIdentity: me, contacts, groups, conversations } = store.get();
     const thread = findContact(contacts, did);
@@ -120,8 +130,7 @@ export function createScheduledMessages({
       if (isOver) delete jobs[id];
       if (isOver || !job) return null;
       if (refusal) {
-        job.refusal = refusal.text;
-        delete job.isLeaving;
+        hold(job, refusal);
         return null;
       }
       if (job.isLeaving) return job;
@@ -196,24 +205,27 @@ export function createScheduledMessages({
         job.scheduledForMs = Math.min(job.scheduledForMs, deviceNow());
         job.aheadMs = aheadMs();
         delete job.refusal;
+        delete job.refusedFor;
       });
       return (await sendDue(id))?.get(id) ?? 'refused';
     },
 
-    /** All that another device has to send: whatever has begun to leave by now stands in its conversation. */
+    /** All that another device has to send, by its clock: whatever has begun to leave by now stands in its conversation. */
     async forOtherDevice(): Promise<ScheduledMessageRecord[]> {
       const { conversations } = store.get();
-      return (await queue.readAll()).filter((job) => !job.isLeaving || !rowOf(job, conversations));
+      return (await queue.readAll())
+        .filter((job) => !job.isLeaving || !rowOf(job, conversations))
+        .map(({ aheadMs = 0, ...job }) => ({ ...job, scheduledForMs: job.scheduledForMs - aheadMs }));
     },
 
     /** Another device sends them. Should this one be used again, they wait for the user's word. */
-    async holdBack(why: string): Promise<void> {
+    async holdBack(): Promise<void> {
       const { conversations } = store.get();
       await queue.update((jobs) => {
         for (const job of Object.values(jobs)) {
           if (job.isLeaving && rowOf(job, conversations)) continue;
-          delete job.isLeaving;
-          job.refusal ??= why;
+          if (job.refusal) delete job.isLeaving;
+          else hold(job, { why: 'sendErr.accountMoved' });
         }
       });
       await show();

@@ -39,6 +39,8 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
 
 /** The account is on this device alone. */
 export const onlyDevice = { mayTell: () => true };
+/** Its user does not hide. */
+export const inTheOpen = { mayAnswer: () => true, whenMayAnswer: async () => {} };
 
 /** In place of the outbox for files, where none are sent. */
 export const noUploads = {
@@ -70,6 +72,7 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
     store,
     services: {
       sendControl: async () => ({ outcome: 'sent' }),
+      discretion: inTheOpen,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
     },
