@@ -123,9 +123,7 @@ test.concurrent('without a network one signs up all the same, and a handle that 
 }) => {
   const { page, context } = await app.newDevice('fay_s');
   await passWelcome(page);
-  // The last file that the gate fetches ahead.
-  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/ui-')));
-  // And all others, which a page without a network would miss.
+  // All that a page without a network would miss.
   await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   await context.setOffline(true);
   await signUp(page, 'fay_s');

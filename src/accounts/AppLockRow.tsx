@@ -1,5 +1,5 @@
 import { Lock } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useRef, useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useDeviceSetting } from '../device/useDeviceSetting';
 import { useStore } from '../foundation/app';
@@ -34,6 +34,8 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
   const [next, setNext] = useState('');
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
+  /** The one that is asked for first: what is wrong was typed there. */
+  const field = useRef<HTMLInputElement>(null);
 
   async function run(change: () => Promise<boolean>) {
     setBusy(true);
@@ -44,6 +46,8 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
     setBusy(false);
     if (problem) {
       const minutes = Math.ceil(appLockRemainingSeconds() / 60);
+      setCurrent('');
+      field.current?.focus();
       return setError(minutes ? t('applock.lockedOut', { minutes }) : problem);
     }
     Haptics.light();
@@ -66,8 +70,13 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
           {...digits}
           label={t('profile.lockCurrentPh')}
           placeholder={t('profile.lockCurrentPh')}
+          ref={field}
           value={current}
-          onChange={(text) => setCurrent(sanitizePinInput(text))}
+          onChange={(text) => {
+            setCurrent(sanitizePinInput(text));
+            setError('');
+          }}
+          error={error}
           autoFocus
         />
       )}
@@ -75,9 +84,10 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
         {...digits}
         label={t('profile.lockNewPh')}
         placeholder={t('profile.lockNewPh')}
+        ref={isOn ? undefined : field}
         value={next}
         onChange={(text) => setNext(sanitizePinInput(text))}
-        error={error}
+        error={!isOn && error}
         autoFocus={!isOn}
       />
       <div className={styles.buttons}>

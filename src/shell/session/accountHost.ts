@@ -28,6 +28,8 @@ export function createAccountHost({ store, services }: App): AccountHost {
         const { takeOverScheduled } = await import('../../messaging/sending/scheduledMessages');
         await takeOverScheduled(scheduled, { kv, now: sharedNow });
       }
+      // On a new device no session has run yet.
+      await services.sessionRunner.addServices();
       const { applyRestoredHistory } = await import('../../accounts/backup/applyRestoredHistory');
       return applyRestoredHistory({ store, services }, history);
     },

@@ -2,7 +2,7 @@
  * From an opened account to a running client. The steps run in order; the signal is checked after every wait, and ending the
  * session undoes everything in turn.
  */
-import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
+import type { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
 import { deviceSettings } from '../../device/deviceSettings';
 import { isNativeShell } from '../../device/nativeBridge';
 import { StorageQuota } from '../../device/storageQuota';
@@ -27,12 +27,13 @@ export { createLives } from './lives';
 
 const TOUCH_EVERY_MS = 15_000;
 
-type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string };
+/** `crypto` has begun already, and ends with the session. */
+type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWorkerClient };
 
-export async function startSession(app: App, { wsUrl, signal, lives }: Start): Promise<void> {
+export async function startSession(app: App, { wsUrl, crypto, signal, lives }: Start): Promise<void> {
   const { store, services } = app;
   /** Run in reverse when the session ends. */
-  const undo: (() => void)[] = [];
+  const undo = [() => crypto.terminate()];
   signal.addEventListener('abort', () => {
     services.session = null;
     for (const step of undo.reverse()) step();
@@ -46,8 +47,6 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   // No page address: an invitation holds a secret, and people paste such lines in public.
   console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell() });
 
-  const crypto = new CryptoWorkerClient();
-  undo.push(() => crypto.terminate());
   undo.push(deviceSettings.locale.subscribe((locale) => void crypto.setUiLocale(locale).catch(() => undefined)));
   undo.push(
     onHttpBaseChange((base) => {
