@@ -52,7 +52,7 @@ function newest(names: readonly string[]): string[] {
           [owner, MOST_OF_FRIEND],
         ]
       : [['own', MOST_OF_OWN]];
-    if (writer) shares.push([`${owner ? '' : 'own '}${writer}`, MOST_OF_WRITER]);
+    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MOST_OF_WRITER]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;
     for (const [share] of shares) counts.set(share, (counts.get(share) ?? 0) + 1);
     return true;
