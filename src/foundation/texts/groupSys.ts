@@ -3,6 +3,8 @@ import type { Rows } from './rows';
 /** What happened in a group or conversation, as lines between the messages. */
 export const groupSys = {
   defaultName: ['群聊', 'Group'],
+  /** Among others to whom something happened. */
+  you: ['你', 'you'],
   someone: ['有人', 'Someone'],
   system: ['系统', 'System'],
   peerOfflineQueued: ['{name} 不在线，上线后会收到消息', '{name} is offline and will get your message later'],
@@ -19,11 +21,14 @@ export const groupSys = {
   letIn: ['{by} 通过邀请链接让 {names} 加入了群聊', '{by} let {names} in by the invite link'],
   youLetIn: ['你通过邀请链接让 {names} 加入了群聊', 'You let {names} in by the invite link'],
   rename: ['{by} 把群名改为“{name}”', '{by} renamed the group to “{name}”'],
+  youRenamed: ['你把群名改为“{name}”', 'You renamed the group to “{name}”'],
   avatarPeer: ['{by} 更换了群头像', '{by} changed the group photo'],
   avatarSelf: ['你更换了群头像', 'You changed the group photo'],
   kickYou: ['{by} 将你移出了群聊', '{by} removed you from the group'],
   kickOther: ['{by} 将 {name} 移出了群聊', '{by} removed {name}'],
+  youKicked: ['你将 {name} 移出了群聊', 'You removed {name}'],
   leave: ['{name} 退出了群聊', '{name} left the group'],
+  youLeft: ['你退出了群聊', 'You left the group'],
   dissolved: ['群主解散了群聊', 'The owner dissolved this group'],
   youDissolved: ['你解散了群聊', 'You dissolved this group'],
   newMembers: ['新成员', 'new members'],

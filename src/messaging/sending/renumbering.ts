@@ -8,6 +8,7 @@ import { sameDid } from '../../foundation/did';
 import type { ChatMessage, CipherEnvelope, Did, MessageId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import { encodeReactionControl, parsePeerControl } from '../../protocol/controlMessage';
+import { messageContent } from '../../protocol/messageContent';
 import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { causalEntryOf } from '../messageOrder';
@@ -15,7 +16,7 @@ import { findMessage, freeMessageId, sharedIdOf } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import type { Move } from '../moveRows';
 import { moveDrafts } from '../stored/drafts';
-import { withoutQuotesOf } from '../stored/lastingQuotes';
+import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs, NewJob, QueueJob } from './persistentQueue';
 import { moveOf, saidBy, writtenAt } from './waitingRows';
@@ -170,7 +171,11 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
     asItLeaves<E extends MessageOutboxEntry>(waiting: E): E {
       if (waiting.handedOver || waiting.notify === false) return waiting;
       const thread = messagesOf(store.get().conversations, waiting.conversationId);
-      const [entry = waiting] = withoutQuotesOf((name) => isFleeting(findMessage(thread, name) ?? {}), [waiting]);
+      const row = thread.find((message) => message.isSelf && message.id === waiting.id);
+      // The page may have ended right after that of its row was emptied.
+      const isEmptied = row && messageContent(row).reply?.text === '';
+      const isGone: IsGone = (name) => isEmptied || isFleeting(findMessage(thread, name) ?? {});
+      const [entry = waiting] = withoutQuotesOf(isGone, [waiting]);
       const { text, lastsMs } = entry;
       if (lastsMs === undefined) return entry;
       const { expireAt = 0, ...message } = decodeEnvelope(text);

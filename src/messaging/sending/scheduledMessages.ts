@@ -52,6 +52,7 @@ function readMoved(value: unknown): NewJob<Job> | undefined {
     refusedFor: readRefusal(fields?.refusedFor),
     refusal: readText(fields?.refusal),
     reply: readReply(fields?.reply),
+    aheadMs: 0,
   };
 }
 
@@ -209,10 +210,12 @@ export function createScheduledMessages({
       return (await sendDue(id))?.get(id) ?? 'refused';
     },
 
-    /** All that another device has to send: whatever has begun to leave by now stands in its conversation. */
+    /** All that another device has to send, by its clock: whatever has begun to leave by now stands in its conversation. */
     async forOtherDevice(): Promise<ScheduledMessageRecord[]> {
       const { conversations } = store.get();
-      return (await queue.readAll()).filter((job) => !job.isLeaving || !rowOf(job, conversations));
+      return (await queue.readAll())
+        .filter((job) => !job.isLeaving || !rowOf(job, conversations))
+        .map(({ aheadMs = 0, ...job }) => ({ ...job, scheduledForMs: job.scheduledForMs - aheadMs }));
     },
 
     /** Another device sends them. Should this one be used again, they wait for the user's word. */

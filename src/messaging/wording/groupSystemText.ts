@@ -41,7 +41,7 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
   function nameOf(did: Did, given = ''): string {
     const contact = contactByDid(contacts, did);
     if (contact) return contactDisplayName(contact);
-    if (isMe(did) && me) return memberDisplayName(me.nickname);
+    if (isMe(did)) return translate('groupSys.you');
     return given.trim() ? strangerName(memberDisplayName(given)) : didFallbackName(did);
   }
   const by = ({ byDid, byName }: By) => nameOf(byDid, byName);
@@ -71,7 +71,9 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
       case 'group_add':
         return added(event);
       case 'group_leave':
-        return ['groupSys.leave', { name: nameOf(event.leaverDid, event.leaverName) }];
+        return isMe(event.leaverDid)
+          ? ['groupSys.youLeft']
+          : ['groupSys.leave', { name: nameOf(event.leaverDid, event.leaverName) }];
       case 'group_dissolve':
         return [isMe(event.byDid) ? 'groupSys.youDissolved' : 'groupSys.dissolved'];
       case 'group_created':
@@ -85,13 +87,15 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
       case 'group_seq_fallback':
         return [event.long ? 'groupSys.seqFallbackLong' : 'groupSys.seqFallbackShort', { seq: event.seq }];
       case 'group_rename':
-        return ['groupSys.rename', { by: by(event), name: groupDisplayName(event.name) }];
+        return byWhom(event, 'groupSys.youRenamed', 'groupSys.rename', { name: groupDisplayName(event.name) });
       case 'group_avatar':
         return byWhom(event, 'groupSys.avatarSelf', 'groupSys.avatarPeer');
       case 'group_kick':
         return isMe(event.kickedDid)
           ? ['groupSys.kickYou', { by: by(event) }]
-          : ['groupSys.kickOther', { by: by(event), name: nameOf(event.kickedDid, event.kickedName) }];
+          : byWhom(event, 'groupSys.youKicked', 'groupSys.kickOther', {
+              name: nameOf(event.kickedDid, event.kickedName),
+            });
       case 'group_notice':
         return event.notice
           ? byWhom(event, 'groupSys.youUpdatedNotice', 'groupSys.peerUpdatedNotice', {

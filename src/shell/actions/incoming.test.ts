@@ -20,14 +20,16 @@ function start(state: Partial<AppState> = {}) {
     clearChatNotifications: async () => {},
   };
   const playSound = vi.fn();
-  const incoming = createIncoming({ store, services: { platformPush }, playSound, now: Date.now } as never);
+  const toasts: string[] = [];
+  const services = { platformPush, toast: (text: string) => void toasts.push(text) };
+  const incoming = createIncoming({ store, services, playSound, now: Date.now } as never);
   /** A message that nobody has read. */
   const arrive = (did: string, id = Date.now(), isMentioned = false) => {
     const row = { ...message(id), isUnread: true } as const;
     store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), row] }));
     incoming.arrived(did, { id, isMentioned });
   };
-  return { store, shown, takenBack, playSound, incoming, arrive };
+  return { store, shown, toasts, takenBack, playSound, incoming, arrive };
 }
 
 test('a night’s mail of 20 people is one sound and a notification for each, and what comes next another', () => {
@@ -65,6 +67,21 @@ test.each([
   vi.advanceTimersByTime(1);
   expect([shown.length, playSound.mock.calls.length]).toEqual([count, count]);
   if (isMentioned) expect(shown[0]!.body).toContain('@');
+});
+
+test.each<[string, Partial<AppState>, number]>([
+  ['is told', {}, 1],
+  ['is told behind the lock, where nobody sees the open chat', { inThread: true, appLocked: true }, 1],
+  ['stands before the user already', { inThread: true }, 0],
+  ['of a muted group is not told', { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] }, 0],
+  ['is not told during a call', { callUi: {} as never }, 0],
+  ['is not told during another one', { meetingUi: {} as never }, 0],
+])('a meeting %s', (_what, state, count) => {
+  const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP, ...state });
+  incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
+  expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([count, count, count]);
+  // Whoever finds the device reads no names.
+  for (const { body } of shown) expect(body).toBe('Video meeting');
 });
 
 test('what is read in another tab meanwhile stays silent, and so does everything after signing out', () => {

@@ -10,9 +10,12 @@ import type { Did, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
+import { isBeingRead } from '../../messaging/isBeingRead';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 
 const PAUSE_MS = 500;
+/** Time to read whose meeting it is, and to follow. */
+const MEETING_TOAST_MS = 6_000;
 /** The phone's own limit. */
 const MOST_ID = 2_147_483_647;
 
@@ -29,7 +32,7 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'platformPush'>;
+  services: Pick<Services, 'platformPush' | 'toast' | 'threads'>;
   playSound?(): void;
   now?(): number;
 };
@@ -44,13 +47,14 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
 
   const ignore = () => undefined;
 
+  const show = (did: Did, body: string, id?: number) =>
+    services.platformPush.showNotification({ title: 'Tillwick', body, threadId: did, id }).catch(ignore);
+
   function notify(did: Did, { id, isMentioned }: News) {
     const news = translate('chats.newMsgNotif');
     const body = isMentioned ? `${translate('chats.atMe').trim()} ${news}` : news;
     shown.set(did, (shown.get(did) ?? new Set()).add(id));
-    services.platformPush
-      .showNotification({ title: 'Tillwick', body, threadId: did, id: notificationId(id) })
-      .catch(ignore);
+    void show(did, body, notificationId(id));
   }
 
   function alert() {
@@ -114,6 +118,19 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       if (news.id <= last && last <= now()) return;
       waiting.set(did, [...(waiting.get(did) ?? []), news]);
       timer ??= setTimeout(alert, PAUSE_MS);
+    },
+
+    /**
+     * People meet in this group, and leave no message there. `text` says so in the app, `body` where others may read it. Whoever has
+     * the group before their eyes sees it, muted groups stay silent, and so does everything during a call.
+     */
+    met(did: Did, text: string, body: string): void {
+      const state = store.get();
+      if (state.callUi || state.meetingUi || findContact(state.contacts, did)?.muted || isBeingRead(state, did)) return;
+      const onPress = () => services.threads.openThread(did);
+      services.toast(text, MEETING_TOAST_MS, { label: translate('toast.friendActionView'), onPress });
+      playSound();
+      void show(did, body);
     },
 
     /**
