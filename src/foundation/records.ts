@@ -194,7 +194,7 @@ export type GroupRecord = {
   mutedMembers?: Record<Did, Time>;
   /** With its token, as this device made it or heard of it; the log knows its hash alone. */
   inviteLink?: InviteLink;
-  /** The invite link that counts; none when it was revoked. */
+  /** The invite link that counts; none when it was revoked. Of a group that the user has asked to be let into, the one they showed. */
   link?: { hash: string; expiresAt: Time };
   isClosed?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */

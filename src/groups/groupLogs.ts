@@ -30,6 +30,7 @@ import {
   wentAt,
   withLink,
   withOwnChange,
+  withoutRequest,
   withTimer,
 } from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
@@ -268,6 +269,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     leavesSince(groupId, did, since) {
       const entry = entries.get(groupId);
       return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
+    },
+    knewLink: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
+    async endRequest(groupId) {
+      await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry));
     },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     isUnwelcome(groupId, did) {

@@ -6,6 +6,7 @@ import type { Contact, GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/connectionRequest';
 import type { InboundDelivery } from '../gateway/wire';
+import { askedToJoin } from '../messaging/contactList';
 import { countUnread } from '../messaging/conversations';
 import { CONTACTS_KEY } from '../messaging/stored/contactStore';
 import { encodeReactionControl, encodeReceiptControl } from '../protocol/controlMessage';
@@ -101,15 +102,25 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
   await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
   expect(link()).toBe(null);
   await eve.services.groupActions.joinGroupFromUrlOrInput(shown);
+  const seenByEve = () => askedToJoin(eve.store.get().groups, eve.store.get().contacts.find(({ did }) => did === lab)!);
+  await eventually(() => expect(seenByEve()).toBe('linkOver'));
   const before = people.gateway().frames.length;
   expect(await write(eve, lab, 'Let me in')).toBe('refused');
-  expect(eve.toasts).toContain(translate('sendErr.notLetIn'));
+  expect(eve.toasts).toContain(translate('sendErr.linkOver'));
   await write(ann, lab, 'Only us');
   await eventually(() => expect(texts(cal, lab)).toContain('Only us'));
   expect(texts(eve, lab)).toEqual([]);
   expect(groupOf(ann, lab)?.members).not.toContain(eve.did);
   const byEve = people.gateway().frames.slice(before);
   expect(byEve.filter(({ did, action }) => did === eve.did && action === 'RelayFanout')).toEqual([]);
+
+  await ann.services.groupActions.handleCreateGroupInviteLink(lab, Date.now() + 60_000);
+  const next = link()!;
+  const late = next.replace(/until=\d+/, 'until=1767225600');
+  await eve.services.groupActions.joinGroupFromUrlOrInput(late);
+  expect([eve.toasts.at(-1), seenByEve()]).toEqual([translate('groupErr.linkExpired'), 'linkOver']);
+  await eve.services.groupActions.joinGroupFromUrlOrInput(next);
+  await seesGroup(eve, lab, { members: didsOf(ann, bob, cal, dan, eve) });
 });
 
 test('a link lets people in while its owner is away, once, and asks again after the chat was deleted', async () => {

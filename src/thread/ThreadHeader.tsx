@@ -170,7 +170,12 @@ function Presence({ state }: { state: PresenceState | undefined }) {
   );
 }
 
-const CLOSED_GROUP = { asked: 'chats.askedToJoin', removed: 'thread.removed', dissolved: 'thread.dissolved' } as const;
+const CLOSED_GROUP = {
+  asked: 'chats.askedToJoin',
+  linkOver: 'chats.linkOver',
+  removed: 'thread.removed',
+  dissolved: 'thread.dissolved',
+} as const;
 
 function Marks({ contact: { did, muted, pinned, muteAll } }: { contact: Contact }) {
   const t = useT();

@@ -30,6 +30,7 @@ export const chats = {
   atAll: ['[@所有人] ', '[@All] '],
   meeting: ['[会议中] ', '[Meeting] '],
   askedToJoin: ['已申请加入', 'You asked to join'],
+  linkOver: ['邀请链接已失效', 'This invite link no longer works'],
   startChat: ['点击开始聊天', 'Tap to start chatting'],
   forwardTag: ['[转发] ', '[Fwd] '],
   recalledSelf: ['你撤回了一条消息', 'You unsent a message'],

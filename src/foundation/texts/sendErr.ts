@@ -26,6 +26,7 @@ export const sendErr = {
   ],
   accountMoved: ['账号已转移到另一台设备', 'This account has moved to another device'],
   accountLeft: ['账号已转移到另一台设备，请在那里继续', 'This account has moved to another device. Go on there'],
+  linkOver: ['邀请链接已失效，请向群成员要新的链接', 'This invite link no longer works. Ask a member for a new one'],
   notLetIn: ['还没有人让你进群，进群后才能发言', 'Nobody has let you in yet. You can write once you are in the group'],
   aiNoAttach: ['AI 聊天暂不支持附件', 'Attachments are not supported in AI chat yet'],
   noGeo: ['当前环境无法获取位置', 'Location is not available here'],

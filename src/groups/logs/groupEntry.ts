@@ -209,6 +209,7 @@ const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => ({
   muteAll: false,
   avatarRef: known.avatarRef,
   admins: known.admins,
+  link: known.link,
   isProvisional: true,
 });
 
@@ -236,6 +237,13 @@ export function beginEntry(
     isHidden: isHidden ?? isWithdrawn,
     isWithdrawn,
   });
+}
+
+/** The link by which the user asked to be let in is over. */
+export function withoutRequest(entry: GroupEntry): GroupEntry {
+  const { standing, standIn } = entry;
+  if (standing !== 'asked' || !standIn?.link) return entry;
+  return { ...entry, standIn: { ...standIn, link: { ...standIn.link, expiresAt: 1 } } };
 }
 
 const goneEntry = ({ id, epoch, isWithdrawn }: GroupEntry, goneAt: number) =>

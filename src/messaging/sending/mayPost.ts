@@ -1,7 +1,7 @@
 import { whyNothingLeaves } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord, Refusal } from '../../foundation/records';
-import { findGroup } from '../contactList';
+import { askedToJoin, findGroup } from '../contactList';
 
 /** Some reasons are worth a toast besides the error line. */
 type PostRefusal = Refusal & { toast?: true };
@@ -16,7 +16,8 @@ export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did
 
   const group = findGroup(groups, thread.did);
   if (!group) return { why: 'sendErr.groupDissolved' };
-  if (group.standing === 'asked') return { why: 'sendErr.notLetIn' };
+  const asked = askedToJoin(groups, thread);
+  if (asked) return { why: asked === 'asked' ? 'sendErr.notLetIn' : 'sendErr.linkOver' };
   if (group.muteAll && !sameDid(group.createdBy, me)) return { why: 'group.muteAllActiveToast', toast: true };
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];
   if (mutedUntil === 0) return { why: 'groupErr.mutedPermanent', toast: true };

@@ -6,7 +6,7 @@ import { channelCreatedAt, didShortCode, includesDid, isAgentDid, normalizeDid }
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
-import { hasAskedToJoin } from '../../messaging/contactList';
+import { askedToJoin } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { shownAt } from '../../messaging/messageOrder';
 import { selectNamed } from '../../messaging/selectNamed';
@@ -105,7 +105,7 @@ type Inputs = readonly [
   /** How many texts wait for their time. */
   scheduled: number,
   /** The user waits to be let in. */
-  hasAsked: boolean,
+  asked: ReturnType<typeof askedToJoin>,
   /** When the user asked them to be a friend, while that waits for an answer; else 0. */
   requestedAt: number,
   /** Everybody whom the app can name, where the row is a group's: its preview names the sender. */
@@ -122,7 +122,7 @@ function emptyPreview(scheduled: number, requestedAt: number): string {
 }
 
 function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
-  const [messages, unread, draft, scheduled, hasAsked, requestedAt, people, me, , today] = inputs;
+  const [messages, unread, draft, scheduled, asked, requestedAt, people, me, , today] = inputs;
   const reader: Reader = { isGroup: contact.isGroup, contacts: people ?? [contact], me };
   const message = previewMessage(messages, reader);
   const others = () => mentionCandidates(contact.memberDids ?? [], me?.did ?? '', reader.contacts);
@@ -131,8 +131,8 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
     contact,
     preview: draft
       ? cut(draft)
-      : hasAsked
-        ? translate('chats.askedToJoin')
+      : asked
+        ? translate(asked === 'asked' ? 'chats.askedToJoin' : 'chats.linkOver')
         : contact.owesTexts
           ? translate('thread.onTheirWay')
           : message
@@ -213,7 +213,7 @@ export function chatRows(
         unreadByDid[did] ?? 0,
         did === openDid ? '' : (drafts[did]?.trim() ?? ''),
         scheduled.get(did) ?? 0,
-        hasAskedToJoin(groups, contact),
+        askedToJoin(groups, contact),
         requested.get(did) ?? 0,
         contact.isGroup ? people : null,
         myIdentity,

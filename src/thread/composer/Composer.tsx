@@ -70,6 +70,7 @@ function WordsLeft({ did, actions }: Props) {
 
 const WHY_CLOSED: Record<Closure, TextKey> = {
   asked: 'sendErr.notLetIn',
+  linkOver: 'sendErr.linkOver',
   removed: 'sendErr.groupRemovedComposer',
   dissolved: 'sendErr.groupDissolvedComposer',
   readOnly: 'channel.readOnly',
