@@ -91,17 +91,21 @@ const isLong = Boolean(process.env.REFUSE_EACH);
 test(
   'what was refused is not said to be done, and leaves no button busy',
   async () => {
-    const page = await meetEverything(app, { permissions: ['geolocation', 'notifications', 'microphone'] });
-    await page.addInitScript(standAtTheGate);
+    let page = await meetEverything(app, { permissions: ['geolocation', 'notifications', 'microphone'] });
+    const context = page.context();
+    await context.addInitScript(standAtTheGate);
+    if (isLong) context.setDefaultTimeout(15_000);
     const faults: string[] = [];
     const people = { friend: 'ben_k', group: 'Weekend hikes' };
-    if (isLong) page.setDefaultTimeout(15_000);
-    const open = async () => {
-      // The page would ask whether what was begun may go.
-      await (await appIn(page)).evaluate(({ services }) => services.unfinished.giveUp());
+    /** A tab that is closed asks nobody whether what was begun there may go. */
+    async function open(): Promise<Page> {
+      await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
+      await page.close();
+      page = await context.newPage();
       await page.goto(app.origin);
       await page.getByRole('main').getByRole('listitem').first().waitFor();
-    };
+      return page;
+    }
 
     for (const [name, { prepare, act, done, without, refusal, isDone }] of Object.entries(everydayTasks)) {
       /** Answers what it asked for. */
@@ -119,7 +123,7 @@ test(
         await expect.poll(isBusy, { message: about }).toBe(0);
         const { asked, said } = await page.evaluate(() => window.gate);
         const isClaimed = done !== undefined && said.some((text) => text.includes(done));
-        if (word ? isClaimed : isClaimed && isDone && !(await open().then(() => isDone(page)))) faults.push(about);
+        if (word ? isClaimed : isClaimed && isDone && !(await open().then(isDone))) faults.push(about);
         return asked;
       }
       const asked = await actWithout(without, refusal);
