@@ -1,44 +1,19 @@
 /** What friends get of one another's Moments, over a real gateway. */
 import { expect, test, vi } from 'vitest';
-import { createMemoryKv } from '../device/testing/memoryKv';
 import { departure } from '../foundation/departure';
 import type { MediaDescriptor } from '../foundation/records';
 import { eventually, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
-import { createMessageClock } from '../messaging/messageClock';
-import { knownClock } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
-import { createMomentsActions, type MomentDraft } from './momentsActions';
-import { emptyMoments } from './momentsState';
-import { createMomentsStore } from './momentsStore';
-import { createSharedRecords } from './testing/sharedRecords';
+import { addMoments, draft, postOf } from './testing/withMoments';
 
 const people = peopleInGroups();
 
 /** Their devices know Moments from here on. */
 function withMoments<P extends readonly TestUser[]>(users: P): P {
-  for (const { store, services } of users) {
-    const deps = { store, services, kv: createMemoryKv(), now: Date.now, nextMessageId: createMessageClock(Date.now) };
-    store.set('moments', emptyMoments);
-    services.momentsStore = createMomentsStore({ ...deps, records: createSharedRecords().openTab() });
-    const prepare = async ({ name, type }: File) => ({ content: new Blob([name]), mime: type, name });
-    services.momentsActions = createMomentsActions({ ...deps, clock: knownClock(Date.now), prepare });
-    services.features = {
-      ...services.features,
-      controls: { moments: services.momentsActions.takeEvent },
-      outbound: { ...services.features.outbound, moments: services.momentsActions },
-    };
-    services.mediaFiles = { ...services.mediaFiles, drop: async () => 0 };
-    services.mediaCache = { ...services.mediaCache, put: async () => {}, remove: async () => {} };
-    services.momentsActions.start();
-  }
+  for (const user of users) addMoments(user);
   return users;
 }
 
-const draft = (text: string, more: Partial<MomentDraft> = {}): MomentDraft => ({
-  ...{ text, images: [], visibility: 'all', selectedDids: [], reminderDids: [] },
-  ...more,
-});
-const postOf = ({ store }: TestUser, text: string) => store.get().moments.posts.find((post) => post.text === text)!;
 const notices = ({ store }: TestUser) =>
   store.get().moments.notices.map(({ kind, actorName }) => `${kind} ${actorName}`);
 /** Envelopes that the gateway took from them since, with whom they woke. */

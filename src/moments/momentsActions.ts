@@ -20,7 +20,7 @@ import { selectFriends } from '../messaging/contacts/selectFriends';
 import type { PreparedFile } from '../messaging/media/prepareFile';
 import type { QueueDeps } from '../messaging/sending/persistentQueue';
 import { isConnected } from '../messaging/session';
-import { deletedName } from '../messaging/stored/deletedMoments';
+import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
 import {
   encodeMomentsControl,
   MAX_SYNCED_POSTS,
@@ -29,13 +29,13 @@ import {
 } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
 import { audienceOf, interactionRecipients, isMentioned, whoMayHave, whomItAlerts } from './audience';
-import { type CommentRef, findPost, likeOf } from './feedChanges';
+import { type CommentRef, findPost } from './feedChanges';
 import { jsonOf } from './feedLimits';
 import { createMomentPhotos, isShareable } from './momentPhotos';
 import { createMomentsOutbox, type MomentsWord } from './momentsOutbox';
 import type { MomentsProfile } from './momentsState';
 import { createPassOn } from './passOn';
-import { deletedBy } from './remoteChange';
+import { deletedBy, isDeletion } from './remoteChange';
 import { createSentPosts } from './sentPosts';
 
 /** One friend's feed is opened no more often than that. */
@@ -76,19 +76,6 @@ export function createMomentsActions(deps: Deps) {
 
   const me = () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname ?? '' });
   const isMine = ({ authorDid }: MomentPost) => sameDid(authorDid, me().did);
-  const isLiked = ({ likes }: MomentPost) => likes.some(({ did }) => sameDid(did, me().did));
-  const likedPosts = () => store.get().moments.posts.filter(isLiked);
-  let likedWhenAsked: readonly MomentPost[] = [];
-
-  /** Answers may cross what the user takes back, in whichever tab. */
-  function withoutTakenBack(posts: readonly MomentPost[]): MomentPost[] {
-    const liked = likedPosts();
-    const isGone = (post: MomentPost) => findPost(likedWhenAsked, post) && !findPost(liked, post);
-    return posts.map((post) =>
-      isGone(post) ? { ...post, likes: post.likes.filter(({ did }) => !sameDid(did, me().did)) } : post,
-    );
-  }
-
   function dropPhotos(photos: readonly MediaDescriptor[]): void {
     services.mediaFiles.drop(photos).catch((error) => console.warn('[Moments] photos not removed', error));
   }
@@ -246,19 +233,16 @@ export function createMomentsActions(deps: Deps) {
       if (!mayTell()) return;
       const { did, name } = me();
       const toggle = () => services.momentsStore.toggleLike(post, did, name);
-      const { liked, isFirst } = toggle();
-      const event = { action: 'like', postId: post.id, liked, name, at: now() } as const;
+      const toggled = toggle();
+      if (!toggled) return;
+      const { liked, like, isFirst } = toggled;
+      const word = likeRef(did, like.createdAt);
+      const event = { action: 'like', postId: post.id, liked, name, at: liked ? like.createdAt : now() } as const;
+      const to = interactionRecipients(post, did, friends());
+      const alerts = isFirst ? whomItAlerts(post, did) : [];
       const isTold = liked
-        ? tell(
-            post,
-            likeOf(did),
-            { ...event, postAuthorDid: post.authorDid },
-            {
-              to: interactionRecipients(post, did, friends()),
-              alerts: isFirst ? whomItAlerts(post, did) : [],
-            },
-          )
-        : takeBack(post, likeOf(did), event);
+        ? tell(post, word, { ...event, postAuthorDid: post.authorDid }, { to, alerts })
+        : takeBack(post, word, event);
       void isTold.then((isKept) => isKept || toggle());
     },
 
@@ -323,18 +307,13 @@ export function createMomentsActions(deps: Deps) {
         const { outcome } = await services.sendControl(did, text);
         if (outcome === 'sent') writeLocalJson(ASKED_KEY, { ...readAsked(), [did]: now() });
       };
-      // Or the answers would bring back what the user has deleted meanwhile.
-      void outbox.sendWaiting().then(() => {
-        likedWhenAsked = likedPosts();
-        return fewAtOnce(AT_ONCE, dids, ask);
-      });
+      void fewAtOnce(AT_ONCE, dids, ask);
       return dids.length > 0;
     },
 
     /** Resolves once it is stored: the gateway forgets it then. */
-    async takeEvent(told: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<void> {
-      if (told.action === 'sync_req') return void answer(senderDid, told.since);
-      const event = told.action === 'sync_resp' ? { ...told, posts: withoutTakenBack(told.posts) } : told;
+    async takeEvent(event: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<void> {
+      if (event.action === 'sync_req') return void answer(senderDid, event.since);
       const { contacts, moments } = store.get();
       const contact = findContact(contacts, senderDid);
       // Never the user's own name for them: comments travel on from here.
@@ -344,7 +323,7 @@ export function createMomentsActions(deps: Deps) {
         me: me().did,
         at: relayedAt,
       };
-      if (event.action === 'delete' || event.action === 'del_comment') {
+      if (isDeletion(event)) {
         // Of people who are no friends nothing is noted but what has been here.
         const isHere = event.action !== 'delete' || findPost(moments.posts, { id: event.postId, authorDid: senderDid });
         if (!isHere && !includesDid(friends(), senderDid)) return;

@@ -108,9 +108,6 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       return flush();
     },
 
-    /** Resolves when there is nothing more to send for now. */
-    sendWaiting: flush,
-
     /** Stored when this resolves, in one step with what changes `beside` it: it leaves now or with a later connection. */
     async tell(event: MomentsWord, beside: KvChanges = []): Promise<void> {
       const [conversationId] = event.to;

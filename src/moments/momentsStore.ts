@@ -9,8 +9,15 @@ import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readFields, readList } from '../foundation/readers';
 import type { Did, MediaDescriptor } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
-import { createDeletedMoments, deletedName } from '../messaging/stored/deletedMoments';
-import { type MomentComment, type MomentPost, parseStoredMoment } from '../protocol/moments';
+import {
+  createDeletedMoments,
+  deletedName,
+  describeDeleted,
+  likeRef,
+  likesEndedAt,
+} from '../messaging/stored/deletedMoments';
+import type { MomentsEvent } from '../protocol/controls/momentsEvent';
+import { type MomentComment, type MomentLike, type MomentPost, parseStoredMoment } from '../protocol/moments';
 import { maySee } from './audience';
 import {
   addComment,
@@ -21,18 +28,16 @@ import {
   type FeedChange,
   findPost,
   like,
-  likeOf,
   type PostRef,
   readNotices,
   removeNotices,
   removePost,
   replacePhoto,
-  unlike,
 } from './feedChanges';
 import { newestNotices, newestPosts } from './feedLimits';
 import { emptyMoments, type MomentsProfile } from './momentsState';
 import { newMomentId } from './newMomentId';
-import { type Deletion, deletedBy, type Receipt, remoteChange } from './remoteChange';
+import { deletedBy, isDeletion, type Receipt, remoteChange } from './remoteChange';
 import { standing } from './standing';
 import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readProfile } from './storedFeed';
 
@@ -62,8 +67,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   /** What the user is deleting right now. */
   let leaving: readonly string[] = [];
   function stand(feed: Feed): Feed {
-    const names = deleted.load();
-    return standing(feed, leaving.length ? new Set([...names, ...leaving]) : names, me());
+    const known = deleted.load();
+    return standing(feed, leaving.length ? describeDeleted([...known.names, ...leaving]) : known, me());
   }
   function show(feed: Feed): void {
     const { posts, notices } = stand({
@@ -217,20 +222,23 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
     deletePost: (ref: PostRef): void => void (forget([deletedName(me(), ref)]) && save()),
     deletedAmong<P extends PostRef>(posts: readonly P[]): P[] {
-      const names = deleted.load();
+      const { names } = deleted.load();
       return posts.filter((post) => names.has(deletedName(me(), post)));
     },
 
-    /** `isFirst`: the user likes it, and has not taken that back before. */
-    toggleLike(ref: PostRef, did: Did, name: string): { liked: boolean; isFirst?: boolean } {
-      const known = findPost(getState().posts, ref);
-      if (!known) return { liked: false };
-      const liked = !known.likes.some((one) => sameDid(one.did, did));
-      const takenBack = deletedName(me(), ref, likeOf(did));
-      const isFirst = liked && !deleted.load().has(takenBack);
-      if (!liked) deleted.add([takenBack]);
-      apply(liked ? like(ref, { did, name, createdAt: now() }) : unlike(ref, did));
-      return { liked, isFirst };
+    /** Null where the post is gone. `isFirst`: the user likes it, and has not taken that back before. */
+    toggleLike(ref: PostRef, did: Did, name: string): { liked: boolean; like: MomentLike; isFirst?: boolean } | null {
+      const post = findPost(getState().posts, ref);
+      if (!post) return null;
+      const known = post.likes.find((one) => sameDid(one.did, did));
+      if (known) {
+        if (forget([deletedName(me(), ref, likeRef(did, known.createdAt))])) save();
+        return { liked: false, like: known };
+      }
+      const endedAt = likesEndedAt(deleted.load(), me(), ref, did);
+      const one = { did, name, createdAt: Math.max(now(), (endedAt ?? 0) + 1) };
+      apply(like(ref, one));
+      return { liked: true, like: one, isFirst: endedAt === undefined };
     },
 
     /** Null for a blank text, and where the post is gone. */
@@ -256,9 +264,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     clearNotices: (): void => void apply(removeNotices(getState().notices)),
 
     /** Resolves once it is stored. */
-    applyRemoteEvent(event: Deletion | Parameters<typeof remoteChange>[0], receipt: Receipt): Promise<void> {
-      const isDeletion = event.action === 'delete' || event.action === 'del_comment';
-      const hasChanged = isDeletion
+    applyRemoteEvent(event: MomentsEvent, receipt: Receipt): Promise<void> {
+      const hasChanged = isDeletion(event)
         ? forget(deletedBy(event, receipt, getState().posts))
         : begin(remoteChange(event, receipt));
       if (hasChanged) timer ??= setTimeout(save, TOGETHER_MS);

@@ -5,11 +5,11 @@
 import type { App } from '../foundation/app';
 import { sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
-import { deletedName } from '../messaging/stored/deletedMoments';
+import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
 import { encodeMomentsControl, type MomentsEvent, type NewMomentsEvent } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentPost } from '../protocol/moments';
 import { audienceOf, maySee } from './audience';
-import { findPost, isComment, isPost, likeOf } from './feedChanges';
+import { findPost, isComment, isPost } from './feedChanges';
 import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
@@ -45,7 +45,9 @@ export function createPassOn({ store, outbox, friends, now }: Deps) {
       const comments = post.comments.filter((one) => !old.comments.some(isComment(one))).slice(-MAX_INTERACTIONS);
       if (!likes.length && !comments.length) continue;
       const said: NewMomentsEvent = { action: 'sync_resp', posts: [{ ...post, likes, comments }], at: now() };
-      const words = [...likes.map(({ did }) => likeOf(did)), ...comments].map((word) => deletedName(me(), post, word));
+      const words = [...likes.map(({ did, createdAt }) => likeRef(did, createdAt)), ...comments].map((word) =>
+        deletedName(me(), post, word),
+      );
       await outbox.tell({
         text: encodeMomentsControl(said),
         to: audienceOf(post, friends()),
@@ -58,9 +60,10 @@ export function createPassOn({ store, outbox, friends, now }: Deps) {
 
   /** How the others hear that this is gone, if it stands there. */
   function goneBy(event: MomentsEvent, by: Did, post: MomentPost) {
-    if (event.action === 'like' && !event.liked && hasLike(post, by)) {
-      const told = { action: 'del_like', postId: post.id, likeAuthorDid: by, at: event.at } as const;
-      return { told, word: likeOf(by) };
+    const like = post.likes.find(({ did }) => sameDid(did, by));
+    if (like && event.action === 'like' && !event.liked) {
+      const named = { postId: post.id, likeAuthorDid: by, likedAt: like.createdAt };
+      return { told: { action: 'del_like', ...named, at: event.at } as const, word: likeRef(by, like.createdAt) };
     }
     if (event.action !== 'del_comment') return null;
     const word = { id: event.commentId, authorDid: by };
