@@ -60,6 +60,15 @@ const oldBrowserNotice: Plugin = {
   }),
 };
 
+/** Browsers draw nothing before they have the style sheets that a page names. The splash needs none: the app applies it. */
+const stylesAfterSplash: Plugin = {
+  name: 'styles-after-splash',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (html) => html.replace('<link rel="stylesheet"', '<link rel="preload" as="style"'),
+  },
+};
+
 type Graph = { getModuleInfo(id: string): { dynamicImporters: readonly string[] } | null };
 
 /**
@@ -90,7 +99,7 @@ const files = [
 
 /** The page, its workers and the static files. */
 export default defineConfig({
-  plugins: [react(), policyInPage, oldBrowserNotice, buildRecord(), serviceWorker()],
+  plugins: [react(), policyInPage, oldBrowserNotice, stylesAfterSplash, buildRecord(), serviceWorker()],
   worker: { format: 'es' },
   // In development: a package that only the worker imports would be found late, and the page loaded again in the middle.
   optimizeDeps: { entries: ['index.html', 'src/crypto/crypto.worker.ts'] },

@@ -1,17 +1,21 @@
 /** From the first visit to the list of chats: what has to be fetched, how long it takes, and what a message costs there. */
 import { type Browser, chromium, type Locator, type Page } from 'playwright';
-import { signUp } from '../e2e/steps';
+import { passWelcome, signUp } from '../e2e/steps';
 import { buildAll } from '../scripts/build.mjs';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { type Gateway, startGateway } from '../server/gateway';
 import { busyMs } from './busyMs';
 import { fillDevice } from './fillDevice';
+import { median } from './median';
 import type { ChatsBenchPage } from './page/chats';
 import { servePage } from './servePage';
+import { startSlowLine } from './slowLine';
 
 const FRIENDS = 100;
 const STARTS = 5;
 const RECEIVED = 100;
+/** A cheap phone is so many times slower. */
+const SLOWER = 6;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const chatsBench: ChatsBenchPage;
@@ -38,6 +42,37 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
   });
   report('script before the gate shows', bytes / 1_000, 'kB, compressed', '< 200');
   await page.close();
+}
+
+async function slowDown(page: Page, rate = SLOWER) {
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Emulation.setCPUThrottlingRate', { rate });
+}
+
+/** Somebody opens the app for the first time, on a cheap phone and a slow line, and chooses a name as soon as they can. */
+async function measureFirstVisits(browser: Browser, gateway: Gateway, report: Report) {
+  await untilPacked(`http://[::1]:${gateway.port}`);
+  const splashes: number[] = [];
+  const checks: number[] = [];
+  for (let i = 0; i < STARTS; i++) {
+    const line = await startSlowLine(gateway.port);
+    const context = await browser.newContext({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
+    const page = await context.newPage();
+    await slowDown(page);
+    await page.goto(line.origin, { waitUntil: 'commit' });
+    await passWelcome(page);
+    splashes.push(
+      await page.evaluate(() => performance.getEntriesByName('first-contentful-paint')[0]?.startTime ?? Number.NaN),
+    );
+    await page.getByLabel('QuorID Username').fill(`new_${i}`);
+    const typedAt = performance.now();
+    await page.getByText('This QuorID is available').waitFor();
+    checks.push(performance.now() - typedAt);
+    await context.close();
+    line.stop();
+  }
+  report('cheap phone, slow line: until the splash shows', median(splashes), 'ms');
+  report('cheap phone, slow line: until a handle is checked', median(checks), 'ms');
 }
 
 /** Someone with 100 friends taps the icon, and then what the screen offers. */
@@ -70,6 +105,9 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
   const ms = await start();
   report(`from the tap to a list of ${FRIENDS} chats`, ms, 'ms', '< 1000');
   report('the same in the first start after an update', afterUpdate, 'ms', '< 1000');
+  await slowDown(page);
+  report('the same on a cheap phone', await start(), 'ms');
+  await slowDown(page, 1);
   gateway.switches.isAway = true;
   gateway.cut();
   report('the same without a gateway', (await start()) / ms, 'times as long', '< 1.2');
@@ -142,6 +180,7 @@ export default async function bench(report: Report): Promise<void> {
   try {
     const origin = `http://localhost:${gateway.port}`;
     await measureFirstLoad(browser, origin, report);
+    await measureFirstVisits(browser, gateway, report);
     await measureColdStart(browser, gateway, report);
 
     const page = await browser.newPage({ viewport: { width: 400, height: 800 } });

@@ -3,7 +3,18 @@ import type { Page } from 'playwright';
 import { test } from 'vitest';
 import { fetchCloudCopy } from '../src/vault/cloudCopy';
 import { hashAppLockPin } from '../src/vault/storedPins';
-import { leaveThread, openThread, PASSWORD, passWelcome, rowsOf, signOut, signUp, unlock, write } from './steps';
+import {
+  leaveThread,
+  openThread,
+  PASSWORD,
+  passWelcome,
+  reload,
+  rowsOf,
+  signOut,
+  signUp,
+  unlock,
+  write,
+} from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
@@ -112,17 +123,24 @@ test.concurrent('without a network one signs up all the same, and a handle that 
 }) => {
   const { page, context } = await app.newDevice('fay_s');
   await passWelcome(page);
-  // The last file that the gate fetches ahead.
-  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/ui-')));
-  // And all others, which a page without a network would miss.
+  // All that a page without a network would miss.
   await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   await context.setOffline(true);
   await signUp(page, 'fay_s');
   await app.newUser('fay_s');
   await context.setOffline(false);
   const question = page.getByRole('alertdialog', { name: '@fay_s belongs to somebody else' });
+  // Whoever puts it off has no handle until then: that one leads to somebody else.
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('button', { name: 'Me', exact: true }).click();
+  await page.getByRole('button', { name: 'Sign out' }).waitFor();
+  expect(await page.getByText('@fay_s').count()).toBe(0);
+  await reload(page);
   await question.getByRole('textbox').fill('fay_t');
   await question.getByRole('button', { name: 'Save' }).click();
+  // The handle stands in the vault, which a new page has locked.
+  await page.getByRole('alertdialog').locator('input').fill(PASSWORD);
+  await page.keyboard.press('Enter');
   await page.getByText('@fay_t').waitFor();
   const copy = () => fetchCloudCopy({ httpBase: app.origin }, 'fay_t', PASSWORD);
   await expect.poll(copy, { interval: 300 }).toMatchObject({ quorId: 'fay_t' });

@@ -18,6 +18,7 @@ import {
   passWelcome,
   restoreByHandle,
   restoreByWords,
+  revealWords,
   rowsOf,
   signOut,
   signUp,
@@ -96,7 +97,7 @@ test('words alone bring all friends to an empty device, and so does every other 
       async (page) => {
         await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
         await page.getByLabel('Enter 12-word mnemonic').fill(link);
-        await page.getByLabel('Password / security code').fill(PASSWORD);
+        await page.getByLabel('Pairing password').fill(PASSWORD);
         await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
       },
     ],
@@ -125,13 +126,7 @@ test('words alone bring all friends to an empty device, and so does every other 
 
   // At home the former password still opens the vault, which then asks for the new one.
   await openSettings(ada.page, 'Transfer & restore');
-  await ada.page
-    .getByRole('checkbox', { name: /I understand the risk/ })
-    .first()
-    .check();
-  await ada.page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
-  await ada.page.getByLabel('Enter your vault password').fill(PASSWORD);
-  await ada.page.getByRole('button', { name: 'OK' }).click();
+  await revealWords(ada.page);
   const changed = ada.page.getByRole('alertdialog', { name: `The password of @${ada.name} has changed` });
   await changed.getByRole('textbox').fill('another one');
   await changed.getByRole('button', { name: 'OK' }).click();
@@ -223,7 +218,7 @@ test('without a network one signs out and in, and hears what has not been sent',
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).click();
   const question = page.getByRole('alertdialog');
-  await question.getByText('Messages not sent yet: 1.').waitFor();
+  await question.getByText('never will if you go on: 1 message.').waitFor();
   await question.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   await unlock(page);

@@ -1,10 +1,10 @@
 /** All that the app can show, for tests that look at everything. Whoever adds a sheet or a section finds it missing here. */
 import type { BrowserContextOptions, Page } from 'playwright';
+import { gateTexts, vaultTexts } from '../src/accounts/texts';
 import type { GateMode } from '../src/accounts/useVaultGate';
 import type { AppState } from '../src/foundation/app';
 import type { ChatMessage, Did, GroupId } from '../src/foundation/records';
 import type { SheetName, Sheets } from '../src/foundation/sheets';
-import type { TextKey } from '../src/foundation/texts/catalogs';
 import { type Locale, translate } from '../src/foundation/translate';
 import { messageContent } from '../src/protocol/messageContent';
 import type { SettingsSectionId, Tab } from '../src/shell/state/viewState';
@@ -248,7 +248,10 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
 export async function everyWayIn(page: Page, locale: Locale): Promise<Screen[]> {
   const app = await appIn(page);
   const kept = await page.evaluate(() => Object.entries(localStorage));
-  const button = (text: TextKey) => page.getByRole('button', { name: translate(text, {}, locale) });
+  /** The gate brings its texts along. */
+  const inGate = (text: keyof typeof gateTexts | keyof typeof vaultTexts) =>
+    ({ ...gateTexts, ...vaultTexts })[text][locale === 'zh' ? 0 : 1];
+  const button = (name: string) => page.getByRole('button', { name });
 
   /** Where nobody has an account yet somebody new is welcomed, and after a moment led on. */
   async function start(isNew: boolean) {
@@ -265,22 +268,22 @@ export async function everyWayIn(page: Page, locale: Locale): Promise<Screen[]> 
       await new Promise(requestAnimationFrame);
       store.set('leaving', null);
     });
-    await button(isNew ? 'splash.createIdentity' : 'vault.unlockLoginBtn').waitFor();
+    await button(isNew ? translate('splash.createIdentity', {}, locale) : inGate('unlockLoginBtn')).waitFor();
   }
   async function chooseName() {
-    await button('vault.createNewAccount').click();
-    await page.getByLabel(translate('vault.quorIdLabel', {}, locale)).fill('new_here');
-    await page.getByText(translate('vault.quorIdAvailable', {}, locale)).waitFor();
+    await button(inGate('createNewAccount')).click();
+    await page.getByLabel(inGate('quorIdLabel')).fill('new_here');
+    await page.getByText(inGate('quorIdAvailable')).waitFor();
   }
   const forms: Record<GateMode, () => Promise<void>> = {
     async unlock() {},
     create_account: chooseName,
     async create_pwd() {
       await chooseName();
-      await button('gate.nextPassword').click();
+      await button(inGate('nextPassword')).click();
       await page.getByLabel(translate('vault.passwordLabel', {}, locale)).fill('short');
     },
-    restore: () => button('vault.switchAccountOrRestore').click(),
+    restore: () => button(translate('vault.switchAccountOrRestore', {}, locale)).click(),
   };
   return [
     { name: 'welcome', open: () => start(true) },
@@ -290,7 +293,7 @@ export async function everyWayIn(page: Page, locale: Locale): Promise<Screen[]> 
       async open() {
         await start(false);
         await forms.restore();
-        await button('gate.openLegacy').click();
+        await button(inGate('openLegacy')).click();
       },
     },
   ];

@@ -1,6 +1,7 @@
 /** Messages that leave later, or not at all, and what is left of those that have disappeared. */
 import { expect, test } from 'vitest';
-import { appIn } from './appInPage';
+import { type AppInPage, appIn } from './appInPage';
+import { placesOf } from './placesOf';
 import { attach, leaveThread, message, openThread, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
@@ -44,8 +45,11 @@ test('a text that fell due without a gateway arrives once, and the lock covers t
 
   goOffline();
   await page.evaluate(() => {
-    const now = Date.now.bind(Date);
-    Date.now = () => now() + 1_801_000;
+    // Were it the clock alone, that would have been set wrong.
+    for (const clock of [Date, performance]) {
+      const now = clock.now.bind(clock);
+      clock.now = () => now() + 1_801_000;
+    }
     dispatchEvent(new Event('focus'));
   });
   await message(page, 'Happy birthday!').waitFor();
@@ -162,4 +166,109 @@ test('nothing is left of a photo that disappeared while the app was closed, was 
   );
   await ben.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(() => keptFiles(ben)).toEqual([]);
+});
+
+test('what was unsent, deleted for all or has disappeared is kept nowhere: by neither device, nor in the answers of former versions', async () => {
+  const word = 'zanzibar';
+  const pages = async () => [await appIn(ada.page), await appIn(ben.page)] as const;
+  const setTimer = async (seconds: number) =>
+    (await appIn(ada.page)).evaluate(
+      ({ store, services }, seconds) => services.peerSignals.sendExpireSetting(store.get().activeContactDid, seconds),
+      seconds,
+    );
+  const startAgain = async (one: Person, friend: Person) => {
+    await one.page.close();
+    one.page = await one.context.newPage();
+    await one.page.goto(app.origin);
+    await openThread(one.page, friend.name);
+  };
+  /** As today's apps answer: with the words that they quote. */
+  const answer = async (text: string) => {
+    const [a, b] = await pages();
+    const find = ({ store }: AppInPage, text: string) => {
+      const { conversations, activeContactDid: did } = store.get();
+      return conversations[did]?.find((one) => one.text.includes(text));
+    };
+    await expect.poll(() => b.evaluate(find, text)).toBeDefined();
+    await b.evaluate(
+      async ({ store, services }, { text, named }) => {
+        const { conversations, activeContactDid: did } = store.get();
+        const { id, senderDid } = conversations[did]!.find((one) => one.text.includes(text))!;
+        const reply = { id, senderDid, senderName: 'Ada', text };
+        await services.messageSender.send(did, { body: named, reply });
+      },
+      { text, named: `re ${text.length}` },
+    );
+    await expect.poll(() => a.evaluate(find, `re ${text.length}`)).toBeDefined();
+  };
+  const areEverywhere = async () => {
+    for (const { page } of [ada, ben]) await expect.poll(() => placesOf(page, word)).not.toEqual([]);
+  };
+  const areNowhere = async () => {
+    for (const { page } of [ada, ben]) await expect.poll(() => placesOf(page, word)).toEqual([]);
+  };
+
+  // In which the last test ended.
+  await openThread(ben.page, ada.name);
+  await setTimer(300);
+  await write(ada.page, `${word} for a while`);
+  await answer(`${word} for a while`);
+  await areEverywhere();
+  app.gateway.advance(600_000);
+  await Promise.all([startAgain(ada, ben), startAgain(ben, ada)]);
+  await setTimer(0);
+  await areNowhere();
+
+  await write(ada.page, `${word} text`);
+  await answer(`${word} text`);
+  const file = { name: `${word}.txt`, mimeType: 'text/plain', buffer: Buffer.from(word) };
+  await attach(ada.page, 'Encrypted File', file);
+  await answer(`${word}.txt`);
+  const [a, b] = await pages();
+  await a.evaluate(async ({ store, services }, word) => {
+    const { conversations, activeContactDid: did } = store.get();
+    const message = conversations[did]!.find(({ text }) => text.includes(`${word} text`))!;
+    await services.messageActions.sendEdit(did, message.id, `${word} edited`);
+    await services.momentsActions.publish({
+      ...{ text: word, images: [], visibility: 'all', selectedDids: [], reminderDids: [] },
+    });
+  }, word);
+  await expect.poll(() => b.evaluate(({ store }) => store.get().moments.posts.length)).toBe(1);
+  await b.evaluate(
+    ({ store, services }, word) => services.momentsActions.comment(store.get().moments.posts[0]!, word),
+    word,
+  );
+  await expect.poll(() => a.evaluate(({ store }) => store.get().moments.posts[0]?.comments.length)).toBe(1);
+  // Of all that, it sees a group's notice alone.
+  expect(app.seenByGateway()).not.toContain(word);
+  const group = await a.evaluate(async ({ store, services }, word) => {
+    const { groupLogs, groupActions } = services;
+    const { did } = store.get().contacts.find(({ isGroup }) => !isGroup)!;
+    const { id } = await groupLogs.create('Club', [did]);
+    await groupActions.handleUpdateGroupNotice(id, word);
+    return id;
+  }, word);
+  const noticeOf = ({ store }: AppInPage, group: string) =>
+    store.get().groups.find(({ id }) => id === group)?.notice?.text;
+  await expect.poll(() => b.evaluate(noticeOf, group)).toBe(word);
+  await areEverywhere();
+
+  await a.evaluate(({ services }, group) => services.groupActions.handleUpdateGroupNotice(group, ''), group);
+  await a.evaluate(async ({ store, services }, word) => {
+    const { conversations, activeContactDid: did, moments } = store.get();
+    for (const message of conversations[did]!)
+      if (message.isSelf && message.text.includes(word)) await services.messageActions.sendRecall(did, message);
+    services.momentsActions.deletePost(moments.posts[0]!);
+  }, word);
+  await areNowhere();
+
+  // Whoever deletes for themselves does so for nobody else.
+  await write(ada.page, `${word} for ada`);
+  await message(ben.page, `${word} for ada`).waitFor();
+  await b.evaluate(({ store, services }) => {
+    const { conversations, activeContactDid: did } = store.get();
+    services.messageActions.batchDeleteMessages(did, [conversations[did]!.at(-1)!.id]);
+  });
+  await expect.poll(() => placesOf(ben.page, word)).toEqual([]);
+  expect(await placesOf(ada.page, word)).not.toEqual([]);
 });

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
+import { placesOf } from './placesOf';
 import { attach, leaveThread, message, openSettings, openThread, reload, signOut, unlock, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
@@ -131,49 +132,6 @@ test('a sign-out that is thought better of deletes nothing; a meant one reaches 
   await expect.poll(() => chats(page).count()).toBe(3);
 });
 
-/** Whatever the browser keeps for the app, as text. */
-const everythingKept = (page: Page) =>
-  page.evaluate(async () => {
-    const kept: string[] = [JSON.stringify({ ...localStorage }), JSON.stringify({ ...sessionStorage })];
-    const read = async (value: unknown): Promise<void> => {
-      if (value instanceof Blob) kept.push(await value.text());
-      else if (value instanceof ArrayBuffer || ArrayBuffer.isView(value))
-        kept.push(new TextDecoder('latin1').decode(value as ArrayBuffer));
-      else if (value && typeof value === 'object') for (const part of Object.entries(value).flat()) await read(part);
-      else kept.push(String(value));
-    };
-    const done = <T>(request: IDBRequest<T>) =>
-      new Promise<T>((resolve, reject) => {
-        request.onsuccess = () => resolve(request.result);
-        request.onerror = () => reject(request.error);
-      });
-    for (const { name } of await indexedDB.databases()) {
-      const database = await done(indexedDB.open(name!));
-      for (const store of database.objectStoreNames) {
-        const records = database.transaction(store).objectStore(store);
-        const [keys, values] = await Promise.all([done(records.getAllKeys()), done(records.getAll())]);
-        await read(keys);
-        await read(values);
-      }
-      database.close();
-    }
-    for (const name of await caches.keys()) {
-      const cache = await caches.open(name);
-      for (const request of await cache.keys())
-        kept.push(request.url, (await (await cache.match(request))?.text()) ?? '');
-    }
-    const look = async (folder: FileSystemDirectoryHandle): Promise<void> => {
-      for await (const [name, entry] of (
-        folder as unknown as { entries(): AsyncIterable<[string, FileSystemHandle]> }
-      ).entries()) {
-        kept.push(`kept file: ${name}`);
-        if (entry.kind === 'directory') await look(entry as FileSystemDirectoryHandle);
-      }
-    };
-    await look(await navigator.storage.getDirectory());
-    return kept.join('\n');
-  });
-
 test('whoever erases everything leaves nothing, in any tab, and needs to mean it', async () => {
   const [ada, ben] = await app.twoUsers();
   const { page } = ada;
@@ -189,8 +147,8 @@ test('whoever erases everything leaves nothing, in any tab, and needs to mean it
   await leaveThread(page);
   // As after a meeting that this tab heard of.
   await other.evaluate((did) => sessionStorage.setItem('halvex_meeting_banners_v1', JSON.stringify([did])), did);
-  await expect.poll(() => everythingKept(page)).toContain('copper lantern 51');
-  expect(await everythingKept(page)).toContain('kept file: media-cache');
+  await expect.poll(() => placesOf(page, 'copper lantern 51')).not.toEqual([]);
+  expect(await placesOf(page, 'files/media-cache')).not.toEqual([]);
 
   await openSettings(page, 'Diagnostics');
   const erase = page.getByRole('button', { name: 'Erase everything' });
@@ -203,11 +161,9 @@ test('whoever erases everything leaves nothing, in any tab, and needs to mean it
   await Promise.all([welcome(page), welcome(other)]);
   await Promise.all([page.reload(), other.reload()]);
   await Promise.all([welcome(page), welcome(other)]);
-  const left = `${await everythingKept(page)} ${await everythingKept(other)}`;
-  for (const trace of ['copper lantern 51', did, did.slice('did:quor:'.length), ada.name, 'kept file: ']) {
-    const at = left.indexOf(trace);
-    expect(at < 0 ? null : left.slice(Math.max(0, at - 80), at + 80), trace).toBe(null);
-  }
+  for (const tab of [page, other])
+    for (const trace of ['copper lantern 51', did.slice('did:quor:'.length), ada.name, 'files/'])
+      expect(await placesOf(tab, trace), trace).toEqual([]);
 });
 
 test('clearing the media cache leaves an app that opens without a network, and pictures that come back with it', async () => {

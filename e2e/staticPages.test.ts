@@ -56,6 +56,28 @@ describe('the splash', () => {
     expect(text).toMatch(/^这个浏览器太旧了。.* Safari 16\.2 .*\n+This browser is too old\. .* Firefox 115, .*$/);
   });
 
+  test('waits for no style sheet, and stays until the app has its own', async () => {
+    const { page, go } = await open('/');
+    let release = () => {};
+    const held = new Promise<void>((done) => {
+      release = done;
+    });
+    await page.route('**/assets/index-*.css', async (route) => {
+      await held;
+      await route.continue();
+    });
+    const script = page.waitForResponse(/\/assets\/index-.*\.js$/);
+    await go();
+    await (await script).finished();
+    const painted = () => performance.getEntriesByName('first-contentful-paint').length;
+    await expect.poll(() => page.evaluate(painted)).toBe(1);
+    expect(await page.locator('#hv-boot-splash').isVisible()).toBe(true);
+    release();
+    await page.locator('#hv-boot-splash').waitFor({ state: 'detached' });
+    const ground = await page.getByRole('main').evaluate((main) => getComputedStyle(main).position);
+    expect(ground).toBe('fixed');
+  });
+
   test('gives way to the app, which the content policy lets run', async () => {
     const { page, refused, go } = await open('/');
     await go();

@@ -89,6 +89,17 @@ export async function openSettings(page: Page, section: string): Promise<void> {
   await page.locator('[data-settings-section]').waitFor();
 }
 
+/** From the open account section of the Me tab. They stand in a sheet of their own, which stays open. */
+export async function revealWords(page: Page, password = PASSWORD): Promise<string> {
+  await page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
+  const sheet = page.getByRole('dialog', { name: 'Your 12 recovery words' });
+  await sheet.getByRole('checkbox', { name: /I understand the risk/ }).check();
+  await sheet.getByRole('button', { name: 'Show my 12 recovery words' }).click();
+  await sheet.getByLabel('Enter your local password').fill(password);
+  await page.keyboard.press('Enter');
+  return sheet.getByRole('code').innerText();
+}
+
 /** Everything of the account leaves this device but the locked vault. */
 export async function signOut(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Me', exact: true }).click();
@@ -111,7 +122,7 @@ export async function openRestore(page: Page): Promise<void> {
 
 export async function restoreByHandle(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await page.getByLabel('QuorID account').fill(quorId);
-  await page.getByLabel('Password / security code').fill(password);
+  await page.getByLabel('Local Password').fill(password);
   await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
 }
 

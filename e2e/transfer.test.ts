@@ -7,11 +7,13 @@ import { deriveDid } from '../src/vault/seedDerivation';
 import { appIn } from './appInPage';
 import {
   doubleClick,
+  openRestore,
   openSettings,
   PASSWORD,
   passOnboarding,
   passWelcome,
   reload,
+  revealWords,
   signOut,
   signUp,
   unlock,
@@ -57,7 +59,7 @@ async function exportFile(page: Page, { history = false } = {}): Promise<void> {
   await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
   await page.getByRole('checkbox', { name: /if I lose this password/ }).check();
   await page.getByRole('button', { name: 'Export friends snapshot' }).click();
-  await page.getByLabel('Enter your vault password').fill(PASSWORD);
+  await page.getByLabel('Enter your local password').fill(PASSWORD);
   await page.keyboard.press('Enter');
 }
 
@@ -144,6 +146,24 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   const before = await stateOf(ada.page);
   await ada.context.close();
 
+  // Nobody has used this phone yet: its door takes the file, with all that it holds.
+  const empty = await app.newDevice('empty');
+  await openRestore(empty.page);
+  const chooser = empty.page.waitForEvent('filechooser');
+  await empty.page.getByRole('button', { name: /^Open a transfer file/ }).click();
+  await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer: file });
+  await empty.page.getByLabel('Password of the file').fill('another password');
+  await empty.page.getByLabel('Set a new local password').fill('paper boat');
+  await empty.page.getByLabel('Confirm Password').fill('paper boat');
+  await empty.page.keyboard.press('Enter');
+  await empty.page.getByRole('alert').getByText('Wrong password or damaged file').waitFor();
+  await empty.page.getByLabel('Password of the file').fill(FILE_PASSWORD);
+  await empty.page.keyboard.press('Enter');
+  await chats(empty.page).waitFor();
+  await expect.poll(() => stateOf(empty.page)).toEqual(before);
+  expect(await textsOf(empty.page, friend.did)).toEqual(lines);
+  await empty.context.close();
+
   const phone = await app.newDevice('tmp_one');
   const { page } = phone;
   await signUp(page, 'tmp_one', 'paper boat');
@@ -170,11 +190,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   await unlock(page, 'paper boat');
   expect(await stateOf(page)).toMatchObject({ did: me.did, quorId: 'ada_l' });
   await openSettings(page, 'Transfer & restore');
-  await page.getByRole('checkbox', { name: /I understand the risk/ }).check();
-  await page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
-  await page.getByLabel('Enter your vault password').fill('paper boat');
-  await page.keyboard.press('Enter');
-  expect(await deriveDid(await page.getByRole('code').innerText())).toBe(me.did);
+  expect(await deriveDid(await revealWords(page, 'paper boat'))).toBe(me.did);
 });
 
 test('a card from the album opens the account; whom it has no room for comes from the gateway', async () => {
@@ -192,9 +208,9 @@ test('a card from the album opens the account; whom it has no room for comes fro
   expect(isCopied).toBe(true);
   await openSettings(page, 'Transfer & restore');
   await page.getByRole('checkbox', { name: /I understand the risk/ }).check();
-  await filePassword(page).fill('card password');
+  await page.getByLabel('Pairing password').fill('card password');
   await page.getByRole('button', { name: 'Show Migration QR' }).click();
-  await page.getByLabel('Enter your vault password').fill(PASSWORD);
+  await page.getByLabel('Enter your local password').fill(PASSWORD);
   await page.keyboard.press('Enter');
   const card = page.getByRole('dialog', { name: 'Face-to-Face Migration' });
   const carried = Number((await card.getByText(/^✓ \d+ contact/).innerText()).match(/\d+/)![0]);
@@ -215,7 +231,7 @@ test('a card from the album opens the account; whom it has no room for comes fro
   await phone.page.getByLabel('Enter the pairing password').fill('card password');
   await phone.page.keyboard.press('Enter');
   await phone.page.getByText('Migration beacon detected').waitFor();
-  await phone.page.getByLabel('Set a vault password').fill('paper boat');
+  await phone.page.getByLabel('Set a local password').fill('paper boat');
   await arrives(phone.page, async () => {
     await phone.page.getByRole('button', { name: 'Import Mnemonic / Key' }).click();
     await answer(phone.page, 'OK');

@@ -1,4 +1,4 @@
-/** The splash of the index page is Chinese and dark. This makes it what the user chose, before the app has loaded. */
+/** The splash of the index page is Chinese and dark. This makes it what the user chose, before it is drawn. */
 (() => {
   try {
     const theme = localStorage.getItem('hv_theme_mode');
@@ -10,10 +10,16 @@
       'hv-boot-hint':
         'First launch downloads crypto modules (~1–2 MB). On a slow network this can take about a minute.',
     };
-    for (const [id, text] of Object.entries(texts)) {
-      const line = document.getElementById(id);
-      if (line) line.textContent = text;
-    }
+    const translate = () => {
+      for (const [id, text] of Object.entries(texts)) {
+        const line = document.getElementById(id);
+        if (line && line.textContent !== text) line.textContent = text;
+      }
+    };
+    // The lines come after this script, and an observer hears of them ahead of the next frame.
+    const arriving = new MutationObserver(translate);
+    arriving.observe(document, { childList: true, subtree: true });
+    addEventListener('DOMContentLoaded', () => arriving.disconnect());
   } catch {
     // Storage is blocked: the splash stays as it is.
   }
@@ -28,7 +34,9 @@
         fetch('/', { method: 'HEAD', cache: 'no-store' }).then(({ ok }) => (ok ? location.reload() : again()), again),
       AGAIN_MS,
     );
-  const styles = [...document.querySelectorAll('link[rel=stylesheet]')];
-  document.querySelector('script[type=module]')?.addEventListener('error', again);
-  addEventListener('load', () => styles.some(({ sheet }) => !sheet) && again());
+  addEventListener('error', ({ target }) => target?.type === 'module' && again(), true);
+  addEventListener('load', () => {
+    const styles = document.querySelector('link[as=style]');
+    if (styles && !styles.sheet) again();
+  });
 })();

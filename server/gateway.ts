@@ -36,6 +36,8 @@ export type GatewayOptions = Partial<Settings> & {
   log?(line: string): void;
   /** The clock of this machine, which a test may set wrong. */
   clock?(): number;
+  /** From 0 to 1, for what nobody may foresee but a test. */
+  random?(): number;
 };
 
 export type Gateway = {
@@ -76,6 +78,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     packBest = false,
     log = () => {},
     clock: machineNow = Date.now,
+    random = Math.random,
     ...given
   } = options;
   const ends = createEnds();
@@ -128,6 +131,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       say,
       durable: !temporary,
       pushToLoopback,
+      random,
       onFrame: recordFrames ? (frame) => void frames.push(frame) : undefined,
     });
     const listening = await startListening({ ...services, givenServer, packBest });

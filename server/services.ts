@@ -49,6 +49,7 @@ export type ServiceDeps = {
   /** False when all of it goes with the process. */
   durable: boolean;
   pushToLoopback: boolean;
+  random(): number;
   onFrame?(frame: ReceivedFrame): void;
 };
 

@@ -15,6 +15,8 @@ const MOST_FUZZY = 2_000;
 /** What one name in a list takes on the disk. */
 const ROW_BYTES = 100;
 const SWEEP_MS = 600_000;
+/** Less than an hour, so that whoever has just left is not said to be gone for longer. */
+const MOST_EARLIER_MS = 50 * 60_000;
 
 /** How somebody appears to a viewer. `is_friend` is null where nobody has asked. */
 export type Row = {
@@ -29,7 +31,15 @@ export type Row = {
 /** In one list of a person. */
 type Difference = { gone: Did[]; added: Did[] };
 /** What somebody says anew. `isNarrower`: others may have lost sight of them. */
-type Change = { visible: Difference; others: Difference; namesFriends: boolean; isNew: boolean; isNarrower: boolean };
+type Change = {
+  visible: Difference;
+  others: Difference;
+  namesFriends: boolean;
+  isNew: boolean;
+  isNarrower: boolean;
+  /** When they were here before. */
+  lastSeen: number;
+};
 
 const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
 
@@ -67,9 +77,19 @@ type Deps = {
   nextRound: Rounds;
   chores: Chores;
   now(): number;
+  random(): number;
 };
 
-export function createLists({ store: { query }, siblings: { own }, disk, sources, nextRound, chores, now }: Deps) {
+export function createLists({
+  store: { query },
+  siblings: { own },
+  disk,
+  sources,
+  nextRound,
+  chores,
+  now,
+  random,
+}: Deps) {
   const ask = questions(own);
 
   /** Gateways that had ended at the last look: by now nobody needs to know any more who was there. */
@@ -125,7 +145,9 @@ export function createLists({ store: { query }, siblings: { own }, disk, sources
       const [seeing, others, said] = await Promise.all([
         query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
         query<{ friend: Did }>('SELECT friend FROM other_friends WHERE did = ?', did),
-        one(query<{ mode: PresenceMode }>('SELECT mode FROM presence WHERE did = ?', did)),
+        one(
+          query<{ mode: PresenceMode; last_seen: number }>('SELECT mode, last_seen FROM presence WHERE did = ?', did),
+        ),
       ]);
       const viewers = new Set(seeing.map(({ viewer }) => viewer));
       const unseeing = new Set(others.map(({ friend }) => friend));
@@ -137,10 +159,15 @@ export function createLists({ store: { query }, siblings: { own }, disk, sources
         namesFriends: friends !== undefined,
         isNew: said === undefined,
         isNarrower: visible.gone.length > 0 || (said !== undefined && said.mode !== mode),
+        lastSeen: Number(said?.last_seen ?? 0),
       };
     },
 
-    async write(did: Did, mode: PresenceMode, { visible, others, namesFriends, isNew }: Omit<Change, 'isNarrower'>) {
+    async write(
+      did: Did,
+      mode: PresenceMode,
+      { visible, others, namesFriends, isNew, lastSeen }: Omit<Change, 'isNarrower'>,
+    ) {
       // Accounts cost nothing, and each leaves a row for good.
       if (isNew && !hasRoom(did, ROW_BYTES)) return;
       if (isNew) sources.add(did, ROW_BYTES);
@@ -155,7 +182,8 @@ export function createLists({ store: { query }, siblings: { own }, disk, sources
           SET mode = excluded.mode, last_seen = excluded.last_seen, names_friends = excluded.names_friends`,
         did,
         mode,
-        now(),
+        // Whoever shows themselves only roughly is seen later.
+        mode === 'fuzzy' ? lastSeen : now(),
         Number(namesFriends),
       );
     },
@@ -170,10 +198,13 @@ export function createLists({ store: { query }, siblings: { own }, disk, sources
       return { fuzzy: await query<Row>(ask.fuzzy, list), friends: await query<Row>(ask.friends, list) };
     },
 
-    noteSeen: (dids: readonly Did[]) =>
+    /** Of those who show themselves only roughly it says too early a time: an hour after the right one, their friends would know it. */
+    noteSeen: (dids: readonly Did[], at = now()) =>
       query(
-        'UPDATE presence SET last_seen = ? WHERE did IN (SELECT value FROM json_each(?))',
-        now(),
+        `UPDATE presence SET last_seen = CASE mode WHEN 'fuzzy' THEN CAST(? AS BIGINT) ELSE CAST(? AS BIGINT) END
+         WHERE did IN (SELECT value FROM json_each(?))`,
+        at - Math.floor(random() * MOST_EARLIER_MS),
+        at,
         JSON.stringify(dids),
       ),
 

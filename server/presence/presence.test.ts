@@ -3,6 +3,8 @@ import type { Did, PresenceMode, PresenceState } from '../../src/foundation/reco
 import { asIfKilled, runGateway, runSiblings, temporaryFolder } from '../testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from '../testing/testClient';
 
+/** Whoever shows themselves only roughly is seen at once. */
+const atOnce = { random: () => 0 };
 /** Whoever hides has friends all the same. */
 const show = (client: TestClient, mode: PresenceMode, friends: Did[]) =>
   client.send({
@@ -17,7 +19,7 @@ const list = async (client: TestClient) => {
 
 test('only those see a person whom that person allows, in the way the mode says', async () => {
   const dataDir = temporaryFolder();
-  const gateway = await runGateway({ dataDir });
+  const gateway = await runGateway({ dataDir, ...atOnce });
   const people = await Promise.all([1, 2, 3, 4].map(() => connectTestClient(gateway.origin)));
   const [ann, bob, fay, eve] = people as [TestClient, TestClient, TestClient, TestClient];
   show(ann, 'mutual', [bob.did, fay.did]);
@@ -49,7 +51,7 @@ test('only those see a person whom that person allows, in the way the mode says'
   expect((await bob.next('PEER_OFFLINE')).did).toBe(ann.did);
 
   await bob.receipt();
-  const later = await runGateway({ dataDir: asIfKilled(dataDir) });
+  const later = await runGateway({ dataDir: asIfKilled(dataDir), ...atOnce });
   const reader = await connectTestClient(later.origin, { identity: bob.identity });
   for (const [hours, states] of [
     [0, ['1h']],
@@ -61,6 +63,59 @@ test('only those see a person whom that person allows, in the way the mode says'
     const again = await connectTestClient(later.origin, { identity: reader.identity });
     expect((await list(again)).presence?.map(({ state }) => state)).toEqual(states);
   }
+});
+
+test('nobody learns the minute in which somebody comes or goes who shows themselves only roughly', async () => {
+  const MINUTE_MS = 60_000;
+  const gateway = await runGateway({ random: () => 0.5 });
+  const [ann, fay] = await Promise.all([connectTestClient(gateway.origin), connectTestClient(gateway.origin)]);
+  show(ann, 'mutual', [fay.did]);
+  await ann.receipt();
+  /** What Ann reads of Fay once so much time has passed. */
+  const after = async (minutes: number) => {
+    await gateway.advance(minutes * MINUTE_MS);
+    return (await list(ann)).presence?.[0]?.state;
+  };
+  const becomes = (state: string) => expect.poll(() => after(0)).toBe(state);
+  async function come() {
+    const client = await connectTestClient(gateway.origin, { identity: fay.identity });
+    show(client, 'fuzzy', [ann.did]);
+    await client.receipt();
+    return client;
+  }
+  /** Resolves once the gateway has noted when. */
+  async function leave(client: TestClient) {
+    const lastSeen = async () => {
+      const rows = await gateway.store.query<{ last_seen: number }>(
+        'SELECT last_seen FROM presence WHERE did = ?',
+        fay.did,
+      );
+      return rows[0]?.last_seen;
+    };
+    const before = await lastSeen();
+    await client.close();
+    await expect.poll(lastSeen).not.toBe(before);
+  }
+  await fay.close();
+  const first = await come();
+  expect(await after(29)).toBe(undefined);
+  await after(2);
+  await becomes('1h');
+  await leave(first);
+  // Not an hour after she left.
+  expect(await after(34)).toBe('1h');
+  expect(await after(2)).toBe('today');
+
+  const second = await come();
+  expect(await after(20)).toBe('today');
+  // Nor does it matter that she has left by then.
+  await second.close();
+  expect(await after(9)).toBe('today');
+  await after(2);
+  await becomes('1h');
+  const third = await come();
+  expect(await after(0)).toBe('1h');
+  await third.close();
 });
 
 test('whoever leaves while their list is still being written is not there', async () => {
@@ -79,7 +134,7 @@ test('whoever leaves while their list is still being written is not there', asyn
 
 test('what everybody sees and hears stays right whatever the others do', async () => {
   // On several gateways, where there can be several.
-  const gateways = inject('postgresUrl') ? await runSiblings(3) : [await runGateway()];
+  const gateways = inject('postgresUrl') ? await runSiblings(3, atOnce) : [await runGateway(atOnce)];
   const seed = Math.floor(Math.random() * 1e9);
   let state = seed;
   const random = (below: number) => {

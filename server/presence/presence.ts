@@ -20,6 +20,7 @@ import type { Siblings } from '../siblings';
 import type { Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import type { Store } from '../store/store';
+import { createArrivals } from './arrivals';
 import { createLists } from './lists';
 import { createSights, MOST_ALLOWED, type Person, type Told } from './sights';
 
@@ -68,6 +69,7 @@ type Deps = {
   chores: Chores;
   sockets(): Sockets;
   now(): number;
+  random(): number;
   report(event: string, error: unknown): void;
 };
 
@@ -81,6 +83,7 @@ export function createPresence(deps: Deps) {
     },
   });
   const { people, enter } = sights;
+  const arrivals = createArrivals(deps);
   const inTurnOf = createQueues();
   /** What is asked about thousands who come or go at once leaves the others time. */
   const nextPiece = createRounds();
@@ -226,11 +229,14 @@ export function createPresence(deps: Deps) {
     await lists.write(did, mode, change);
     // They may have left meanwhile.
     const isHere = sockets().named(connection.name) !== undefined;
+    const isLate = mode === 'fuzzy' && !people.get(did)?.shown.size && arrivals.add(connection, change.lastSeen);
+    if (!isHere) arrivals.left(connection);
     note(did, { isOurs: true, isNarrower, isHeard: !isHere, looks: isHere });
     if (!isHere) return;
     const person = enter(did);
     person.mode = mode;
-    person.shown.add(connection);
+    if (isLate) return;
+    for (const one of [connection, ...arrivals.end(did)]) person.shown.add(one);
   }
 
   function follow(person: Person, work: Promise<void>): Promise<void> {
@@ -332,9 +338,20 @@ export function createPresence(deps: Deps) {
   // A gateway that is killed still knows roughly when people were last here.
   chores.every(1_000, async () => {
     const before = now() - NOTE_MS;
-    const staying = [...people.values()].filter(({ notedAt }) => notedAt <= before).slice(0, NOTED_AT_ONCE);
+    const staying = [...people.values()]
+      .filter(({ did, notedAt }) => notedAt <= before && !arrivals.has(did))
+      .slice(0, NOTED_AT_ONCE);
     for (const person of staying) person.notedAt = now();
     if (staying.length) await lists.noteSeen(staying.map(({ did }) => did));
+  });
+
+  chores.every(1_000, async () => {
+    for (const [did, lastSeen] of arrivals.due()) {
+      for (const connection of arrivals.end(did)) people.get(did)?.shown.add(connection);
+      note(did, { isOurs: true });
+      await lists.noteSeen([did], lastSeen);
+    }
+    if (changes.size) settleLater();
   });
 
   // Thousands of accounts that all are friends would fill the memory with whom they see.
@@ -353,6 +370,7 @@ export function createPresence(deps: Deps) {
     list,
     left(connection: Connection) {
       const { did } = connection;
+      arrivals.left(connection);
       const person = people.get(did);
       if (!person) return;
       const hasLeft = person.shown.delete(connection) && !person.shown.size;

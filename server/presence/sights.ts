@@ -4,7 +4,7 @@ import type { Connection } from '../connection';
 import type { Row } from './lists';
 
 export const MOST_ALLOWED = 5_000;
-const HOUR_MS = 3_600_000;
+export const HOUR_MS = 3_600_000;
 /** Nobody is told about a longer absence. */
 const MOST_HOURS = 72;
 

@@ -1,8 +1,9 @@
 import { Lock } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useRef, useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useDeviceSetting } from '../device/useDeviceSetting';
 import { useStore } from '../foundation/app';
+import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, PasswordField, SettingsSection } from '../ui';
 import { appLockRemainingSeconds, disableAppLock, isValidPin, sanitizePinInput, setAppLockPin } from '../vault/appLock';
@@ -33,14 +34,21 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
   const [next, setNext] = useState('');
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
+  /** The one that is asked for first: what is wrong was typed there. */
+  const field = useRef<HTMLInputElement>(null);
 
   async function run(change: () => Promise<boolean>) {
     setBusy(true);
-    const isDone = await change().catch(() => false);
+    const problem = await change().then(
+      (isRight) => !isRight && t('profile.lockWrong'),
+      (error) => errorMessageFor(error, 'profile.lockWrong'),
+    );
     setBusy(false);
-    if (!isDone) {
+    if (problem) {
       const minutes = Math.ceil(appLockRemainingSeconds() / 60);
-      return setError(minutes ? t('applock.lockedOut', { minutes }) : t('profile.lockWrong'));
+      setCurrent('');
+      field.current?.focus();
+      return setError(minutes ? t('applock.lockedOut', { minutes }) : problem);
     }
     Haptics.light();
     onDone();
@@ -62,8 +70,13 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
           {...digits}
           label={t('profile.lockCurrentPh')}
           placeholder={t('profile.lockCurrentPh')}
+          ref={field}
           value={current}
-          onChange={(text) => setCurrent(sanitizePinInput(text))}
+          onChange={(text) => {
+            setCurrent(sanitizePinInput(text));
+            setError('');
+          }}
+          error={error}
           autoFocus
         />
       )}
@@ -71,9 +84,10 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
         {...digits}
         label={t('profile.lockNewPh')}
         placeholder={t('profile.lockNewPh')}
+        ref={isOn ? undefined : field}
         value={next}
         onChange={(text) => setNext(sanitizePinInput(text))}
-        error={error}
+        error={!isOn && error}
         autoFocus={!isOn}
       />
       <div className={styles.buttons}>

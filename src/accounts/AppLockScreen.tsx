@@ -1,5 +1,5 @@
 import { Fingerprint, LockKeyhole } from 'lucide-react';
-import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Haptics } from '../device/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, classes, IconButton, PasswordField, PinField } from '../ui';
@@ -23,6 +23,7 @@ export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }:
   const [error, setError] = useState<string | null>(null);
   const [isBusy, setIsBusy] = useState(false);
   const [hasBiometrics] = useState(() => Boolean(onBiometricUnlock) && isBiometricUnlockEnabled());
+  const field = useRef<HTMLInputElement>(null);
   const isComplete = usesPassword ? text.trim() !== '' : isValidPin(text);
 
   function change(typed: string) {
@@ -45,6 +46,8 @@ export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }:
     if (isOpen) return;
     setText('');
     setError(whyNot());
+    // The press on a button has taken the next digits away from it.
+    field.current?.focus();
     Haptics.warning();
   }
 
@@ -78,6 +81,7 @@ export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }:
         <form className={styles.form} onSubmit={submit}>
           {usesPassword ? (
             <PasswordField
+              ref={field}
               label={t('vault.passwordLabel')}
               autoComplete="current-password"
               autoFocus
@@ -87,6 +91,7 @@ export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }:
             />
           ) : (
             <PinField
+              ref={field}
               label={t('applock.pinPh')}
               autoFocus
               error={error}

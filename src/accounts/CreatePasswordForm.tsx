@@ -32,7 +32,7 @@ export function CreatePasswordForm({ gate }: GateFormProps) {
       <GatePassword
         gate={gate}
         label={`${t('vault.passwordLabel')}\u00a0*`}
-        placeholder={t('vault.passwordPlaceholder')}
+        placeholder={t('vault.newPasswordPlaceholder')}
         autoComplete="new-password"
         autoFocus
       />

@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useState } from 'react';
+import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
 import { useT } from '../foundation/LocaleProvider';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { Banner, classes, QrScannerModal } from '../ui';
@@ -7,10 +7,14 @@ import { CreatePasswordForm } from './CreatePasswordForm';
 import entrance from './entrance.module.css';
 import type { GateFormProps } from './GateForm';
 import { QuorIdStepForm } from './QuorIdStepForm';
+import { gateTexts, vaultTexts } from './texts';
 import { type GateMode, useVaultGate } from './useVaultGate';
 import styles from './VaultGate.module.css';
 import { VaultRestoreForm } from './VaultRestoreForm';
 import { VaultUnlockForm } from './VaultUnlockForm';
+
+/** To be added before it is drawn. */
+export const doorTexts = { gate: gateTexts, vault: vaultTexts };
 
 type Screen = { title: TextKey; subtitle: TextKey; Form: ComponentType<GateFormProps> };
 const create = { title: 'vault.titleCreate', subtitle: 'vault.subtitleCreate' } as const;
@@ -24,10 +28,12 @@ const SCREENS: Record<GateMode, Screen> = {
 type Props = {
   /** The vault is open. Called once; the host then removes the gate. */
   onSuccess(data: VaultData): void;
+  /** Fetches what comes next. It waits for the name to be checked, which somebody looks at. */
+  children?: ReactNode;
 };
 
 /** The door into the app: opens the account of this device, makes a new one, or brings one back. */
-export function VaultGate({ onSuccess }: Props) {
+export function VaultGate({ onSuccess, children }: Props) {
   const t = useT();
   const gate = useVaultGate({ onSuccess });
   const keyboardOpen = useKeyboardOpen();
@@ -62,6 +68,7 @@ export function VaultGate({ onSuccess }: Props) {
         )}
         <Form key={gate.mode} gate={gate} />
       </div>
+      {(gate.mode !== 'create_account' || gate.quorIdAvailable) && children}
       {gate.showScanner && (
         <QrScannerModal onScan={gate.handleScanPayload} onClose={() => gate.change({ showScanner: false })} />
       )}

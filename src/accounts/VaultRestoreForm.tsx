@@ -1,7 +1,7 @@
-import { ChevronDown, ClipboardPaste, LogIn, ScanLine } from 'lucide-react';
+import { ChevronDown, ClipboardPaste, FileUp, LogIn, type LucideIcon, ScanLine } from 'lucide-react';
 import { MIN_HANDLE_LENGTH } from '../foundation/handle';
 import { useT } from '../foundation/LocaleProvider';
-import { Button, TextArea } from '../ui';
+import { Button, PasswordField, TextArea } from '../ui';
 import { isEncryptedPayload } from '../vault/migrationLink';
 import { isTooShort } from '../vault/passwordBox';
 import { GateCard } from './GateCard';
@@ -25,20 +25,20 @@ function canRestore(gate: VaultGateState): boolean {
 }
 
 export function VaultRestoreForm({ gate }: GateFormProps) {
+  return gate.file ? <FileForm gate={gate} file={gate.file} /> : <TypedForm gate={gate} />;
+}
+
+function TypedForm({ gate }: GateFormProps) {
   const t = useT();
-  const { hasVault, isLoading, change } = gate;
+  const { isLoading, change } = gate;
   const way = wayOf(gate);
-  /** Whoever has the phrase chooses a new password. */
   const isOpen = gate.legacyOpen && way !== 'pass';
   return (
     <GateForm onSubmit={gate.handleRestore}>
-      <button type="button" className={styles.scanCard} onClick={gate.openScanner}>
-        <ScanLine size={28} />
-        <span>
-          <strong>{t('gate.scanCardTitle')}</strong>
-          {t('gate.scanCardHint')}
-        </span>
-      </button>
+      <div className={styles.bring}>
+        <BringCard Icon={ScanLine} name="scanCard" onPress={gate.openScanner} />
+        <BringCard Icon={FileUp} name="fileCard" onPress={gate.handleChooseFile} />
+      </div>
       <RestoredAccount gate={gate} />
       {isOpen && (
         <TextArea
@@ -67,16 +67,20 @@ export function VaultRestoreForm({ gate }: GateFormProps) {
           onChange={(restoreMnemonic) => change({ restoreMnemonic })}
         />
       )}
-      <GatePassword
-        // A link takes away the field it was typed into: the next one is this.
-        key={way === 'pass' ? 'pass' : 'typed'}
-        autoFocus={way === 'pass'}
-        gate={gate}
-        label={`${t(isOpen ? 'vault.restoreNewPwdHint' : 'gate.passwordLabel')}\u00a0*`}
-        placeholder={t(isOpen ? 'vault.passwordPlaceholder' : 'gate.passwordPlaceholder')}
-        autoComplete={isOpen ? 'new-password' : 'current-password'}
-      />
-      {isOpen && <ConfirmPassword gate={gate} />}
+      {isOpen ? (
+        <NewPassword gate={gate} />
+      ) : (
+        <GatePassword
+          // A link takes away the field it was typed into: the next one is this.
+          key={way}
+          autoFocus={way === 'pass'}
+          gate={gate}
+          label={`${t(way === 'pass' ? 'gate.pairingPassword' : 'vault.passwordLabel')}\u00a0*`}
+          placeholder={way === 'pass' ? undefined : t('gate.passwordPlaceholder')}
+          hint={way === 'pass' && t('gate.pairingPasswordHint')}
+          autoComplete="current-password"
+        />
+      )}
       {way !== 'pass' && (
         <button
           type="button"
@@ -98,13 +102,94 @@ export function VaultRestoreForm({ gate }: GateFormProps) {
       >
         {t(way === 'secret' ? 'vault.restoreSubmitBtn' : 'gate.signIn')}
       </Button>
-      <GateLinks
-        links={[
-          hasVault && [t('vault.haveAccountToLogin'), () => gate.switchTo('unlock')],
-          [t('vault.createNewAccount'), gate.switchToCreate],
-        ]}
-      />
+      <OtherWays gate={gate} />
     </GateForm>
+  );
+}
+
+/** Whoever has words or a file needs none from before. */
+function NewPassword({ gate }: GateFormProps) {
+  const t = useT();
+  return (
+    <>
+      <GatePassword
+        gate={gate}
+        label={`${t('vault.restoreNewPwdHint')}\u00a0*`}
+        placeholder={t('vault.newPasswordPlaceholder')}
+        autoComplete="new-password"
+      />
+      <ConfirmPassword gate={gate} />
+    </>
+  );
+}
+
+/** What the old device has saved opens with its own password, and the account gets a new one here. */
+function FileForm({ gate, file }: GateFormProps & { file: File }) {
+  const t = useT();
+  const { filePassword, password, isLoading, change } = gate;
+  const isReady = filePassword !== '' && !isTooShort(password) && password === gate.confirmPassword;
+  return (
+    <GateForm onSubmit={gate.handleRestoreFile}>
+      <GateCard
+        emoji="📄"
+        tone="success"
+        title={t('gate.fileLoaded')}
+        text={file.name}
+        side={
+          <Button small onClick={() => change({ file: null })}>
+            {t('gate.clearPass')}
+          </Button>
+        }
+      />
+      <PasswordField
+        label={`${t('gate.filePassword')}\u00a0*`}
+        placeholder={t('gate.filePasswordHint')}
+        autoComplete="off"
+        autoFocus
+        value={filePassword}
+        onChange={(typed) => change({ filePassword: typed })}
+      />
+      <NewPassword gate={gate} />
+      <Button
+        submit
+        variant="primary"
+        wide
+        icon={<LogIn size={18} />}
+        disabled={!isLoading && !isReady}
+        busy={isLoading && t('vault.unlockDecrypting')}
+      >
+        {t('vault.restoreSubmitBtn')}
+      </Button>
+      <OtherWays gate={gate} />
+    </GateForm>
+  );
+}
+
+function OtherWays({ gate }: GateFormProps) {
+  const t = useT();
+  return (
+    <GateLinks
+      links={[
+        gate.hasVault && [t('vault.haveAccountToLogin'), () => gate.switchTo('unlock')],
+        [t('vault.createNewAccount'), gate.switchToCreate],
+      ]}
+    />
+  );
+}
+
+type BringProps = { Icon: LucideIcon; name: 'scanCard' | 'fileCard'; onPress(): unknown };
+
+/** Brings what the old device shows or has saved. */
+function BringCard({ Icon, name, onPress }: BringProps) {
+  const t = useT();
+  return (
+    <button type="button" className={styles.scanCard} onClick={onPress}>
+      <Icon size={28} />
+      <span>
+        <strong>{t(`gate.${name}Title`)}</strong>
+        {t(`gate.${name}Hint`)}
+      </span>
+    </button>
   );
 }
 

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { AppContext, type AppState, createStore, type Services } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
+import { addTexts } from '../foundation/texts/catalogs';
 import { setLocale } from '../foundation/translate';
 import { createQuorIdService } from '../messaging/contacts/quorIdService';
 import { createOverlays, OverlayRoot } from '../ui';
@@ -16,8 +17,9 @@ import { deriveDid } from '../vault/seedDerivation';
 import type { VaultHints } from '../vault/vaultRecord';
 import { AppLockScreen } from './AppLockScreen';
 import { BootSplash } from './BootSplash';
-import { VaultGate } from './VaultGate';
+import { doorTexts, VaultGate } from './VaultGate';
 
+addTexts(doorTexts);
 await letMove();
 
 const PHRASE = 'test test test test test test test test test test test junk';
@@ -65,7 +67,13 @@ function openGate({ account = null as VaultHints | null } = {}) {
     getVaultHints: () => account,
     hasBiometricBridge: () => false,
   };
-  const gateActions = { unlock: refuse, unlockByGateway: refuse, createAccount: refuse, restore: refuse };
+  const gateActions = {
+    unlock: refuse,
+    unlockByGateway: refuse,
+    createAccount: refuse,
+    restore: refuse,
+    restoreWhole: refuse,
+  };
   const services = { quorIdService, accountVault, gateActions } as unknown as Services;
   show(<VaultGate onSuccess={() => {}} />, services);
   /** Waits for the question; what it gives answers with the owner, if there is one. */
@@ -131,7 +139,7 @@ test('every way back asks for what it needs, and for nothing else', async () => 
   const { question, tried } = openGate({ account: ANN });
   const submit = (name: string) => button(name).click();
   const last = () => tried.at(-1) as Partial<RestoreInput>;
-  const password = () => page.getByLabelText(/^(Password|Set a new)/);
+  const password = () => page.getByLabelText(/^(Local Password|Pairing password|Set a new)/);
 
   await userEvent.keyboard('wrong{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not today');
@@ -190,10 +198,13 @@ test('the lock takes six digits at once and fewer by Enter, and says when PINs a
   expect(tried).toEqual([]);
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Wrong PIN');
+  await userEvent.keyboard('4321');
+  await button('Unlock').click();
+  await expect.poll(() => tried).toEqual(['1234', '4321']);
   localStorage.setItem('halvex_app_lock_until_v1', String(Date.now() + 110_000));
   await userEvent.keyboard('123456');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Wait 2 min');
-  expect(tried).toEqual(['1234', '123456']);
+  expect(tried).toEqual(['1234', '4321', '123456']);
 });
 
 test('the welcome turns its slides and goes on by itself, once', async () => {

@@ -4,6 +4,7 @@
  */
 
 import type { App } from '../foundation/app';
+import { errorMessageFor } from '../foundation/errorMessageFor';
 import { translate } from '../foundation/translate';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { changeNickname } from './changeNickname';
@@ -31,22 +32,29 @@ export function replaceTakenHandle({ store, services }: App): () => void {
     while (!accountVault.isUnlocked()) {
       const password = await overlays.prompt({ title: translate('vault.passwordLabel'), masked: true });
       if (password === null) return false;
-      const isWrong = () => toast(translate('vault.unlockIncorrectPwd'));
-      await accountVault.unlockWithPinOrPassword(password).catch(isWrong);
+      const refuse = (error: unknown) => toast(errorMessageFor(error, 'vault.unlockIncorrectPwd'));
+      await accountVault.unlockWithPinOrPassword(password).catch(refuse);
     }
     return true;
   }
 
   return onWindowEvent('quorid:conflict', async ({ quorId: taken }) => {
     const { myIdentity, myQuorId } = store.get();
-    if (hasAsked || !myIdentity || taken !== myQuorId || !accountVault.hasVault()) return;
+    if (!myIdentity || taken !== (myQuorId || accountVault.getVaultHints()?.quorId)) return;
+    // Whoever is told it would find somebody else.
+    store.set('myQuorId', '');
+    if (hasAsked || !accountVault.hasVault()) return;
     hasAsked = true;
     const quorId = await chooseHandle(taken);
     if (!quorId || !(await openVault())) return;
+    try {
+      await accountVault.changeQuorId(quorId);
+    } catch (error) {
+      return toast(errorMessageFor(error, 'profile.saveFail'));
+    }
     quorIdService.evictCachedQuorId(taken);
     store.set('myQuorId', quorId);
     hasAsked = false;
-    await accountVault.changeQuorId(quorId);
     // Tells the directory, too. A name that only repeated the handle follows it.
     await changeNickname({ store, services }, myIdentity.nickname === taken ? quorId : myIdentity.nickname);
   });

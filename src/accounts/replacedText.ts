@@ -1,3 +1,4 @@
+import type { Services } from '../foundation/app';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import type { AccountHere, WayBack } from '../vault/vaultRecord';
@@ -9,6 +10,11 @@ const TEXTS: Record<WayBack, TextKey> = {
   secret: 'gate.replacesUnnamed',
 };
 
-/** What becomes of the account that gives way to another one, and how its user comes back to it. */
-export const replacedText = ({ quorId, wayBack }: AccountHere): string =>
-  translate(TEXTS[wayBack], { id: quorId ?? undefined });
+/** What becomes of the account that gives way to another one, how its user comes back to it, and what is lost. */
+export async function replacedText(
+  { quorId, wayBack }: AccountHere,
+  { unheard }: Pick<Services, 'unheard'>,
+): Promise<string> {
+  const way = translate(TEXTS[wayBack], { id: quorId ?? undefined });
+  return [way, await unheard.warning()].filter(Boolean).join('\n\n');
+}

@@ -5,8 +5,7 @@ import type { QuorIdAvailability } from '../messaging/contacts/quorIdService';
 
 const REST_MS = 450;
 
-/** Without a network, every handle that this device does not know counts as free. */
-type Answer = { quorId: string; reason: QuorIdAvailability['reason']; isGuess: boolean };
+type Answer = { quorId: string; reason: QuorIdAvailability['reason'] };
 
 /** Asks the directory once the typing rests. An answer counts for the handle that it was asked for, and for no other. */
 export function useQuorIdAvailability(quorId: string) {
@@ -18,8 +17,8 @@ export function useQuorIdAvailability(quorId: string) {
     if (!quorId) return;
     let isCurrent = true;
     const timer = setTimeout(async () => {
-      const { reason } = await quorIdService.checkAvailability(quorId).catch(() => ({ reason: 'invalid' as const }));
-      if (isCurrent) setAnswer({ quorId, reason, isGuess: !navigator.onLine });
+      const { reason } = await quorIdService.checkAvailability(quorId).catch(() => ({ reason: 'unanswered' as const }));
+      if (isCurrent) setAnswer({ quorId, reason });
     }, REST_MS);
     return () => {
       isCurrent = false;
@@ -28,12 +27,13 @@ export function useQuorIdAvailability(quorId: string) {
   }, [quorId, quorIdService]);
 
   const reason = answer?.quorId === quorId ? answer.reason : null;
-  const quorIdAvailable = reason && reason === 'available';
+  const quorIdAvailable = reason && ['available', 'unanswered'].includes(reason);
   return {
     quorIdChecking: quorId !== '' && reason === null,
     /** Null while there is no answer. */
     quorIdAvailable,
-    quorIdGuessed: quorIdAvailable === true && answer?.isGuess === true,
+    /** Nobody could say that it is taken. It may be used, and is asked about again once the account is there. */
+    quorIdGuessed: reason === 'unanswered',
     quorIdError:
       quorIdAvailable === false ? t(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken') : null,
   };

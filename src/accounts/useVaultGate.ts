@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { readClipboardText } from '../device/copyText';
 import { Haptics } from '../device/haptics';
 import { useServices } from '../foundation/app';
+import { chooseFile } from '../foundation/chooseFile';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import { parsePayload } from '../vault/AccountMigration';
@@ -29,6 +30,9 @@ type Fields = {
   quorIdInput: string;
   /** A phrase, a private key or a link. Empty to restore by handle and password. */
   restoreMnemonic: string;
+  /** What the old device has saved, and the password that was chosen for it there. */
+  file: File | null;
+  filePassword: string;
   /** The part of the form where the phrase is typed. */
   legacyOpen: boolean;
   manualRestoreQuorId: string;
@@ -58,6 +62,8 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     isLoading: false,
     quorIdInput: '',
     restoreMnemonic: '',
+    file: null,
+    filePassword: '',
     legacyOpen: false,
     manualRestoreQuorId: '',
     showScanner: false,
@@ -163,6 +169,17 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     handleCompleteCreate: () =>
       enter(() => gateActions.createAccount({ quorId: quorIdInput, nickname, password, confirmPassword })),
 
+    async handleChooseFile() {
+      const file = await chooseFile('application/json,.json');
+      if (file) change({ file, filePassword: '', restoreMnemonic: '', error: null, notice: null });
+    },
+    handleRestoreFile: () =>
+      enter(() =>
+        gateActions.restoreWhole({ password, confirmPassword }, async () => {
+          const { openAtGate } = await import('./transfer/openAtGate');
+          return openAtGate(fields.file!, fields.filePassword);
+        }),
+      ),
     handleRestore: () =>
       enter(() =>
         gateActions.restore({

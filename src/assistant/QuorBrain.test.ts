@@ -78,26 +78,57 @@ test('a cloud service is asked for what may leave, and its silence or tricks lea
 
 test('the words and keys of an account stay on the device', async () => {
   const words = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
+  const part = words.split(' ').slice(0, 10).join(' ');
+  const counted = (say: (word: string, i: number) => string) => words.split(' ').map(say).join(', ');
   const key = '0123456789abcdef'.repeat(4);
   const cases: [question: string, mayLeave: boolean][] = [
     [`@ai ${words}`, false],
     [`Is this right: ${words.replaceAll(' ', ', ').toUpperCase()}?`, false],
-    [
-      words
-        .split(' ')
-        .map((word, i) => `${i + 1}. ${word}`)
-        .join('\n'),
-      false,
-    ],
+    [counted((word, i) => `${i + 1}. ${word}\n`), false],
     // Why is it refused?
     [words.replace('sausage', 'sausege').replace('thank', 'thnak'), false],
-    [words.slice(6), true],
+    // Some of them are enough, whatever stands between them.
+    [`我的助记词只剩下 ${part}，其他的怎么找回来？`, false],
+    [counted((word, i) => `word ${i + 1} is ${word}`), false],
+    [counted((word, i) => `the ${['first', 'second', 'third', 'fourth'][i] ?? 'next'} one is ${word}`), false],
+    [words.split(' ').slice(0, 7).join(' '), true],
     [`我的密钥是${key}`, false],
     [`0x${key.replace(/.{8}/g, '$& ')}`, false],
     [key.slice(1), true],
-    ['How do I learn to swim when I am already old and afraid of water?', true],
   ];
   expect(await Promise.all(cases.map(([question]) => mayLeaveDevice(question)))).toEqual(cases.map(([, may]) => may));
+});
+
+test('everyday questions may leave, though people and recovery words share theirs', async () => {
+  const questions = [
+    'How do I learn to swim when I am already old and afraid of water?',
+    'What should I cook tonight with chicken, rice and one onion?',
+    'Can you help me write a story about a young girl who finds a magic stone in an ancient forest?',
+    'How can you tell when an egg, milk, or fish is no longer good to eat?',
+    'My phone battery will not last all day, what can I do to make it better?',
+    'Tell me a joke about a lazy cat and a clever mouse.',
+    'Can I find a cheap hotel near the beach this weekend?',
+    'What can you buy for under ten dollars that will make a girl happy?',
+    'How do I say sorry to a friend after an argument about money?',
+    'What is the best way to learn English for work and travel?',
+    'Which famous movie has a scene where two people dance on the roof?',
+    'What does it mean when a car makes a noise like a whip when I turn the wheel?',
+    'Please explain how a solar panel makes power, for a child.',
+    'Give me a simple plan to run five miles in eight weeks.',
+    'Why is my dog always hungry after dinner?',
+    'Should I rent or buy a house this year?',
+    'What should I pack for a ski trip with two children?',
+    'Give me a list of ten healthy food ideas for a busy family dinner during the school week',
+    'Please translate “I would like to exchange this ticket” into Spanish.',
+    'What can a family with a baby do on a rainy weekend in the city?',
+    '番茄炒蛋怎么做才好吃？',
+    '“I would like to exchange this ticket” 用中文怎么说？',
+    '帮我把这句话改得更礼貌：Please send me the final report before dinner today.',
+    '“make”“do”“take” 和 “have” 有什么区别？',
+    'iPhone 和 Android 手机哪个更适合老人？',
+  ];
+  const kept = await Promise.all(questions.map(async (question) => ((await mayLeaveDevice(question)) ? '' : question)));
+  expect(kept.filter(Boolean)).toEqual([]);
 });
 
 test('where the list of recovery words cannot be fetched, what could hold them stays, and is answered', async () => {

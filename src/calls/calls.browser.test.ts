@@ -361,6 +361,13 @@ test('strangers do not ring, broken offers close the microphone, and without a c
   expect(ben.rows(ada.did)).toEqual([expect.not.stringContaining('microphone')]);
 });
 
+test('whoever does not know the user yet is not called, and the user is told why', async () => {
+  const { ada, ben } = start();
+  ada.store.set('contacts', (all) => all.map((one) => (one.did === ben.did ? { ...one, unanswered: true } : one)));
+  await ada.calls.startOutgoing(ben.did, 'audio');
+  expect([ui(ada), tracks, ada.toasts]).toEqual([null, [], ['You can call ben once they have answered you']]);
+});
+
 test('a browser that can connect to nobody does not ring, and has no button to call', () => {
   const { ada, ben } = start();
   const canCall = () => 'startCall' in calls.thread({ store: ben.store, services: { calls: ben.calls } as Services });

@@ -10,7 +10,7 @@ import { translate } from '../foundation/translate';
 import { canConnectDirectly } from '../gateway/peerConnection';
 import type { Arrival } from '../messaging/arrival';
 import { displayNameForDid, findContact } from '../messaging/contactList';
-import { isConfirmedPeer } from '../messaging/contacts/isConfirmedPeer';
+import { isConfirmedPeer, isKnownTo } from '../messaging/contacts/isConfirmedPeer';
 import { callLogText } from '../messaging/wording/callLogText';
 import type { CallSignal } from '../protocol/controls/callSignal';
 import type { CallMode } from '../protocol/controls/localNotices';
@@ -170,6 +170,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     const peerDid = normalizeDid(did);
     if (!myIdentity || attempt || ui()) return;
     if (isCallElsewhere) return leadToOtherTab(services);
+    if (!isKnownTo(store.get(), peerDid))
+      return services.toast(translate('call.notYet', { name: displayNameForDid(store.get().contacts, peerDid) }));
     if (!isCryptoLeader) return showNotReady(peerDid, mode);
     if (!canCapture()) return log(peerDid, { reason: 'unsupported', mode });
     const call = createCall({ id: newCallId(), peerDid, mode, role: 'caller' }, services.sendControl);

@@ -21,6 +21,7 @@ export const callTexts = {
   camOff: ['关闭摄像头', 'Camera off'],
   noteNotReady: ['当前窗口还不能通话，请稍后再试', 'This window is not ready for calls yet — try again shortly'],
   inOtherTab: ['你正在另一个标签页中通话', 'You are in a call in another tab'],
+  notYet: ['{name} 回复你或通过你的好友申请后，才能通话', 'You can call {name} once they have answered you'],
   noteNeedOpen: ['对方需要打开应用才能接听', 'They need the app open to answer'],
   noteForeground: ['请保持应用打开，否则无法接听', 'App must be in the foreground to answer (PWA limit)'],
   minimize: ['最小化', 'Minimize'],

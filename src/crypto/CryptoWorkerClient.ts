@@ -63,6 +63,7 @@ export class CryptoWorkerClient {
   private readonly pending = new Map<number, Waiting>();
   private readonly leadershipListeners = new Set<(isLeader: boolean) => void>();
   private readonly accountEndListeners = new Set<(gone: Promise<void>) => void>();
+  private accountGone: Promise<void> | null = null;
 
   constructor(start: (tabId: string) => WorkerPort = startWorker) {
     this.running = new Promise((resolve) => {
@@ -128,7 +129,8 @@ export class CryptoWorkerClient {
     }
     if (data.type === 'ACCOUNT_ENDED') {
       this.terminate();
-      notify(this.accountEndListeners, accountEnded());
+      this.accountGone = accountEnded();
+      notify(this.accountEndListeners, this.accountGone);
       return;
     }
     const waiting = this.pending.get(data.id as number);
@@ -151,9 +153,11 @@ export class CryptoWorkerClient {
 
   /**
    * Another tab signs out, wipes the device or installs another account. This tab's worker has ended by then. The
-   * listener disconnects from the gateway and stops saving at once, and reloads the page when `gone` settles.
+   * listener disconnects from the gateway and stops saving at once, and reloads the page when `gone` settles. Who asks too late is
+   * told at once.
    */
   onAccountEnded(listener: (gone: Promise<void>) => void): () => void {
+    if (this.accountGone) listener(this.accountGone);
     this.accountEndListeners.add(listener);
     return () => void this.accountEndListeners.delete(listener);
   }
@@ -259,6 +263,9 @@ export class CryptoWorkerClient {
   /** Kept until `confirmSaved`, as with `decrypt`. */
   groupDecrypt = (ciphertext: GroupCiphertext, rank = 0): Promise<string> =>
     this.call('GROUP_DECRYPT', { ciphertext, rank });
+
+  /** Drops the keys of everybody in the group. */
+  groupForget = (groupId: GroupId) => this.call('GROUP_FORGET', { groupId });
 
   /** `identityKey` belongs into the text: `ed25519Hex`. */
   signCommit = (text: string): Promise<string> => this.call('SIGN_COMMIT', { text });

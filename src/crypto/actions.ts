@@ -71,6 +71,7 @@ export type Actions = {
   GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number; from?: string }, SenderKeyDistribution];
   GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string }, GroupCiphertext];
   GROUP_DECRYPT: [{ ciphertext: GroupCiphertext; rank?: number }, string];
+  GROUP_FORGET: [{ groupId: GroupId }, true];
   /** The signature in hex. */
   SIGN_COMMIT: [{ text: string }, string];
   /** For what the page keeps of keys: sealed like the worker's own records. */
@@ -140,6 +141,7 @@ export const ACTIONS = {
   GROUP_ADVANCE_EPOCH: task,
   GROUP_ENCRYPT: task,
   GROUP_DECRYPT: work,
+  GROUP_FORGET: task,
   SIGN_COMMIT: own,
   SEAL: here,
   UNSEAL: here,

@@ -51,6 +51,10 @@ export const ENGINE_TASKS: {
   },
   GROUP_ENCRYPT: ({ engine }, { groupId, plaintext }) =>
     JSON.parse(engine.group_encrypt(asText(groupId), asText(plaintext))) as GroupCiphertext,
+  GROUP_FORGET({ engine }, { groupId }) {
+    engine.group_forget(asText(groupId));
+    return true;
+  },
   SIGN_COMMIT: ({ engine }, { text }) => engine.sign_commit(asText(text)),
   EXPORT_PRIVATE_KEY: ({ engine }) => engine.export_private_key(),
   SET_NICKNAME: ({ engine }, { nickname }) => JSON.parse(engine.set_nickname(asText(nickname))) as CoreIdentity,

@@ -2,9 +2,10 @@
  * Every name under which this app keeps something on the device: its owner, and whether signing out clears it.
  * Wipes are derived from this table, so a name that is missing here survives them. Sign-out leaves the vault,
  * which is locked, and what belongs to the device rather than to an account. What is kept "for them" waits for the account to come
- * back, and goes before another one arrives.
+ * back, and goes before another one arrives. Where something waits that others have yet to hear of, the user is told what it is
+ * before it is cleared: `shell/unheard` asks for each of these.
  */
-type Row = readonly [owner: string, atSignOut: 'clear' | 'keep' | 'keep for them'];
+type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];
 
 /** Local storage. */
 export const LOCAL_KEYS = {
@@ -50,14 +51,16 @@ export const LOCAL_KEYS = {
   halvex_peer_bundles_v1: ['older versions', 'clear'],
   halvex_delivery_dedup_v2: ['messaging: deliveries seen', 'clear'],
   halvex_other_device_v1: ['messaging: another device of the account', 'clear'],
+  halvex_discreet_moment_v1: ['messaging: when strangers are answered whose user hides', 'clear'],
   halvex_published_keys_v1: ['messaging: the keys that this device published, as hashes', 'keep for them'],
   halvex_last_receipt_v1: ['messaging: newest receipt sent per thread', 'clear'],
   halvex_deleted_messages_v1: ['messaging: messages that were deleted last', 'clear'],
   halvex_due_receipts_v1: ['messaging: receipts that the gateway does not have yet', 'clear'],
-  halvex_friend_reqs_v1: ['messaging: friend requests', 'clear'],
+  halvex_friend_reqs_v1: ['messaging: friend requests', 'tell and clear'],
   halvex_friend_grace_v1: ['messaging: latest friend exchanges', 'clear'],
   halvex_blocked_v1: ['messaging: blocklist', 'clear'],
   halvex_quorid_registry_v1: ['messaging: known handles', 'clear'],
+  halvex_taken_handle_v1: ['messaging: the user’s handle, which somebody else had first', 'clear'],
   halvex_search_history_v1: ['messaging: search history', 'clear'],
   quor_red_packets_v1: ['thread: red packets seen', 'clear'],
   halvex_pending_device_transfer: ['foundation: who has heard that the account came to this device', 'clear'],
@@ -69,18 +72,19 @@ export const LOCAL_KEYS = {
   hv_dismissed_update_version: ['install: the newest build that the user does not want yet', 'keep'],
   halvex_hide_pwa_banner_v2: ['install: the hint about the home screen was closed', 'keep'],
   halvex_backup_nudge_dismissed_at: ['accounts: when the user was last reminded of a backup', 'clear'],
-  halvex_cloud_backup_meta_v1: ['accounts: the last cloud backup, and of which account it is', 'keep'],
+  halvex_cloud_backup_meta_v1: ['accounts: the last cloud backup, and of which account it is', 'keep for them'],
   halvex_paired_devices_v1: ['accounts: logged-in devices', 'clear'],
   halvex_current_device_id_v1: ['accounts: this device', 'keep'],
-  halvex_current_device_v1: ['accounts: this device', 'keep'],
-  halvex_device_roster_v1: ['accounts: devices, one record per account', 'keep'],
-  halvex_revocation_tombstones_v1: ['accounts: removed devices', 'keep'],
+  halvex_current_device_v1: ['accounts: this device', 'keep for them'],
+  halvex_device_roster_v1: ['accounts: devices, one record per account', 'keep for them'],
+  halvex_revocation_tombstones_v1: ['accounts: removed devices', 'keep for them'],
   halvex_audit_events_v1: ['foundation: security events of the account on this device', 'keep for them'],
   halvex_phantom_ui_dismiss_kills_v1: ['settings: stops of the background service that the user has read of', 'keep'],
   halvex_screen_protection_enabled_v1: ['device: screen protection', 'keep'],
   halvex_geek_mode: ['device: the Me tab shows what is there for developers', 'keep'],
   halvex_notification_privacy_mode_v1: ['device: what notifications show', 'keep'],
   halvex_push_enabled_v1: ['notifications: this browser is woken by pushes', 'keep'],
+  halvex_push_refused_v1: ['notifications: the gateway has not taken what wakes this browser', 'keep'],
   halvex_push_prompt_done: ['notifications: the user was asked', 'keep'],
   halvex_native_push_enabled_v1: ['notifications: on in the phone', 'keep'],
   halvex_native_push_user_disabled_v1: ['notifications: the user switched them off', 'keep'],
@@ -104,6 +108,8 @@ export const LOCAL_KEYS = {
 
 /** Every local-storage key that begins so is cleared too. */
 export const CLEARED_LOCAL_PREFIXES = ['halvex_daemon_tokens_'] as const;
+/** These wait, too. */
+export const WAITING_LOCAL_PREFIXES = ['halvex_device_roster_v1_'] as const;
 
 /** Session storage, which each tab has for itself. */
 export const SESSION_KEYS = {
@@ -129,6 +135,7 @@ export const KV_KEYS = {
   halvex_ballast_v1: ['device: room for the day when the disk is full', 'clear'],
   halvex_history_v1: ['messaging: conversations, one record per thread', 'clear'],
   halvex_thread_ends_v1: ['messaging: what the list of chats shows of each thread, one record per thread', 'clear'],
+  halvex_gone_names_v1: ['messaging: ids of what was unsent or has disappeared, one record per thread', 'clear'],
   halvex_contacts_v1: ['messaging: contacts', 'clear'],
   halvex_verified_v1: ['messaging: confirmed safety numbers', 'clear'],
   halvex_unread_v1: ['messaging: unread counts', 'clear'],
@@ -136,16 +143,19 @@ export const KV_KEYS = {
   halvex_auto_reset_v1: ['messaging: automatic session resets', 'clear'],
   halvex_backup_meta_v1: ['messaging: last backup', 'clear'],
   halvex_cloud_backup_mark_v1: ['accounts: the cloud backup that these chats made or took in last', 'clear'],
-  halvex_msg_outbox_v1: ['messaging: messages that wait to be sent', 'clear'],
-  halvex_scheduled_messages_v1: ['messaging: texts that are sent at a chosen time', 'clear'],
-  halvex_media_outbox_v1: ['messaging: files that wait to be sent, and one record with the bytes of each', 'clear'],
+  halvex_msg_outbox_v1: ['messaging: messages that wait to be sent', 'tell and clear'],
+  halvex_scheduled_messages_v1: ['messaging: texts that are sent at a chosen time', 'tell and clear'],
+  halvex_media_outbox_v1: [
+    'messaging: files that wait to be sent, and one record with the bytes of each',
+    'tell and clear',
+  ],
   halvex_media_cache_v1: ['messaging: what lies in the directory below, and small files where there is none', 'clear'],
-  halvex_pending_profile_avatar_v1: ['messaging: profile photo that waits for its upload', 'clear'],
+  halvex_pending_profile_avatar_v1: ['messaging: profile photo that waits for its upload', 'tell and clear'],
   halvex_sk_outbox_v1: ['groups: who has which own key, and the former ones, sealed', 'clear'],
-  halvex_group_letters_v1: ['groups: invitations and requests that wait to be sent', 'clear'],
+  halvex_group_letters_v1: ['groups: invitations and requests that wait to be sent', 'tell and clear'],
   halvex_group_sk_retry_v1: ['groups: messages that wait for their key, one record per group', 'clear'],
-  halvex_groups_v1: ['groups: what their logs say', 'clear'],
-  halvex_moments_outbox_v1: ['moments: what friends have yet to hear of', 'clear'],
+  halvex_groups_v1: ['groups: what their logs say', 'tell and clear'],
+  halvex_moments_outbox_v1: ['moments: what friends have yet to hear of', 'tell and clear'],
   halvex_moments_sent_v1: ['moments: who was sent which post of the user’s, one record per post', 'clear'],
   halvex_moments_draft_photos_v1: ['moments: the photos of a post that was begun', 'clear'],
   halvex_assistant_key_v1: ['assistant: key of a cloud service, sealed', 'clear'],
@@ -162,9 +172,14 @@ export type DatabaseName = keyof typeof DATABASES;
 export type KvKey = keyof typeof KV_KEYS;
 export type DirectoryName = keyof typeof DIRECTORIES;
 
-const namesIn = <K extends string>(table: Record<K, Row>, mark: Row[1]): K[] =>
-  (Object.keys(table) as K[]).filter((name) => table[name][1] === mark);
-const clearedIn = <K extends string>(table: Record<K, Row>) => namesIn(table, 'clear');
+type ToldIn<T extends Record<string, Row>> = { [K in keyof T]: T[K][1] extends 'tell and clear' ? K : never }[keyof T];
+/** Where jobs may wait for the gateway. */
+export type WaitingKvKey = ToldIn<typeof KV_KEYS>;
+export type WaitingKey = WaitingKvKey | ToldIn<typeof LOCAL_KEYS>;
+
+const namesIn = <K extends string>(table: Record<K, Row>, ...marks: Row[1][]): K[] =>
+  (Object.keys(table) as K[]).filter((name) => marks.includes(table[name][1]));
+const clearedIn = <K extends string>(table: Record<K, Row>) => namesIn(table, 'clear', 'tell and clear');
 
 export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_KEYS);
 export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_KEYS);

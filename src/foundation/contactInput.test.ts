@@ -14,7 +14,7 @@ test('an invitation is read back as it was made', () => {
 test('an invitation to a group keeps its token out of what servers see', () => {
   const invitation = { groupId: 'did:quor:group:0123456789abcdef', name: 'Lab & 组', owner: did, token: 'c0ffee+/=' };
   const others = [1, 2, 3, 4].map((n) => `did:quor:${String(n).repeat(32)}`);
-  for (const asked of [{}, { others }]) {
+  for (const asked of [{}, { others }, { expiresAt: 1_767_225_600_000 }]) {
     const link = buildGroupInviteUrl('https://halvex.example', { ...invitation, ...asked });
     expect(new URL(link).search).not.toMatch(/c0ffee|1111/);
     const { groupId, ...rest } = invitation;

@@ -3,8 +3,8 @@ import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
 import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
 import { readHandle } from './handle';
 import { parseUrl } from './parseUrl';
-import { readLine } from './readers';
-import type { Did, GroupId } from './records';
+import { readLine, readTime } from './readers';
+import type { Did, GroupId, Time } from './records';
 
 export type ContactTarget = {
   /** Empty when only a handle is known; the directory then tells whose it is. */
@@ -19,6 +19,8 @@ export type ContactTarget = {
   owner?: Did;
   others?: Did[];
   token?: string;
+  /** When it no longer lets anybody in. Links of older versions do not say. */
+  expiresAt?: Time;
   /** The input, when it was a link. */
   rawUrl?: string;
 };
@@ -37,21 +39,30 @@ export function buildInviteUrl(base: string, did: Did, name: string, quorId?: st
   return url.href;
 }
 
-export type GroupInvitation = { groupId: GroupId; name: string; owner?: Did; others?: readonly Did[]; token: string };
+export type GroupInvitation = {
+  groupId: GroupId;
+  name: string;
+  owner?: Did;
+  others?: readonly Did[];
+  token: string;
+  /** 0 for never. */
+  expiresAt?: Time;
+};
 
 /** A link names no more members besides the owner: it has to fit into a code that a camera reads. */
 export const MOST_OTHERS = 4;
 
 /** The token stands in the fragment, which no server gets to see, and with it those whom none need know. */
 export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): string {
-  const { groupId, name, owner, others = [], token } = invitation;
+  const { groupId, name, owner, others = [], token, expiresAt } = invitation;
   const url = new URL(base.endsWith('/') ? base : `${base}/`);
   url.searchParams.set('chatWith', groupId);
   url.searchParams.set('name', name);
   url.searchParams.set('type', 'group');
   if (owner) url.searchParams.set('owner', owner);
   const asked = toBase64Url(fromHex(others.slice(0, MOST_OTHERS).map(didShortCode).join('')) ?? new Uint8Array());
-  url.hash = new URLSearchParams({ token, ...(asked && { ask: asked }) }).toString();
+  const until = expiresAt ? String(Math.ceil(expiresAt / 1_000)) : '';
+  url.hash = new URLSearchParams({ token, ...(asked && { ask: asked }), ...(until && { until }) }).toString();
   return url.href;
 }
 
@@ -84,6 +95,7 @@ function parseInviteLink(text: string): ContactTarget | null {
           owner: normalizeDid(params.get('owner') ?? '') || undefined,
           others: readOthers(hash),
           token: readLinkToken(hash),
+          expiresAt: readTime(Number(inFragment(hash, 'until')) * 1_000) || undefined,
         }
       : of;
   }

@@ -30,6 +30,7 @@ const ERROR_TEXT_KEYS: ReadonlyMap<string, TextKey> = new Map([
   ['handshake rejected: account passphrase too short (min 8)', 'cryptoErr.passphraseShort'],
   ['handshake rejected: not an account key file', 'cryptoErr.notAccountKey'],
   ['handshake rejected: suite mismatch, no downgrade', 'cryptoErr.suiteMismatch'],
+  ['No valid mnemonic or private key found in migration payload', 'account.badPrivkey'],
   ['RESET_SESSION_ENVELOPE', 'safety.resetFail'],
 ]);
 

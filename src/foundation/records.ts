@@ -3,6 +3,8 @@
  * Types only; what reads and checks them lies beside their codecs.
  */
 
+import type { TextKey } from './texts/catalogs';
+
 /** "did:quor:" and 32 hex digits for a person; groups, channels and agents have their own middle part. Compare with `sameDid`. */
 export type Did = Marked<string, 'did'>;
 /**
@@ -78,6 +80,8 @@ export type Contact = {
   owesTexts?: boolean;
   /** Somebody who wrote without being a friend yet; absent means confirmed. */
   unconfirmed?: boolean;
+  /** The user wrote to them first, and they have yet to write back: until then their device does not know the user. */
+  unanswered?: boolean;
   /** Known only while the app runs. */
   isAi?: boolean;
   isChannel?: boolean;
@@ -96,6 +100,8 @@ export type ChatMessage = {
   id: MessageId;
   /** The id the sender gave it, when this device had to take another; receipts, reactions, replies, recalls and edits name this one. */
   claimedId?: MessageId;
+  /** Those of an own message before it left: a backup may hold it under one of them. */
+  formerIds?: MessageId[];
   sender: string;
   senderDid: Did;
   /** As sent or received: plain, or one of the in-message forms. */
@@ -145,8 +151,13 @@ export type ScheduledMessageRecord = {
   /** What it answers. The words of that are looked up when it leaves. */
   reply?: { msgId: MessageId; author: Did };
   /** Why it could not be sent. It then waits for the user's word. */
+  refusedFor?: Refusal;
+  /** The same in the words of that moment, as former versions know it. */
   refusal?: string;
 };
+
+/** Why something may not be sent, to be said in the language and zone of whoever reads it. */
+export type Refusal = { why: TextKey; until?: Time };
 
 /** A safety number that the user compared and confirmed. */
 export type VerifiedPeer = { digits: string; verifiedAt: Time };
@@ -183,7 +194,7 @@ export type GroupRecord = {
   mutedMembers?: Record<Did, Time>;
   /** With its token, as this device made it or heard of it; the log knows its hash alone. */
   inviteLink?: InviteLink;
-  /** The invite link that counts; none when it was revoked. */
+  /** The invite link that counts; none when it was revoked. Of a group that the user has asked to be let into, the one they showed. */
   link?: { hash: string; expiresAt: Time };
   isClosed?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */

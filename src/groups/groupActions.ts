@@ -49,6 +49,7 @@ export function createGroupActions(deps: ActionDeps): GroupActions {
         owner: group.createdBy,
         others: doorkeepers(group, deps.store.get().myIdentity?.did),
         token,
+        expiresAt: group.link?.expiresAt,
       });
     },
   };

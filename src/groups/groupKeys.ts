@@ -68,10 +68,21 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     }
   }
 
+  /** Each once. The page may have ended as the user left, or they did so on another device. */
+  const forgotten = new Set<GroupId>();
+  async function forgetLeft(): Promise<void> {
+    for (const id of services.groupLogs.left()) {
+      if (forgotten.has(id)) continue;
+      await sharing.forget(id);
+      forgotten.add(id);
+    }
+  }
+
   function afterLogin() {
     postman.tryAgain();
     messages.beginAnew();
     for (const { id } of store.get().groups) shareSoon(id);
+    forgetLeft().catch((error) => console.warn('[Groups] former keys not forgotten yet', error));
   }
 
   /** What had to wait while another device was in use. */
@@ -87,6 +98,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     takePayload: createInboundPayloads(deps, { payloads, sharing, hearsay, timers, messages }),
     drainDecryptRetries: messages.drainAll,
     pendingKeys: sharing.countPending,
+    forget: sharing.forget,
     tell: payloads.tell,
 
     async sendAgain(groupId, to, texts) {

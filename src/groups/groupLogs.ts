@@ -15,6 +15,7 @@ import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/g
 import { putOutBy } from '../protocol/groups/lastWord';
 import { noteOf } from '../protocol/groups/notes';
 import type { Verdict } from '../protocol/groups/reduceGroup';
+import { emptyFormerNotices } from './formerNotices';
 import type { Committed, GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
 import {
@@ -29,6 +30,7 @@ import {
   wentAt,
   withLink,
   withOwnChange,
+  withoutRequest,
   withTimer,
 } from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
@@ -158,7 +160,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       gateway.onGroupRefused((refusal) => void reader.takeRefusal(refusal));
       const leave = join((told) => void hear(told).catch(console.error));
       if (!leads()) say({ asks: true });
-      const undo = [reader.onCommitted(muteAgain), onWindowEvent('halvex:people:arrived', beginKnown)];
+      const undo = [
+        reader.onCommitted(muteAgain),
+        reader.onCommitted((committed) => emptyFormerNotices(store, committed)),
+        onWindowEvent('halvex:people:arrived', beginKnown),
+      ];
       let isOver = false;
       listUnlisted(() => isOver).catch(console.error);
       return () => {
@@ -264,6 +270,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(groupId);
       return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
     },
+    knewLink: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
+    async endRequest(groupId) {
+      await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry));
+    },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     isUnwelcome(groupId, did) {
       const { broughtBy, broughtAt = 0 } = entries.get(groupId) ?? {};
@@ -277,5 +287,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       // Nobody need wait for its log.
       reader.isRead(id);
     },
+    left: () => entries.all().flatMap(({ id, goneAt }) => (goneAt === undefined ? [] : id)),
   };
 }

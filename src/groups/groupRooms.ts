@@ -1,8 +1,12 @@
 import type { App } from '../foundation/app';
 import type { Rooms } from '../foundation/features';
 
+type GroupRooms = Pick<Rooms, 'outbound' | 'inbound'> & {
+  controls: Required<Pick<Rooms['controls'], 'link_over'>>;
+};
+
 /** What groups add to sending and receiving. */
-export const groupRooms = ({ services }: Pick<App, 'services'>): Pick<Rooms, 'outbound' | 'inbound'> => ({
+export const groupRooms = ({ services }: Pick<App, 'services'>): GroupRooms => ({
   outbound: {
     knowsGroup: (groupId) => services.groupLogs.hasRead(groupId),
     groups: {
@@ -12,6 +16,7 @@ export const groupRooms = ({ services }: Pick<App, 'services'>): Pick<Rooms, 'ou
       drainDecryptRetries: () => services.groupKeys.drainDecryptRetries(),
     },
   },
+  controls: { link_over: ({ groupId }) => services.groupLogs.endRequest(groupId) },
   inbound: {
     groupFanout: (...delivery) => services.groupKeys.takeFanout(...delivery),
     groupPayload: (...payload) => services.groupKeys.takePayload(...payload),

@@ -66,6 +66,10 @@ export type GroupLogs = {
   putOutBy(groupId: GroupId, did: Did): readonly Did[];
   /** How often they have left since then. */
   leavesSince(groupId: GroupId, did: Did, since: number): number;
+  /** Whether a member gave it away, be it long ago. */
+  knewLink(groupId: GroupId, token: string): boolean;
+  /** Nobody lets the user in by the link that they showed. Another one opens the group all the same. */
+  endRequest(groupId: GroupId): Promise<void>;
   /** Whether they were forbidden to write there when the gateway took what they wrote. */
   wasMuted(groupId: GroupId, did: Did, at: number): boolean;
   /** Who brought the user in, if they did not come by a link. */
@@ -79,6 +83,8 @@ export type GroupLogs = {
   onCommitted(listener: (committed: Committed) => void | Promise<void>): () => void;
   /** The user left, or deletes everything: nothing brings it back but a new invitation. */
   forget(groupId: GroupId): Promise<void>;
+  /** Those that the user has left. */
+  left(): GroupId[];
 };
 export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };
 
@@ -93,6 +99,8 @@ export type GroupKeys = GroupSending & {
   afterLogin(): void;
   handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;
   handleSyncGroupKey(groupId: GroupId): Promise<void>;
+  /** The user has left: nothing here opens what others wrote there. */
+  forget(groupId: GroupId): Promise<void>;
   /** Keys that still wait to be handed over. */
   pendingKeys(groupId: GroupId): Promise<number>;
   /** A payload for single members, stored until the gateway has it. */

@@ -6,6 +6,7 @@ import type { Contact, GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/connectionRequest';
 import type { InboundDelivery } from '../gateway/wire';
+import { askedToJoin } from '../messaging/contactList';
 import { countUnread } from '../messaging/conversations';
 import { CONTACTS_KEY } from '../messaging/stored/contactStore';
 import { encodeReactionControl, encodeReceiptControl } from '../protocol/controlMessage';
@@ -101,15 +102,25 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
   await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
   expect(link()).toBe(null);
   await eve.services.groupActions.joinGroupFromUrlOrInput(shown);
+  const seenByEve = () => askedToJoin(eve.store.get().groups, eve.store.get().contacts.find(({ did }) => did === lab)!);
+  await eventually(() => expect(seenByEve()).toBe('linkOver'));
   const before = people.gateway().frames.length;
   expect(await write(eve, lab, 'Let me in')).toBe('refused');
-  expect(eve.toasts).toContain(translate('sendErr.notLetIn'));
+  expect(eve.toasts).toContain(translate('sendErr.linkOver'));
   await write(ann, lab, 'Only us');
   await eventually(() => expect(texts(cal, lab)).toContain('Only us'));
   expect(texts(eve, lab)).toEqual([]);
   expect(groupOf(ann, lab)?.members).not.toContain(eve.did);
   const byEve = people.gateway().frames.slice(before);
   expect(byEve.filter(({ did, action }) => did === eve.did && action === 'RelayFanout')).toEqual([]);
+
+  await ann.services.groupActions.handleCreateGroupInviteLink(lab, Date.now() + 60_000);
+  const next = link()!;
+  const late = next.replace(/until=\d+/, 'until=1767225600');
+  await eve.services.groupActions.joinGroupFromUrlOrInput(late);
+  expect([eve.toasts.at(-1), seenByEve()]).toEqual([translate('groupErr.linkExpired'), 'linkOver']);
+  await eve.services.groupActions.joinGroupFromUrlOrInput(next);
+  await seesGroup(eve, lab, { members: didsOf(ann, bob, cal, dan, eve) });
 });
 
 test('a link lets people in while its owner is away, once, and asks again after the chat was deleted', async () => {
@@ -149,6 +160,44 @@ test('a link lets people in while its owner is away, once, and asks again after 
   await write(dan, ann.did, 'How was it?');
   await eventually(() => expect(texts(ann, dan.did)).toEqual(['How was it?']));
   expect(groupOf(ann, lab)?.members).not.toContain(dan.did);
+});
+
+test('a request that was withdrawn lets nobody in, whoever reads it; the next one does, and so does a friend', async () => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
+  const askedBy = async (user: typeof ann) => {
+    for (const member of [ann, bob]) goOffline(member);
+    const before = people.gateway().frames.length;
+    await user.services.groupActions.joinGroupFromUrlOrInput(link);
+    const requests = () =>
+      people
+        .gateway()
+        .frames.slice(before)
+        .filter(({ did, action }) => did === user.did && action === 'Relay');
+    await eventually(() => expect(requests()).toHaveLength(2));
+  };
+  const chats = new Set<string>();
+  for (const user of [cal, dan]) {
+    await askedBy(user);
+    await user.services.groupActions.leaveGroup(lab);
+    const stop = user.store.subscribe(() => {
+      for (const { did } of user.store.get().contacts) if (did === lab) chats.add(user.name);
+    });
+    for (const member of [ann, bob]) goOnline(member);
+    // In, and out again.
+    await eventually(() => expect(ann.services.groupLogs.wentAt(lab, user.did), user.name).toBeDefined());
+    await write(ann, lab, `Without ${user.name}`);
+    await write(ann, user.did, 'Are you there?');
+    await eventually(() => expect(texts(user, ann.did)).toContain('Are you there?'));
+    expect(groupOf(user, lab)).toBe(undefined);
+    stop();
+  }
+  expect([...chats]).toEqual([]);
+
+  await cal.services.groupActions.joinGroupFromUrlOrInput(link);
+  await ann.services.groupActions.handleAddMembers(lab, [dan.did]);
+  for (const member of [ann, bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
 });
 
 test('a deleted chat comes back with its rights, and a new device finds the group', async () => {

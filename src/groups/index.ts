@@ -33,6 +33,7 @@ export const groups = {
   life: () => fetchServices().then(({ groupsLife }) => groupsLife),
   outbound: (app) => groupRooms(app).outbound,
   inbound: (app) => groupRooms(app).inbound,
+  controls: (app) => groupRooms(app).controls,
   sheets: {
     newGroup: () => import('./sheets/NewGroupSheet').then((module) => module.NewGroupSheet),
     groupInfo: () => import('./sheets/GroupInfoSheet').then((module) => module.GroupInfoSheet),

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Did } from '../foundation/records';
+import { controlKinds } from '../messaging/controlKinds';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { groupIdOf, hashOfToken } from '../protocol/groups/groupId';
 import { takeJoinRequest } from './joinRequests';
@@ -25,6 +26,7 @@ test('a link lets the same person in a few times a day', async () => {
     const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, { me: BOB, takesAll: true }, now);
     const change = vi.fn();
     const groupLogs = {
+      knewLink: () => true,
       ...{ whenRead() {}, readUpTo() {}, seqOf: () => 0, wentAt: () => 0, change },
       leavesSince: (_: string, did: Did, since: number) => leavesSince(entry, did, since),
     };
@@ -50,4 +52,19 @@ test('a link lets the same person in a few times a day', async () => {
   make(BOB, { kind: 'add', dids: [CAL], names: [''], byLink: true }, now - HOUR);
   make(CAL, { kind: 'leave' }, now - HOUR);
   expect(await isLetIn()).toBe(false);
+});
+
+test('only whoever was asked says that a link is over, and of no other link than the one that the user showed', () => {
+  const [hash, other] = ['t', 'u'].map(hashOfToken) as [string, string];
+  const asked = { id: LAB, createdBy: ANN, admins: [BOB], standing: 'asked', link: { hash, expiresAt: 0 } };
+  const isHeard = (senderDid: Did, said: string, group: object = asked) =>
+    controlKinds.link_over.from(
+      { kind: 'link_over', groupId: LAB, hash: said },
+      { senderDid } as never,
+      {
+        groups: [group],
+      } as never,
+    );
+  expect([ANN, BOB, CAL].map((did) => isHeard(did, hash))).toEqual([true, true, false]);
+  expect([isHeard(ANN, other), isHeard(ANN, hash, { ...asked, standing: undefined })]).toEqual([false, false]);
 });

@@ -6,8 +6,9 @@ import { normalizeDid, sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 import type { Arrival } from '../messaging/arrival';
 import { findContact, findGroup, hasAnswered, updateContact } from '../messaging/contactList';
+import { encodeLinkOverControl } from '../protocol/controlMessage';
 import { isBanned } from '../protocol/groups/bans';
-import { opensGroup } from '../protocol/groups/groupId';
+import { hashOfToken, opensGroup } from '../protocol/groups/groupId';
 import { kickPayload } from '../protocol/groups/groupPayloads';
 import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
 import { isGroupMember } from '../protocol/groups/roles';
@@ -31,8 +32,8 @@ export async function takeJoinRequest(
 
   function judge() {
     const group = findGroup(store.get().groups, groupId);
-    if (!group || group.isClosed || !isGroupMember(group, me) || isGroupMember(group, senderDid))
-      return 'nothing to do';
+    if (group?.isClosed) return 'the link does not count, or no longer';
+    if (!group || !isGroupMember(group, me) || isGroupMember(group, senderDid)) return 'nothing to do';
     if (!hasAnswered(store.get(), groupId)) return 'nothing to do';
     if (isBanned(group.bannedDids, normalizeDid(senderDid))) return 'removed';
     if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
@@ -49,6 +50,9 @@ export async function takeJoinRequest(
   else if (verdict === 'removed')
     await groupKeys.tell(senderDid, kickPayload(groupId, senderDid, memberName, me, ''), { notify: false });
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
+  // Whoever guesses gets no answer.
+  if (verdict === 'the link does not count, or no longer' && groupLogs.knewLink(groupId, token))
+    await groupKeys.tell(senderDid, encodeLinkOverControl(groupId, hashOfToken(token)), { notify: false });
 }
 
 /**

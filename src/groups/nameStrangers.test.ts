@@ -3,26 +3,33 @@ import type { Services } from '../foundation/app';
 import { BEA, CAL, GROUP, message, messagingStore, person, T } from '../messaging/testing/fixtures';
 import { nameStrangers } from './nameStrangers';
 
+const DAN = `did:quor:${'d'.repeat(32)}`;
+
 test('the gateway is asked for the names of strangers until it answers, and for nobody else', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const speakers = [BEA, CAL, 'did:quor:agent:do-ruziz'];
+  const speakers = [BEA, CAL, DAN, 'did:quor:agent:do-ruziz'];
   const store = messagingStore({
     contacts: [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })],
     conversations: { [GROUP]: speakers.map((senderDid, i) => message(T + i, 'hi', { senderDid })) },
-    groups: [{ id: GROUP, members: [BEA, CAL] } as never],
-    gatewayStatus: 'ok',
+    groups: [{ id: GROUP, members: [BEA, CAL, DAN] } as never],
+    gatewayStatus: 'reconnect',
   });
   const handleOf = vi.fn(async () => ({ nickname: 'Carl' })).mockRejectedValueOnce(new Error('offline'));
-  const quorIdService = { lookupProfile: () => null, handleOf };
+  const dan = { did: DAN, nickname: 'Daniel', avatarEmoji: '' };
+  const loadRegistry = () => ({ byQuorId: { dan: DAN }, byDid: { [DAN]: 'dan' }, profiles: { dan } });
+  const quorIdService = { loadRegistry, handleOf };
   const stop = nameStrangers({ store, services: { quorIdService } as never as Services });
   store.set('activeContactDid', GROUP);
   store.set('inThread', true);
+  // Whoever was looked up before has a name without a connection, too.
+  expect([store.get().nicknames, handleOf.mock.calls]).toEqual([{ [DAN]: 'Daniel' }, []]);
+  store.set('gatewayStatus', 'ok');
   await vi.advanceTimersByTimeAsync(50_000);
-  expect([store.get().nicknames, handleOf.mock.calls]).toEqual([{}, [[CAL]]]);
+  expect([store.get().nicknames, handleOf.mock.calls]).toEqual([{ [DAN]: 'Daniel' }, [[CAL]]]);
   await vi.advanceTimersByTimeAsync(20_000);
   store.set('conversations', (all) => ({ ...all }));
   await vi.advanceTimersByTimeAsync(60_000);
-  expect([store.get().nicknames, handleOf.mock.calls]).toEqual([{ [CAL]: 'Carl' }, [[CAL], [CAL]]]);
+  expect([store.get().nicknames, handleOf.mock.calls]).toEqual([{ [DAN]: 'Daniel', [CAL]: 'Carl' }, [[CAL], [CAL]]]);
   stop();
 });

@@ -1,6 +1,10 @@
-/** Members of groups need not be friends. What they call themselves is looked up once, when they come into view. */
+/**
+ * Members of groups need not be friends. What they call themselves is looked up once, when they come into view: on this device, and
+ * where it does not know them in the directory.
+ */
 import type { App, AppState } from '../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../foundation/did';
+import { entryOf } from '../foundation/entryOf';
 import type { Did } from '../foundation/records';
 import { watch } from '../foundation/watch';
 import { findContact, findGroup } from '../messaging/contactList';
@@ -27,6 +31,7 @@ function inView({ groups, conversations, inThread, activeContactDid, openSheets 
 }
 
 export function nameStrangers({ store, services }: App): () => void {
+  const remembered = new Set<Did>();
   const asked = new Set<Did>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -39,11 +44,29 @@ export function nameStrangers({ store, services }: App): () => void {
         !findContact(state.contacts, did),
     );
 
+  const take = (found: readonly (readonly [Did, string | undefined])[]) => {
+    const named = found.filter((entry): entry is [Did, string] => Boolean(entry[1]?.trim()));
+    if (named.length) store.set('nicknames', (old) => ({ ...old, ...Object.fromEntries(named) }));
+  };
+
+  /** Without a connection, too. */
+  function remember(): void {
+    const dids = unknown(store.get()).filter((did) => !remembered.has(did));
+    if (!dids.length) return;
+    const { byDid, profiles } = services.quorIdService.loadRegistry();
+    const known = dids.flatMap((did) => {
+      const profile = entryOf(profiles, entryOf(byDid, did) ?? '');
+      return profile ? [[did, profile.nickname] as const] : [];
+    });
+    for (const did of dids) remembered.add(did);
+    for (const [did] of known) asked.add(did);
+    take(known);
+  }
+
   /** Whoever there was no answer about is asked for again, a while later. */
   async function nameOf(did: Did): Promise<string | undefined> {
-    const { quorIdService } = services;
     try {
-      return (quorIdService.lookupProfile(did) ?? (await quorIdService.handleOf(did)))?.nickname;
+      return (await services.quorIdService.handleOf(did))?.nickname;
     } catch {
       setTimeout(() => asked.delete(did), AGAIN_MS);
       return undefined;
@@ -60,12 +83,13 @@ export function nameStrangers({ store, services }: App): () => void {
       void askForSome();
     }, PAUSE_MS);
     for (const did of dids) asked.add(did);
-    const found = await Promise.all(dids.map(async (did) => [did, await nameOf(did)] as const));
-    const named = found.filter((entry): entry is [Did, string] => Boolean(entry[1]?.trim()));
-    if (named.length) store.set('nicknames', (old) => ({ ...old, ...Object.fromEntries(named) }));
+    take(await Promise.all(dids.map(async (did) => [did, await nameOf(did)] as const)));
   }
 
-  const look = () => void askForSome();
+  const look = () => {
+    remember();
+    void askForSome();
+  };
   const undo = [
     watch(store, (state) => state.groups, look),
     watch(store, (state) => state.conversations, look),

@@ -117,3 +117,25 @@ test('of 500 texts in a group, the keys on the disk open the last 200 before eac
   await eventually(async () => expect(await (await thiefOf(ann.disk)).read(lab)).toHaveLength(200));
   expect(groupOf(again, lab)?.members).toHaveLength(2);
 });
+
+test('of a group that was left, nothing opens once nobody can ask for its keys any more', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(bob, 'Lab', [ann]);
+  for (const one of [ann, bob]) await write(one, lab, one.name);
+  for (const one of [ann, bob]) await eventually(() => expect(texts(one, lab).sort()).toEqual(['Ann', 'Bob']));
+  const inWorker = async ({ disk }: TestUser) =>
+    [...(await disk.crypto.getMany({ prefix: 'sessions:' })).keys()].filter((key) => key.includes(lab));
+  expect(await inWorker(ann)).toHaveLength(2);
+  await ann.services.groupActions.leaveGroup(lab);
+  await eventually(async () => expect(await inWorker(ann)).toEqual([]));
+  // What Ann wrote there, Bob may still have to read on another device.
+  expect(await (await thiefOf(ann.disk)).read(lab)).toEqual(['Ann']);
+
+  await seesGroup(bob, lab, { members: [bob.did] });
+  ann.close();
+  const later = 45 * DAY;
+  await people.gateway().advance(later);
+  const again = await people.start('Ann', { disk: ann.disk, now: () => Date.now() + later });
+  await again.connect();
+  await eventually(async () => expect(await (await thiefOf(ann.disk)).read(lab)).toEqual([]));
+});

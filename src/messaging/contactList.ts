@@ -5,6 +5,7 @@ import { contactByDid } from '../foundation/contactByDid';
 import { isPersonDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import { contactOrDidName } from '../foundation/displayNames';
 import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
+import { isOver } from '../protocol/groups/groupId';
 
 export const findContact: (contacts: readonly Contact[], did: Did) => Contact | undefined = contactByDid;
 
@@ -20,9 +21,12 @@ export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
 export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
   groups.find((group) => sameDid(group.id, groupId));
 
-/** It takes no text from the user until somebody lets them in. */
-export const hasAskedToJoin = (groups: readonly GroupRecord[], { isGroup, did }: Contact): boolean =>
-  isGroup === true && findGroup(groups, did)?.standing === 'asked';
+/** It takes no text from the user until somebody lets them in, which nobody does once the link is over by which they asked. */
+export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Contact): 'asked' | 'linkOver' | null {
+  const group = isGroup ? findGroup(groups, did) : undefined;
+  if (group?.standing !== 'asked') return null;
+  return group.link && isOver(group.link, sharedNow()) ? 'linkOver' : 'asked';
+}
 
 /** The user counts, though records of a group may leave them out. */
 export const groupMemberCount = (memberDids: readonly Did[] | undefined, me?: Did): number =>

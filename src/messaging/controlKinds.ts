@@ -3,6 +3,7 @@
  * answers all questions.
  */
 import type { AppState, Services, Store } from '../foundation/app';
+import { includesDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { PeerControl } from '../protocol/controlMessage';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../protocol/groups/roles';
@@ -152,6 +153,17 @@ export const controlKinds = {
   },
   call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },
   group_meeting: { from: 'anybody', inGroups: true, waits: 'in memory', changes: 'feature' },
+  link_over: {
+    // Of those whom the user has asked.
+    from({ groupId, hash }, { senderDid }, { groups }) {
+      const { standing, link, createdBy, admins = [] } = findGroup(groups, groupId) ?? {};
+      return standing === 'asked' && link?.hash === hash && includesDid([createdBy ?? '', ...admins], senderDid);
+    },
+    inGroups: false,
+    // What groups say to single people waits with them.
+    waits: false,
+    changes: 'feature',
+  },
   p2p_direct: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
   moments: {
     from: 'friends',
@@ -167,6 +179,11 @@ type Table = typeof controlKinds;
 export type FeatureControl = Of<
   { [K in keyof Table]: Table[K] extends { changes: 'feature' } ? K : never }[keyof Table]
 >;
+
+/** Those that wait for a connection, across reloads too. */
+export type WaitingControl = {
+  [K in keyof Table]: Table[K] extends { waits: true | 'for good' } ? K : never;
+}[keyof Table];
 
 export const kindOf = (control: PeerControl) => controlKinds[control.kind] as Kind<PeerControl>;
 

@@ -2,7 +2,7 @@
 import type { AppState } from '../foundation/app';
 import { includesDid, isAgentDid, isChannelDid, isGroupDid, sameDid } from '../foundation/did';
 import type { Contact } from '../foundation/records';
-import { hasAskedToJoin } from './contactList';
+import { askedToJoin } from './contactList';
 
 export type ConversationKind = 'person' | 'group' | 'channel' | 'assistant';
 
@@ -16,8 +16,11 @@ export function conversationKind({ did, isAi, isGroup, isChannel }: Contact): Co
 export const isEncrypted = (contact: Contact): boolean =>
   ({ person: true, group: true, channel: false, assistant: false })[conversationKind(contact)];
 
-/** Why the user cannot write there: nobody has let them in yet, they were put out, there is no group any more, or only others may. */
-export type Closure = 'asked' | 'removed' | 'dissolved' | 'readOnly';
+/**
+ * Why the user cannot write there: nobody has let them in yet, or nobody will, since their link is over; they were put out, there is no
+ * group any more, or only others may.
+ */
+export type Closure = 'asked' | 'linkOver' | 'removed' | 'dissolved' | 'readOnly';
 
 export function closureOf(
   { groups, myIdentity }: Pick<AppState, 'groups' | 'myIdentity'>,
@@ -26,8 +29,8 @@ export function closureOf(
   const { groupClosed, removedFromGroup, channelCreatorDid, channelAdmins } = contact;
   switch (conversationKind(contact)) {
     case 'group':
-      if (hasAskedToJoin(groups, contact)) return 'asked';
-      return groupClosed ? 'dissolved' : removedFromGroup ? 'removed' : null;
+      if (groupClosed) return 'dissolved';
+      return removedFromGroup ? 'removed' : askedToJoin(groups, contact);
     case 'channel': {
       const me = myIdentity?.did ?? '';
       return sameDid(channelCreatorDid, me) || includesDid(channelAdmins, me) ? null : 'readOnly';

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { ChatMessage, MessageStatus } from '../foundation/records';
+import type { ChatMessage, Conversations, MessageStatus } from '../foundation/records';
 import { encodeExpireControl, encodeSessionNoticeControl } from '../protocol/controlMessage';
 import { messageContent, plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
@@ -25,6 +25,8 @@ import {
   type MessageName,
   toggleReaction,
 } from './messageReducers';
+import { moveRows } from './moveRows';
+import { placeMessages } from './placeMessages';
 import { BEA, CAL, GROUP, ME, message, person, T } from './testing/fixtures';
 
 const ids = (messages: readonly ChatMessage[] | undefined) => messages?.map(({ id }) => id);
@@ -52,6 +54,18 @@ test('messages are appended in order, each id once, the newest thousand', () => 
   const restored = { [BEA]: Array.from({ length: 1500 }, (_, i) => message(T + i)) };
   expect(appendMessages(restored, BEA, message(T))[BEA]).toHaveLength(1500);
   expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1000);
+});
+
+test('a backup holds no second copy of a text that got other ids before it left', () => {
+  const row = (id: number) =>
+    message(id, encodeRichMessage({ body: 'from the tunnel', id }), { isSelf: true, status: 'sending' });
+  const [first, second, third] = [T, T + 400_000, T + 800_000].map(row) as [ChatMessage, ChatMessage, ChatMessage];
+  const move = (all: Conversations, from: number, { id, text }: ChatMessage) =>
+    moveRows(all, [{ did: BEA, from, to: { id, claimedId: undefined, text } }]);
+  const moved = move(move({ [BEA]: [first] }, T, second), second.id, third);
+  for (const former of [first, second]) expect(placeMessages(moved, BEA, [former])).toBe(moved);
+  expect(placeMessages({ [BEA]: [first] }, BEA, moved[BEA]!)[BEA]).toEqual([first]);
+  expect(placeMessages(moved, BEA, [row(T + 1)])[BEA]).toHaveLength(2);
 });
 
 test('of a known message only the status changes, and only when nothing is new', () => {

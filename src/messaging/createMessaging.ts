@@ -48,6 +48,10 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
   const { store, services, now } = common;
   const contactStore = createContactStore({ kv });
   const historyStore = createHistoryStore({ kv, contactStore, now });
+  historyStore.onQuotesEmptied((did, isGone) => {
+    const emptied = services.messageOutbox.emptyQuotes(did, isGone);
+    emptied.catch((error) => console.warn('[MessageOutbox] still quotes what is gone', error));
+  });
   return {
     // What this device keeps.
     profileStore: ProfileStore,
@@ -69,7 +73,13 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
     }),
 
     // Photos, files and voice.
-    mediaCache: createMediaCache({ kv, now, files: privateFiles('media-cache'), estimate: StorageQuota.estimate }),
+    mediaCache: createMediaCache({
+      kv,
+      now,
+      files: privateFiles('media-cache'),
+      estimate: StorageQuota.estimate,
+      mayGo: () => services.mediaFiles.mayGo(),
+    }),
     mediaFiles: createMediaFiles(common),
     mediaOutbox: createMediaOutbox({
       ...common,

@@ -108,6 +108,9 @@ export function noteHearing(did: Did): void {
   if (!left.canHear) keepLeft(did, { ...left, canHear: true });
 }
 
+/** Whether they have ever said so, as friends do at once. */
+export const isHearing = (did: Did): boolean => readLeft(did).canHear === true;
+
 /** A text has come that names another one, which the reader may have or not. True when it came for the first time. */
 export function noteArrived(
   from: string,

@@ -166,17 +166,22 @@ function isSameFile(a: ChatMessage, b: ChatMessage): boolean {
   return contents.some((one) => one.pendingMedia) && contents.every((one) => one.pendingMedia ?? one.media);
 }
 
+/** Every id under which a copy of it may be known. */
+export const allIdsOf = (message: ChatMessage): readonly MessageId[] => [
+  sharedIdOf(message),
+  ...(message.formerIds ?? []),
+];
+
 /**
- * Whether two copies hold the same message, though one was encrypted anew, changed since, took another id here, got another time to
- * disappear because it was sent once more, or speaks of a file that is on its way.
+ * Whether two copies hold the same message, though one was encrypted anew, changed since, took another id here or before it left, got
+ * another time to disappear because it was sent once more, no longer says what it quotes, or speaks of a file that is on its way.
  */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
-  sharedIdOf(a) === sharedIdOf(b) &&
-  (a.text === b.text ||
+  (allIdsOf(a).includes(sharedIdOf(b)) || allIdsOf(b).includes(sharedIdOf(a))) &&
+  (messageContent(a).body === messageContent(b).body ||
     [a, b].some(({ isEdited, editedAt, recalled }) => isEdited || editedAt || recalled) ||
-    isSameFile(a, b) ||
-    (a.expireAt !== undefined && messageContent(a).body === messageContent(b).body));
+    isSameFile(a, b));
 
 /** The first id from this one on that no message of the conversation holds. */
 export function freeMessageId(taken: ReadonlySet<MessageId>, id: MessageId): MessageId {

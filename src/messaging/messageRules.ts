@@ -31,3 +31,7 @@ export function canForward(message: ChatMessage): boolean {
   const isPassedOn = !control && !pendingMedia && card?.type !== 'p2p_file_offer_v1';
   return !message.recalled && !message.isSystem && isPassedOn;
 }
+
+/** Whether its words are for a while only: nobody else's may keep them for longer. */
+export const isFleeting = ({ recalled, expireAt }: Pick<ChatMessage, 'recalled' | 'expireAt'>): boolean =>
+  recalled === true || expireAt !== undefined;

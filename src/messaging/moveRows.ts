@@ -1,9 +1,13 @@
 import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
 import { messagesOf, updateMessages } from './conversations';
+import { allIdsOf, sharedIdOf } from './messageReducers';
 import { placeMessages } from './placeMessages';
 import { clockTimeLabel } from './wording/timeLabels';
 
 export type Move = { did: Did; from: MessageId; to: Pick<ChatMessage, 'id'> & Partial<ChatMessage> };
+
+/** A text that waits gets a new id only now and then. */
+const MOST_NAMES = 20;
 
 /** Gives own rows other ids, and with them their place and time. */
 export function moveRows(conversations: Conversations, moves: readonly Move[]): Conversations {
@@ -13,7 +17,10 @@ export function moveRows(conversations: Conversations, moves: readonly Move[]): 
     if (!row) return [];
     result = updateMessages(result, did, (messages) => messages.filter((message) => message !== row));
     const place = to.id === from ? {} : { causalEntry: undefined };
-    return { did, row: { ...row, ...place, ...to, time: clockTimeLabel(to.id) } };
+    const moved = { ...row, ...place, ...to, time: clockTimeLabel(to.id) };
+    const isNamedAnew = sharedIdOf(moved) !== sharedIdOf(row);
+    const formerIds = isNamedAnew ? allIdsOf(row).slice(0, MOST_NAMES) : row.formerIds;
+    return { did, row: { ...moved, formerIds } };
   });
   for (const { did, row } of rows) result = placeMessages(result, did, [row]);
   return result;

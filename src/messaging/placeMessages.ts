@@ -2,7 +2,7 @@ import type { Store } from '../foundation/app';
 import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
 import { appendMessages, messagesOf } from './conversations';
 import { compareMessages } from './messageOrder';
-import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
+import { allIdsOf, freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
 /**
  * Those of the rows from elsewhere that the thread lacks. A message is there already even if it was sent again,
@@ -12,15 +12,17 @@ function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[
   const taken = new Set(thread.map((message) => message.id));
   const known = new Map<MessageId, ChatMessage[]>();
   const note = (message: ChatMessage) => {
-    const others = known.get(sharedIdOf(message));
-    if (others) others.push(message);
-    else known.set(sharedIdOf(message), [message]);
+    for (const id of allIdsOf(message)) {
+      const others = known.get(id);
+      if (others) others.push(message);
+      else known.set(id, [message]);
+    }
   };
   thread.forEach(note);
 
   const fresh: ChatMessage[] = [];
   for (const row of rows) {
-    if (known.get(sharedIdOf(row))?.some((message) => isSameMessage(message, row))) continue;
+    if (allIdsOf(row).some((id) => known.get(id)?.some((message) => isSameMessage(message, row)))) continue;
     const id = freeMessageId(taken, row.id);
     const placed = id === row.id ? row : { ...row, id, claimedId: sharedIdOf(row) };
     taken.add(id);

@@ -20,6 +20,8 @@ test.each<[what: string, act: (store: Store) => void, shown: string]>([
 ])('an answer quotes a message that is %s', (_what, act, text) => {
   const store = messagingStore({ contacts: [person(BEA, 'Bea')], conversations: { [BEA]: thread } });
   act(store);
-  const quote = quoteOf(store.get(), BEA, { msgId: T, author: BEA });
-  expect(quote).toEqual({ id: T, senderDid: BEA, senderName: 'Bea', text });
+  const quote = (told?: 'told') => quoteOf(store.get(), BEA, { msgId: T, author: BEA }, told);
+  expect(quote()).toEqual({ id: T, senderDid: BEA, senderName: 'Bea', text });
+  // Its words disappear, and an answer may not.
+  expect(quote('told').text).toBe('');
 });

@@ -304,3 +304,24 @@ test('what a friend does with a text reaches a tab that has yet to read it, wher
     expect(row()).toMatchObject({ status: 'read', reactions: [{ emoji: '👍', dids: [bob.did] }] }),
   );
 });
+
+test('an answer that waits leaves without the words of a text that was unsent meanwhile, and keeps none on the disk', async () => {
+  const [ann, bob] = [await start('Ann'), await start('Bob')];
+  await befriend(ann, bob);
+  ann.services.session!.gateway.disconnect();
+  const { messageSender, stateSaver } = ann.services;
+  await messageSender.send(bob.did, { body: 'the PIN is 4711' });
+  const secret = ann.thread(bob.did).at(-1)!;
+  const reply = { id: secret.id, senderDid: ann.did, senderName: 'Ann', text: 'the PIN is 4711' };
+  await messageSender.send(bob.did, { body: 'did you get it?', reply });
+
+  await createMessageActions({ ...ann, now: Date.now }).sendRecall(bob.did, secret);
+  await stateSaver.save();
+  const kept = async () => JSON.stringify([...(await ann.disk.app.getMany({ prefix: '' as never }))]);
+  await eventually(async () => expect(await kept()).not.toContain('4711'));
+  expect(await kept()).toContain('did you get it?');
+
+  ann.services.session!.gateway.connect();
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['did you get it?']));
+  expect(decodeEnvelope(bob.thread(ann.did).at(-1)!.text).reply).toMatchObject({ id: secret.id, text: '' });
+});

@@ -18,6 +18,7 @@ import type { Arrival } from '../messaging/arrival';
 import { findContact } from '../messaging/contactList';
 import { selectFriends } from '../messaging/contacts/selectFriends';
 import type { PreparedFile } from '../messaging/media/prepareFile';
+import { isHidden } from '../messaging/receiving/discretion';
 import type { QueueDeps } from '../messaging/sending/persistentQueue';
 import { isConnected } from '../messaging/session';
 import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
@@ -293,8 +294,8 @@ export function createMomentsActions(deps: Deps) {
     /** Asks friends for their posts: everybody when the user wants it, else those who can answer now. False when nobody was asked. */
     requestMomentsSync(isWanted = false): boolean {
       if (!isConnected(store.get(), services.session)) return false;
-      // Friends answer the device that they heard last, in their chats as well.
-      if (!isWanted && !services.otherDevice.mayTell()) return false;
+      // Friends answer the device that they heard last, in their chats as well. And all of them would see that somebody is there.
+      if (!isWanted && (isHidden() || !services.otherDevice.mayTell())) return false;
       const asked = readAsked();
       const { presenceByDid } = store.get();
       const isDue = ({ did }: Contact) =>

@@ -87,6 +87,21 @@ test.each<[what: string, browser: Parameters<typeof stubBrowser>[0], status: str
   if (status === 'On') expect(await push.getStatus()).toEqual({ enabled: true, label: 'On' });
 });
 
+test('what the gateway refuses after a login is not on, and is offered to it until it takes it', async () => {
+  const { push } = await enable({});
+  const busy = stubBrowser({ status: 429, subscribedWith: KEY });
+  Object.assign(Notification, { permission: 'granted' });
+  await push.resyncIfGranted();
+  expect(await push.getStatus()).toEqual({ enabled: false, label: 'Refused by the gateway, trying again' });
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(busy.posted).toHaveLength(3);
+
+  stubBrowser({ subscribedWith: KEY });
+  Object.assign(Notification, { permission: 'granted' });
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(await push.getStatus()).toEqual({ enabled: true, label: 'On' });
+});
+
 test('a subscription lasts as long as the gateway’s key, and is taken back for this browser alone', async () => {
   expect((await enable({ subscribedWith: KEY })).subscribe).not.toHaveBeenCalled();
   const { push, posted, subscribe } = await enable({ subscribedWith: 'BAEC' });

@@ -1,6 +1,7 @@
 /** Web push: the browser's own service wakes the service worker when the gateway asks it to. */
 
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
 import { installWorker, workerSettled } from '../device/serviceWorker';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { errorMessageFor } from '../foundation/errorMessageFor';
@@ -11,15 +12,18 @@ import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import { type Account, postSubscription, postUnsubscribe } from './gatewayPush';
 import type { PushEnableResult, PushForm } from './pushForm';
-import { switchOff, switchOn } from './switchedOff';
+import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 import { withTimeout } from './withTimeout';
 
 const ENABLED_KEY = 'halvex_push_enabled_v1';
+/** Known to all tabs, of which one alone logs in. */
+const REFUSED_KEY: LocalKey = 'halvex_push_refused_v1';
 const LIMIT_MS = 20_000;
 const GATEWAY_MS = 8_000;
 const WORKER_MS = 10_000;
 const SUBSCRIBE_MS = 12_000;
 const LATE_WORKER_MS = 250;
+const [RETRY_MS, LONGEST_RETRY_MS] = [30_000, 3_600_000];
 
 const isSupported = () => 'Notification' in globalThis && 'serviceWorker' in navigator && 'PushManager' in globalThis;
 
@@ -95,7 +99,11 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
   subscription ??= await withTimeout(pushManager.subscribe(options), SUBSCRIBE_MS, 'push.browserSubTimeout');
 
   const taken = await withTimeout(postSubscription(account, subscription.toJSON()), GATEWAY_MS, 'push.registerTimeout');
-  if (!taken.ok) return explainRefusal(taken);
+  if (!taken.ok) {
+    writeLocal(REFUSED_KEY, '1');
+    return explainRefusal(taken);
+  }
+  removeLocal(REFUSED_KEY);
   writeLocal(ENABLED_KEY, '1');
   return { ok: true, status: translate('push.on') };
 }
@@ -113,31 +121,58 @@ async function enable(account: Account | null): Promise<PushEnableResult> {
 
 type Part = Pick<PushForm, 'enable' | 'getStatus' | 'disable' | 'resyncIfGranted'>;
 
-export const createBrowserPush = (account: () => Account | null): Part => ({
-  enable: () => enable(account()).catch((error) => ({ ok: false, status: errorMessageFor(error, 'push.enableFail') })),
+export function createBrowserPush(account: () => Account | null): Part {
+  let retry: ReturnType<typeof setTimeout> | undefined;
 
-  async getStatus() {
-    const off = (key: TextKey) => ({ enabled: false, label: translate(key) });
-    if (!isSupported()) return off('push.unsupportedShort');
-    if (isIosDevice() && !isStandaloneDisplay()) return off('push.needHome');
-    if (Notification.permission === 'denied') return { ...off('push.systemOff'), isBlocked: true };
-    const isOn =
-      Notification.permission === 'granted' && (readLocal(ENABLED_KEY) === '1' || (await subscriptions())[0]);
-    return isOn ? { enabled: true, label: translate('push.on') } : off('push.off');
-  },
+  const isWanted = async () =>
+    Notification.permission === 'granted' &&
+    !isSwitchedOff() &&
+    (readLocal(ENABLED_KEY) === '1' || (await subscriptions()).length > 0);
 
-  async resyncIfGranted() {
+  /** Until the gateway has it, nothing wakes this browser. */
+  async function resync(retryMs = RETRY_MS): Promise<void> {
+    clearTimeout(retry);
     const current = account();
-    if (!current || !isSupported() || Notification.permission !== 'granted') return;
-    if (readLocal(ENABLED_KEY) === '1' || (await subscriptions())[0]) await subscribe(current);
-  },
+    if (!current || !isSupported() || !(await isWanted())) return;
+    const { ok } = await subscribe(current).catch(() => ({ ok: false }));
+    if (!ok) tryAgain(retryMs);
+  }
 
-  async disable() {
-    switchOff();
-    const gone = await subscriptions();
-    await Promise.all(gone.map((subscription) => subscription.unsubscribe().catch(() => false)));
-    removeLocal(ENABLED_KEY);
-    const current = account();
-    if (current) await Promise.all(gone.map(({ endpoint }) => postUnsubscribe(current, endpoint)));
-  },
-});
+  function tryAgain(ms = RETRY_MS) {
+    clearTimeout(retry);
+    retry = setTimeout(() => void resync(Math.min(2 * ms, LONGEST_RETRY_MS)), ms);
+  }
+
+  return {
+    async enable() {
+      const result = await enable(account()).catch((error) => ({
+        ok: false,
+        status: errorMessageFor(error, 'push.enableFail'),
+      }));
+      if (!result.ok) tryAgain();
+      return result;
+    },
+
+    async getStatus() {
+      const off = (key: TextKey) => ({ enabled: false, label: translate(key) });
+      if (!isSupported()) return off('push.unsupportedShort');
+      if (isIosDevice() && !isStandaloneDisplay()) return off('push.needHome');
+      if (Notification.permission === 'denied') return { ...off('push.systemOff'), isBlocked: true };
+      if (!(await isWanted())) return off('push.off');
+      return readLocal(REFUSED_KEY) ? off('push.refused') : { enabled: true, label: translate('push.on') };
+    },
+
+    resyncIfGranted: () => resync(),
+
+    async disable() {
+      switchOff();
+      clearTimeout(retry);
+      const gone = await subscriptions();
+      await Promise.all(gone.map((subscription) => subscription.unsubscribe().catch(() => false)));
+      removeLocal(ENABLED_KEY);
+      removeLocal(REFUSED_KEY);
+      const current = account();
+      if (current) await Promise.all(gone.map(({ endpoint }) => postUnsubscribe(current, endpoint)));
+    },
+  };
+}

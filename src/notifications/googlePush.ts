@@ -18,6 +18,8 @@ declare module '../device/nativeBridge' {
       checkPermissions(): Promise<Permission>;
       requestPermissions(): Promise<Permission>;
       register(): Promise<void>;
+      /** The token is void from then on. */
+      unregister(): Promise<void>;
     };
   }
 }

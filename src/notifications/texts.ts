@@ -38,6 +38,7 @@ export const pushTexts = {
   needHome: ['请先添加到主屏幕', 'Add to Home Screen first'],
   systemOff: ['已被系统禁止', 'Blocked by the system'],
   off: ['已关闭', 'Off'],
+  refused: ['网关暂未接受，正在重试', 'Refused by the gateway, trying again'],
   fcmSynced: ['FCM 离线推送已同步', 'FCM offline synced'],
   fcmRegistered: ['FCM 离线推送已注册', 'FCM offline push registered'],
   fcmUnavailable: [

@@ -8,6 +8,7 @@ import { parseCallSignal } from './controls/callSignal';
 import type { LocalTag, PeerTag } from './controls/controlTags';
 import { parseDirectSignal } from './controls/directSignal';
 import { CONTROL_PREFIX } from './controls/encodeControl';
+import { parseLinkOver } from './controls/linkOver';
 import {
   parseCallLog,
   parseDecryptFail,
@@ -33,6 +34,7 @@ export { encodeCallControl } from './controls/callSignal';
 export type { DirectSignal } from './controls/directSignal';
 export { encodeP2pDirectControl } from './controls/directSignal';
 export { CONTROL_PREFIX } from './controls/encodeControl';
+export { encodeLinkOverControl, type LinkOver } from './controls/linkOver';
 export * from './controls/localNotices';
 export type { MeetingSignal } from './controls/meetingSignal';
 export { encodeGroupMeetingControl, encodeGroupMeetingPayload } from './controls/meetingSignal';
@@ -62,6 +64,7 @@ const PEER_PARSERS = {
   edit: parseEdit,
   call: parseCallSignal,
   group_meeting: parseMeetingSignal,
+  link_over: parseLinkOver,
   p2p_direct: parseDirectSignal,
   moments: parseMomentsEvent,
 } satisfies { [T in PeerTag]: (fields: Fields) => { kind: T } | null };

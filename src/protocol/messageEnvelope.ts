@@ -90,6 +90,12 @@ export function decodeEnvelope(text: string): RichMessage {
   };
 }
 
+/** The same text, of whose quote only the name is left. */
+export function emptyQuote(text: string): string {
+  const { reply, ...message } = decodeEnvelope(text);
+  return reply?.text ? encodeRichMessage({ ...message, reply: { ...reply, text: '' } }) : text;
+}
+
 /** A text as it came from a peer, made short enough to be kept. */
 export function limitText(text: string): string {
   // Quotes, mentions and escapes take some room too.

@@ -6,6 +6,7 @@ import { sameDid } from '../foundation/did';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import type { Did, ScheduledMessageRecord } from '../foundation/records';
+import { refusalText } from '../messaging/wording/refusal';
 import { momentLabel } from '../messaging/wording/timeLabels';
 import { BottomSheet, Button, EmptyState } from '../ui';
 import styles from './ScheduledQueueSheet.module.css';
@@ -33,9 +34,11 @@ export function ScheduledQueueSheet({ did, onClose }: { did: Did; onClose(): voi
   );
 }
 
-function Waiting({ message: { id, text, scheduledForMs, refusal } }: { message: ScheduledMessageRecord }) {
+function Waiting({ message }: { message: ScheduledMessageRecord }) {
+  const { id, text, scheduledForMs, refusedFor } = message;
   const t = useT();
   const { scheduledMessages, toast } = useServices();
+  const refusal = message.refusal && refusedFor ? refusalText(refusedFor, Date.now()) : message.refusal;
   const [isSending, setSending] = useState(false);
 
   async function sendNow() {

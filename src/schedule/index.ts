@@ -1,6 +1,6 @@
 import { kv } from '../device/kv';
 import type { App } from '../foundation/app';
-import { sharedNow as now } from '../foundation/clock';
+import { sharedClock as clock, sharedNow as now } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
 import type { Did } from '../foundation/records';
 import { nextMessageId } from '../messaging/messageClock';
@@ -26,7 +26,7 @@ export const schedule = {
   sessionServices: async () => {
     const { createScheduledMessages } = await import('../messaging/sending/scheduledMessages');
     return (app: App) => ({
-      scheduledMessages: createScheduledMessages({ ...app, kv, now, nextMessageId, locks: navigator.locks }),
+      scheduledMessages: createScheduledMessages({ ...app, kv, now, clock, nextMessageId, locks: navigator.locks }),
     });
   },
   life: () => import('./sendScheduled').then((module) => (app) => ({ start: () => [module.sendScheduled(app)] })),

@@ -1,7 +1,6 @@
 import { Activity, Check, CircleAlert, CircleCheck, Copy, RotateCw, TriangleAlert } from 'lucide-react';
 import { Component, type ReactNode, useCallback, useEffect, useState } from 'react';
 import { Haptics } from '../device/haptics';
-import { useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { type DiagnosticEvent, type MetricRecord, quorTelemetry } from '../foundation/quorTelemetry';
 import { Banner, BottomSheet, Button, IconButton, SheetTitle, Tag, useCopy } from '../ui';
@@ -151,13 +150,9 @@ function Event({ timestamp, level, category, message, meta }: DiagnosticEvent) {
 
 function CopyReport() {
   const t = useT();
-  const { toast } = useServices();
   const [isCopied, copy] = useCopy(MARK_MS);
-  async function copyReport() {
-    if (!(await copy(generateDiagnosticReport()))) toast(t('toast.copyFail'));
-  }
   return (
-    <Button variant="primary" onClick={() => void copyReport()}>
+    <Button variant="primary" onClick={() => copy(generateDiagnosticReport())}>
       {isCopied ? (
         <Check size={18} role="img" aria-label={t('diagnostics.copied')} />
       ) : (

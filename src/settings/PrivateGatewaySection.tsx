@@ -1,7 +1,7 @@
 import { Server } from 'lucide-react';
 import { useState } from 'react';
 import { Haptics } from '../device/haptics';
-import { useServices, useStore } from '../foundation/app';
+import { useServices } from '../foundation/app';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useLocale, useT } from '../foundation/LocaleProvider';
 import {
@@ -11,7 +11,6 @@ import {
   setCustomGatewayOrigin,
 } from '../foundation/origin';
 import { type GatewayHealth, probeGatewayHealth } from '../foundation/probeGatewayHealth';
-import { selectWaiting } from '../messaging/selectWaiting';
 import { Button, SettingsSection, TextField } from '../ui';
 import styles from './PrivateGatewaySection.module.css';
 
@@ -34,8 +33,7 @@ export function PrivateGatewaySection() {
 
 function ChooseGateway() {
   const { t, locale } = useLocale();
-  const store = useStore();
-  const { overlays } = useServices();
+  const { overlays, unheard } = useServices();
   const [typed, setTyped] = useState(resolveHttpBase);
   const [busy, setBusy] = useState<'probe' | 'save' | 'leaving' | null>(null);
   const [answer, setAnswer] = useState<{ locale: string; health?: GatewayHealth; message?: string }>();
@@ -52,14 +50,14 @@ function ChooseGateway() {
 
   /** What waits here would go to the other gateway, and show as sent. */
   async function mayLeave(): Promise<boolean> {
-    const n = selectWaiting(store.get());
+    const list = await unheard.list();
     const question = {
       title: t('privateGateway.waitingTitle'),
-      text: t('privateGateway.waitingText', { n }),
+      text: t('privateGateway.waitingText', { list }),
       confirmLabel: t('privateGateway.switch'),
       danger: true,
     };
-    return n === 0 || overlays.confirm(question);
+    return !list || overlays.confirm(question);
   }
 
   function reload(message: string) {

@@ -5,7 +5,7 @@ import { type StorageEstimate, StorageQuota } from '../device/storageQuota';
 import { useApp, useServices } from '../foundation/app';
 import { appEventBus } from '../foundation/appEventBus';
 import { useT } from '../foundation/LocaleProvider';
-import type { Freed } from '../messaging/media/mediaCache';
+import type { Cleaned, Freed } from '../messaging/media/mediaCache';
 import { Button, ProgressBar } from '../ui';
 import styles from './StoragePanel.module.css';
 
@@ -18,6 +18,7 @@ const LEVELS = [
   { from: 0.8, text: 'storage.warn', event: 'WARN' },
   { from: 0.6, text: 'storage.warn60', event: undefined },
 ] as const;
+const size = ({ count, bytes }: Freed) => ({ n: count, bytes: formatBytes(bytes) });
 const levelOf = (ratio: number) => LEVELS.find(({ from }) => ratio >= from);
 
 type Look = { estimate: StorageEstimate; kept: Freed; old: Freed; isPersisted: boolean };
@@ -25,10 +26,10 @@ type Look = { estimate: StorageEstimate; kept: Freed; old: Freed; isPersisted: b
 /** How full the device is, and what the user can do about it. */
 export function StoragePanel() {
   const t = useT();
-  const { mediaCache, toast } = useServices();
+  const { mediaCache, overlays, toast } = useServices();
   const isDiskFull = useApp((state) => state.isDiskFull);
   const [now, setNow] = useState<Look>();
-  const [notice, setNotice] = useState<{ how: 'cleaned' | 'autoCleaned'; freed: Freed }>();
+  const [notice, setNotice] = useState<{ how: 'cleaned' | 'autoCleaned'; freed: Freed; left?: Freed }>();
   const [isCleaning, setCleaning] = useState(false);
 
   const refresh = useCallback(async () => {
@@ -47,7 +48,7 @@ export function StoragePanel() {
   useEffect(() => {
     const look = () => refresh().catch(() => undefined);
     const cleanUp = async () => {
-      const freed = await mediaCache.makeRoom();
+      const freed = await mediaCache.makeRoomWhenCrowded();
       if (!freed.count) return;
       setNotice({ how: 'autoCleaned', freed });
       await look();
@@ -59,17 +60,28 @@ export function StoragePanel() {
     return () => clearInterval(timer);
   }, [refresh, mediaCache]);
 
-  async function clean(remove: () => Promise<Freed>) {
+  async function clean(remove: () => Promise<Cleaned>) {
     Haptics.light();
     setCleaning(true);
     setNotice(undefined);
     try {
-      setNotice({ how: 'cleaned', freed: await remove() });
+      const { left, ...freed } = await remove();
+      setNotice({ how: 'cleaned', freed, left });
       await refresh();
     } catch {
       toast(t('storage.failed'));
     }
     setCleaning(false);
+  }
+
+  async function cleanMore(left: Freed) {
+    const question = {
+      title: t('storage.moreTitle', size(left)),
+      text: t('storage.moreText'),
+      confirmLabel: t('storage.more', size(left)),
+      danger: true,
+    };
+    if (await overlays.confirm(question)) await clean(() => mediaCache.clearUnconfirmed(left.bytes));
   }
 
   async function persist() {
@@ -84,7 +96,7 @@ export function StoragePanel() {
   // Browsers may promise more than there is.
   const level = isDiskFull ? LEVELS[0] : levelOf(estimate.usageRatio);
   const percent = Math.round(estimate.usageRatio * 100);
-  const size = ({ count, bytes }: Freed) => ({ n: count, bytes: formatBytes(bytes) });
+  const left = notice?.left?.count ? notice.left : undefined;
   return (
     <div className={styles.panel} data-level={level?.event}>
       {estimate.quota > 0 && (
@@ -110,13 +122,21 @@ export function StoragePanel() {
       )}
       <p>{t('storage.intro')}</p>
       <p role="status">
-        {notice && t(notice.freed.count ? `storage.${notice.how}` : 'storage.nothing', size(notice.freed))}
+        {notice && (notice.freed.count || !left) && (
+          <>{t(notice.freed.count ? `storage.${notice.how}` : 'storage.nothing', size(notice.freed))} </>
+        )}
+        {left && t('storage.left', size(left))}
       </p>
+      {left && (
+        <Button disabled={isCleaning} onClick={() => void cleanMore(left)}>
+          {t('storage.more', size(left))}
+        </Button>
+      )}
       <Button busy={isCleaning && t('storage.cleaning')} onClick={() => void clean(mediaCache.clear)}>
         {t('profile.clearMediaCache')}
       </Button>
       {old.count > 0 && old.count < kept.count && (
-        <Button disabled={isCleaning} onClick={() => void clean(() => mediaCache.makeRoom(true))}>
+        <Button disabled={isCleaning} onClick={() => void clean(mediaCache.clearOld)}>
           {t('storage.cleanOld', size(old))}
         </Button>
       )}

@@ -22,6 +22,16 @@ export const storageTexts = {
     'The browser said no. Try again once you use the app more, or have installed it',
   ],
   nothing: ['没有可清理的内容', 'Nothing to clean up'],
+  left: [
+    '{n} 项（{bytes}）没有删除：网关没有确认还能重新下载。',
+    '{n} {n|item|items} ({bytes}) stayed: the gateway did not confirm that {n|it|they} can be downloaded again.',
+  ],
+  more: ['也删除这 {n} 项', 'Delete {n} more'],
+  moreTitle: ['删除这 {n} 项（{bytes}）？', 'Delete {n} more {n|item|items} ({bytes})?'],
+  moreText: [
+    '可能没有别的副本了：删除后，你也许再也看不到这些照片和文件。',
+    'There may be no other copy: you might never see these photos and files again.',
+  ],
   persisted: ['浏览器不会自动清理这些数据', 'The browser will not clear this data by itself'],
   notPersisted: ['空间不足时，浏览器可能清理这些数据', 'The browser may clear this data when space runs low'],
   cleaning: ['正在清理…', 'Cleaning…'],
@@ -58,8 +68,8 @@ export const privateGatewayTexts = {
   restored: ['已恢复默认官方节点，正在重新连接...', 'Official default restored. Reconnecting…'],
   waitingTitle: ['现在切换网关？', 'Switch the gateway now?'],
   waitingText: [
-    '还有 {n} 条消息未发出。它们会发往新的网关，好友若不在那里就收不到。',
-    'Messages not sent yet: {n}. They would go to the other gateway, where your friends may never see them.',
+    '还没有发出：{list}。这些会发往新的网关，好友若不在那里就收不到。',
+    'Not sent yet: {list}. That would go to the other gateway, where your friends may never see it.',
   ],
   switch: ['仍然切换', 'Switch anyway'],
 } satisfies Rows;

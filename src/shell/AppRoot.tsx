@@ -4,6 +4,7 @@ import { BootSplash } from '../accounts/BootSplash';
 import { isMovingIn } from '../accounts/facetoface/quorSyncState';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
+import { addTexts } from '../foundation/texts/catalogs';
 import { lazyScreen, OverlayRoot, QrScannerModal, QuestionHost } from '../ui';
 import { removeAppLock, unlockAppWithBiometric, unlockAppWithPassword, verifyAppLockPin } from '../vault/appLock';
 import { accountScripts } from '../vault/gateActions';
@@ -83,19 +84,19 @@ const MovingIn = lazyScreen(() => import('../accounts/facetoface/MovingIn').then
 const Home = lazyScreen(() => import('./home/Home').then((module) => module.Home), Waiting);
 
 const Gate = lazyScreen(async () => {
-  const { VaultGate } = await import('../accounts/VaultGate');
+  const { VaultGate, doorTexts } = await import('../accounts/VaultGate');
+  addTexts(doorTexts);
   return function Gate() {
     const store = useStore();
     return (
-      <>
-        <VaultGate
-          onSuccess={() => {
-            store.set('appLocked', false);
-            store.set('vaultUnlocked', true);
-          }}
-        />
+      <VaultGate
+        onSuccess={() => {
+          store.set('appLocked', false);
+          store.set('vaultUnlocked', true);
+        }}
+      >
         <Preload screens={AFTER_GATE} />
-      </>
+      </VaultGate>
     );
   };
 }, Waiting);

@@ -4,32 +4,20 @@
  * is not its writer's. `CASES=20000` tries so many of each, and says what keeps the page busy for too long; `SEED=123` tries others.
  */
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { emptyCallsState } from '../calls/callState';
-import { createCalls } from '../calls/createCalls';
-import { createMeetings } from '../calls/meeting/createMeetings';
-import { emptyMeetingState } from '../calls/meeting/meetingState';
-import { createWhiteboardSyncHub } from '../calls/meeting/whiteboard/WhiteboardSyncHub';
 import { createChance } from '../crypto/core/testing/chance';
-import { createMemoryKv } from '../device/testing/memoryKv';
 import { includesDid } from '../foundation/did';
 import { getCountdownInfo } from '../foundation/expiry';
 import type { Contact, Did } from '../foundation/records';
 import { eventually, found, peopleInGroups } from '../groups/testing/people';
 import { buildFriendRequestEnvelope } from '../messaging/contacts/friendRequests';
-import { createFileTransfers } from '../messaging/files/fileTransfers';
-import { memoryFileStore } from '../messaging/files/testing/memoryFileStore';
-import { createMessageClock } from '../messaging/messageClock';
 import { searchTextOf } from '../messaging/search/searchText';
-import { knownClock, person } from '../messaging/testing/fixtures';
+import { person } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
 import { messagePreviewText } from '../messaging/wording/messagePreviewText';
 import { chatListTimeLabel, clockTimeLabel, dayDividerLabel } from '../messaging/wording/timeLabels';
-import { createMomentsActions } from '../moments/momentsActions';
-import { emptyMoments } from '../moments/momentsState';
-import { createMomentsStore } from '../moments/momentsStore';
-import { createSharedRecords } from '../moments/testing/sharedRecords';
 import { plainTextOf } from '../protocol/messageContent';
 import { mentionRules, splitRichText } from '../thread/row/splitRichText';
+import { addFeatures } from './testing/addFeatures';
 import { changeAtRandom } from './testing/changeAtRandom';
 import { allLetters, type Scene } from './testing/examples';
 import { startLyingGateway } from './testing/lyingGateway';
@@ -45,59 +33,6 @@ const MOST_MS = 200;
 const PATIENCE_MS = CASES ? 36_000_000 : 240_000;
 
 const people = peopleInGroups();
-
-/** What else is there in a whole app. */
-function addFeatures(user: TestUser) {
-  const { store, services } = user;
-  const time = { now: Date.now, clock: knownClock(Date.now), nextMessageId: createMessageClock(Date.now) };
-  const deps = { store, services, kv: createMemoryKv(), ...time };
-  const state = {
-    ...emptyCallsState,
-    ...emptyMeetingState,
-    moments: emptyMoments,
-    fileTransfers: {},
-    offeredFiles: {},
-  };
-  for (const [name, value] of Object.entries(state)) store.set(name as never, (() => value) as never);
-  const noLinks = {
-    ensureDirectConnection: async () => {},
-    isDirectConnected: () => false,
-    onLinkChange: () => () => {},
-  };
-  const quiet = { showNotification: async () => undefined, cancelCallNotifications: async () => undefined };
-  Object.assign(services, {
-    momentsStore: createMomentsStore({ ...deps, records: createSharedRecords().openTab() }),
-    mediaFiles: { ...services.mediaFiles, drop: async () => 0 },
-    mediaCache: { ...services.mediaCache, put: async () => {}, remove: async () => {} },
-    whiteboardHub: createWhiteboardSyncHub(),
-    p2pDirectMesh: { ...noLinks, sendDirect: () => false, handleSignal: () => {} },
-    platformPush: { ...quiet, cancelNotification: async () => undefined },
-  });
-  const phone = { cancelCallNotification: async () => {}, setCallAudioRouting: async () => {} };
-  const getIceServers = async () => [];
-  Object.assign(services, {
-    momentsActions: createMomentsActions({ ...deps, prepare: async () => Promise.reject(new Error('no pictures')) }),
-    fileTransfers: createFileTransfers({
-      ...{ store, services, fileStore: memoryFileStore(), now: Date.now },
-      worker: { hash: async () => '0'.repeat(64), join: async () => new Blob([]) },
-      hasRoomFor: async () => true,
-    }),
-    calls: createCalls({ ...deps, phone, getIceServers } as never),
-    meetings: createMeetings({ ...deps, getIceServers }),
-  });
-  const { inbound } = services.features;
-  services.features = {
-    ...services.features,
-    controls: {
-      moments: services.momentsActions.takeEvent,
-      call: services.calls.takeSignal,
-      group_meeting: services.meetings.takeSignal,
-      p2p_direct: () => {},
-    },
-    inbound: { ...inbound, filePacket: (text, { senderDid }) => services.fileTransfers.takeText(text, senderDid) },
-  };
-  services.momentsActions.start();
-}
 
 /** All that goes wrong. What somebody's own app stumbles over when they misspeak harms them alone: `own` says so. */
 function watchFaults(own?: RegExp) {

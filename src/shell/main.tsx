@@ -9,6 +9,7 @@ import { quorTelemetry } from '../foundation/quorTelemetry';
 import { applyDocumentLanguage } from '../foundation/translate';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { AppRoot } from './AppRoot';
+import { applyMainStyles } from './applyMainStyles';
 import { BootErrorBoundary } from './BootErrorBoundary';
 import { hearServiceWorker } from './effects/hearServiceWorker';
 import { followChosenGateway } from './followChosenGateway';
@@ -43,6 +44,11 @@ function begin() {
     void services.finishSignOut().finally(() => store.set('leaving', null));
   }
   hearServiceWorker({ store, services });
+  // Beside the first drawing. What keeps it from starting is thrown once more there, and then said.
+  if (store.get().vaultUnlocked)
+    try {
+      services.sessionRunner.start();
+    } catch {}
 
   root.render(
     <LocaleProvider key={++starts}>
@@ -55,4 +61,4 @@ function begin() {
   );
 }
 onWindowEvent('halvex:account:ended', begin);
-begin();
+void applyMainStyles().then(begin);

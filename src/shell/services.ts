@@ -23,6 +23,7 @@ import { addRooms, addServices, type SessionServices } from './features';
 import { createAccountHost } from './session/accountHost';
 import { createOfflineCatchUp } from './session/offlineCatchUp';
 import { createSessionRunner } from './session/sessionRunner';
+import { createUnheard } from './unheard';
 
 export function createServices(store: Store): Services {
   const services = {} as Services;
@@ -50,6 +51,7 @@ export function createServices(store: Store): Services {
     incoming: createIncoming(app),
     mayInterrupt: createMayInterrupt(app),
     unfinished: createUnfinished(app),
+    unheard: createUnheard(app),
 
     // The account, and the session that runs on it: filled by each start-up.
     ...createAccountServices(createAccountHost(app)),

@@ -7,7 +7,7 @@ import { contactDisplayName } from '../foundation/displayNames';
 import { expireDurationLabel } from '../foundation/expiry';
 import { useT } from '../foundation/LocaleProvider';
 import { isContactOnline, presenceLabel } from '../foundation/presence';
-import type { Contact, Did } from '../foundation/records';
+import type { Contact, Did, PresenceState } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
 import { findContact, groupMemberCount } from '../messaging/contactList';
 import { closureOf, conversationKind } from '../messaging/conversationKind';
@@ -136,7 +136,7 @@ function Timer({ contact, seconds }: { contact: Contact; seconds: number }) {
   );
 }
 
-function useStatusLine(contact: Contact): string {
+function useStatusLine(contact: Contact): ReactNode {
   const t = useT();
   const key = normalizeDid(contact.did);
   const isTyping = useApp((state) => key in state.peerTyping);
@@ -153,11 +153,29 @@ function useStatusLine(contact: Contact): string {
     case 'assistant':
       return t('thread.aiHelper');
     case 'person':
-      return isTyping ? t('thread.typing') : presenceLabel(presence);
+      return isTyping ? t('thread.typing') : <Presence state={presence} />;
   }
 }
 
-const CLOSED_GROUP = { asked: 'chats.askedToJoin', removed: 'thread.removed', dissolved: 'thread.dissolved' } as const;
+/** In full where there is room. */
+function Presence({ state }: { state: PresenceState | undefined }) {
+  const t = useT();
+  const when = presenceLabel(state);
+  if (!state || state === 'online') return when;
+  return (
+    <>
+      <span className={styles.long}>{t('thread.lastSeenPrefix', { when })}</span>
+      <span className={styles.short}>{when}</span>
+    </>
+  );
+}
+
+const CLOSED_GROUP = {
+  asked: 'chats.askedToJoin',
+  linkOver: 'chats.linkOver',
+  removed: 'thread.removed',
+  dissolved: 'thread.dissolved',
+} as const;
 
 function Marks({ contact: { did, muted, pinned, muteAll } }: { contact: Contact }) {
   const t = useT();

@@ -46,7 +46,7 @@ test('a photo leaves the device with the last message that speaks of it, in whic
     remove: async (...media: { cid: string }[]) => void removed.push(...media.map(({ cid }) => cid)),
   };
   const services = {
-    mediaFiles: createMediaFiles({ store, services: { mediaCache } as never }),
+    mediaFiles: createMediaFiles({ store, now: () => T, services: { mediaCache } as never }),
     fileTransfers: { forget: () => {} },
   };
   const stop = clearUpGone({ store, services } as unknown as App);

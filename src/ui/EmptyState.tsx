@@ -17,7 +17,7 @@ export const EmptyState = ({ icon, title, text, children }: EmptyStateProps) => 
       </span>
     )}
     <p className={styles.title}>{title}</p>
-    {text && <p className={styles.text}>{text}</p>}
+    {text && <div className={styles.text}>{text}</div>}
     {children && <div className={styles.actions}>{children}</div>}
   </div>
 );

@@ -5,6 +5,8 @@ import styles from './IconButton.module.css';
 export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type' | 'aria-label' | 'title'> & {
   /** What it does: read aloud, and shown on hover. */
   label: string;
+  /** Shown on hover instead, where there is more to say. */
+  hint?: string;
   /** The icon, 22 px unless there is a reason. */
   children: ReactNode;
   variant?: 'plain' | 'filled' | 'primary' | 'danger';
@@ -12,13 +14,21 @@ export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'typ
   pressed?: boolean;
 };
 
-export function IconButton({ label, variant = 'plain', pressed, className, children, ...rest }: IconButtonProps) {
+export function IconButton({
+  label,
+  hint = label,
+  variant = 'plain',
+  pressed,
+  className,
+  children,
+  ...rest
+}: IconButtonProps) {
   return (
     <button
       {...rest}
       type="button"
       aria-label={label}
-      title={label}
+      title={hint}
       aria-pressed={pressed}
       className={classes(styles.button, styles[variant], className)}
     >

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import type { KeyboardEvent, ReactNode } from 'react';
 import { CountBadge } from './CountBadge';
 import styles from './PillTabs.module.css';
+import { sideways } from './sideways';
 
 export type PillTabsProps<T extends string> = {
   tabs: readonly { id: T; label: string; icon?: ReactNode; count?: number }[];
@@ -12,19 +13,17 @@ export type PillTabsProps<T extends string> = {
 
 /** Filters what stands below. They scroll sideways where there is no room; the arrow keys move between them. */
 export function PillTabs<T extends string>({ tabs, active, onSelect, label }: PillTabsProps<T>) {
-  const list = useRef<HTMLDivElement>(null);
-
   function onKeyDown(event: KeyboardEvent) {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
     const next = (tabs.findIndex(({ id }) => id === active) + step + tabs.length) % tabs.length;
     onSelect(tabs[next]!.id);
-    (list.current?.children[next] as HTMLElement | undefined)?.focus();
+    (event.currentTarget.children[next] as HTMLElement | undefined)?.focus();
   }
 
   return (
-    <div ref={list} role="tablist" aria-label={label} className={styles.list} onKeyDown={onKeyDown}>
+    <div {...sideways} role="tablist" aria-label={label} className={styles.list} onKeyDown={onKeyDown}>
       {tabs.map(({ id, label: name, icon, count = 0 }) => (
         <button
           key={id}

@@ -47,6 +47,7 @@ export {
   useAvatarPhoto,
   useMedia,
 } from './shownMedia';
+export { sideways } from './sideways';
 export { TabBar, type TabBarProps } from './TabBar';
 export { Tag, type TagProps } from './Tag';
 export { TextArea, type TextAreaProps } from './TextArea';

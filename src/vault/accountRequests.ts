@@ -44,7 +44,7 @@ export async function uploadPhraseCopy(
   const answer = await askGateway(gateway, 'put', copy);
   if (!answer.ok && answer.status !== 412) return 'refused';
   const fields = await fieldsOf<'POST /quorid/vault/put'>(answer);
-  if (answer.ok) return { filedSince: readTime(fields?.password_set_at) ?? 0 };
+  if (answer.ok) return fields ? { filedSince: readTime(fields.password_set_at) ?? 0 } : 'refused';
   return { newerUnder: readHandle(fields?.quor_id) ?? undefined };
 }
 

@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startGateway } from '../../server/gateway';
 import { connectTestClient } from '../../server/testing/testClient';
+import { getLastBackupMeta, saveLastBackupMeta } from '../accounts/backup/cloudBackupMeta';
+import { createDeviceRoster } from '../accounts/devices/deviceRoster';
 import { createKeepAliveBridge } from '../device/keepAliveBridge';
 import { createFakeNativeBridge } from '../device/testing/fakeNativeBridge';
 import { saveDaemonToken } from '../foundation/daemonTokens';
 import { createBiometricKeystoreBridge } from './BiometricKeystoreBridge';
-import { createClearAccount } from './clearAccount';
+import { clearWhatWaits, createClearAccount } from './clearAccount';
 import { stubVaultPage } from './testing/fakeHost';
 
 const ENDPOINT = 'https://push.example/device';
@@ -42,6 +44,40 @@ test('the gateway forgets this device before the token goes that proves whose it
   expect(localStorage).toHaveLength(0);
   await ann.close();
   await gateway.stop();
+});
+
+test.each<[what: string, answers: (() => Promise<Response>)[], ends: number]>([
+  ['all gateways have forgotten it', [async () => new Response(), async () => new Response()], 0],
+  ['one of them cannot be reached', [async () => new Response(), async () => Promise.reject(new TypeError())], 1],
+  ['one does not answer in time', [async () => new Response(), () => new Promise<never>(() => {})], 1],
+  ['one refuses', [async () => new Response(null, { status: 401 })], 1],
+  ['nobody knows whom to ask', [], 1],
+])('a signed-out browser can be woken no more: %s', async (_what, answers, ends) => {
+  vi.useFakeTimers();
+  const unsubscribe = vi.fn(async () => true);
+  const pushManager = { getSubscription: async () => ({ endpoint: ENDPOINT, unsubscribe }) };
+  vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
+  localStorage.setItem('halvex_native_push_token_v1', 'phone');
+  answers.forEach((_, i) => void saveDaemonToken('did:quor:a', 'token', `https://${i}.example`));
+  const done = createClearAccount({
+    resetStores: async () => {},
+    fetch: (url) => answers[Number(new URL(url).hostname[0])]!(),
+  })();
+  await vi.advanceTimersByTimeAsync(1_200);
+  await done;
+  expect(unsubscribe).toHaveBeenCalledTimes(ends);
+  expect(localStorage.getItem('halvex_native_push_token_v1')).toBe(ends ? null : 'phone');
+});
+
+test('what waits for an account to come back goes before another one arrives', async () => {
+  const me = `did:quor:${'a'.repeat(32)}`;
+  const services = { revocationRegistry: { getSecret: () => '', getTombstone: () => undefined } };
+  createDeviceRoster({ now: Date.now, services }).loadRoster(me);
+  saveLastBackupMeta({ did: me, lastBackupAt: 1, messageCount: 1, sizeBytes: 1 });
+  await createClearAccount({ resetStores: async () => {}, fetch: async () => new Response() })();
+  expect(getLastBackupMeta(me)?.lastBackupAt).toBe(1);
+  clearWhatWaits();
+  expect(localStorage).toHaveLength(0);
 });
 
 test('a phone and a gateway that never answer hold nobody up for long', async () => {

@@ -6,11 +6,13 @@ import { removeLocal } from '../device/localStore';
 import { nativeBridge } from '../device/nativeBridge';
 import {
   CLEARED_LOCAL_PREFIXES,
+  type LocalKey,
   SIGN_OUT_DATABASES,
   SIGN_OUT_DIRECTORIES,
   SIGN_OUT_LOCAL_KEYS,
   SIGN_OUT_SESSION_KEYS,
   WAITING_LOCAL_KEYS,
+  WAITING_LOCAL_PREFIXES,
 } from '../device/persistedNames';
 import { deleteDirectory } from '../device/privateFiles';
 import { closeNotifications, tellWorker } from '../device/serviceWorker';
@@ -40,10 +42,20 @@ export type ClearAccountDeps = {
  */
 export type ClearAccount = (options?: { everything?: boolean }) => Promise<void>;
 
-/** Before another account arrives. At once, so that no page that ends meanwhile leaves it to them. */
-export function clearWhatWaits(): void {
-  for (const key of WAITING_LOCAL_KEYS) removeLocal(key);
+function removeLocals(keys: readonly LocalKey[], prefixes: readonly string[]): void {
+  // Some records have one more per thread, under the same name and a suffix.
+  const starts = [...prefixes, ...keys.map((key) => `${key}:`)];
+  for (const key of keys) removeLocal(key);
+  try {
+    const stored = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
+    for (const key of stored) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
+  } catch {
+    // Storage that is forbidden keeps nothing either.
+  }
 }
+
+/** Before another account arrives. At once, so that no page that ends meanwhile leaves it to them. */
+export const clearWhatWaits = (): void => removeLocals(WAITING_LOCAL_KEYS, WAITING_LOCAL_PREFIXES);
 
 /** What this tab alone keeps: no other one can clear it. */
 export function clearTab(): void {
@@ -51,18 +63,10 @@ export function clearTab(): void {
 }
 
 function clearLocalStorage(): void {
-  // Some records have one more per thread, under the same name and a suffix.
-  const starts = [...CLEARED_LOCAL_PREFIXES, ...SIGN_OUT_LOCAL_KEYS.map((key) => `${key}:`)];
-  for (const key of SIGN_OUT_LOCAL_KEYS) removeLocal(key);
+  removeLocals(SIGN_OUT_LOCAL_KEYS, CLEARED_LOCAL_PREFIXES);
   // Whoever follows one of them hears of it.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   clearTab();
-  try {
-    const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
-    for (const key of keys) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
-  } catch {
-    // Storage that is forbidden keeps nothing either.
-  }
 }
 
 /** Last: until then the vault's seal has an interrupted start go on with it. */

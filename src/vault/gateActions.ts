@@ -89,6 +89,12 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     }
   }
 
+  /** Whoever comes back knows the app. */
+  function welcomeBack(result: GateResult): GateResult {
+    if ('data' in result) deviceSettings.isWelcomed.set(true);
+    return result;
+  }
+
   const checkPasswords = ({ password, confirmPassword }: Passwords): GateRefusal | null => {
     if (isTooShort(password)) return refuse('vault.pwdTooShort', null);
     return password === confirmPassword ? null : refuse('vault.pwdMismatch', null);
@@ -185,16 +191,20 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       return install(account, 'vault.createFailed');
     },
 
+    /** From a file of the old device, with all that hangs on the account. `open` reads it. */
+    async restoreWhole(passwords: Passwords, open: () => Promise<ArrivingAccount>): Promise<GateResult> {
+      const refusal = checkPasswords(passwords);
+      if (refusal) return refusal;
+      return welcomeBack(await install({ ...(await open()), password: passwords.password }, 'vault.restoreFailed'));
+    },
+
     async restore(input: RestoreInput): Promise<GateResult> {
       const way = isEncryptedPayload(input.text)
         ? restoreFromPass
         : input.text.trim()
           ? restoreFromSecret
           : restoreFromCloud;
-      const result = await way(input);
-      // Whoever comes back knows the app.
-      if ('data' in result) deviceSettings.isWelcomed.set(true);
-      return result;
+      return welcomeBack(await way(input));
     },
   };
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { memoryStorage, stubPage } from '../device/testing/stubPage';
 import { sha256Hex } from '../foundation/bytes';
+import { translate } from '../foundation/translate';
 import {
   appLockRemainingSeconds,
   clearAppUnlock,
@@ -121,6 +122,15 @@ test('a lock is replaced and removed only by somebody who may', async () => {
   await setAppLockPin('1111', { currentPin: '135790' });
   expect(await disableAppLock('1111')).toBe(true);
   expect(isAppLockEnabled()).toBe(false);
+});
+
+test('a PIN that cannot be stored is no wrong one, and leaves the lock as it was', async () => {
+  lockApp();
+  vi.spyOn(localStorage, 'setItem').mockImplementation((key) => {
+    if (key === APP_LOCK) throw new DOMException('full', 'QuotaExceededError');
+  });
+  await expect(setAppLockPin('1111', { currentPin: '135790' })).rejects.toThrow(translate('common.storageFull'));
+  expect(await verifyAppLockPin('135790')).toBe(true);
 });
 
 test('records of the first version are taken once and rewritten with the same salt; malformed ones are none', async () => {

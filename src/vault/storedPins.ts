@@ -7,6 +7,7 @@ import { type AppLockRecord, deviceSettings } from '../device/deviceSettings';
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { type Bytes, fromHex, randomHex, sha256Hex, toHex, utf8 } from '../foundation/bytes';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import { createAttemptCounter } from './attemptCounter';
 
 export type PinCheck = 'no_record' | 'mismatched' | 'matched';
@@ -43,7 +44,7 @@ export const appLockPin = {
 
   async store(pin: string, salt = randomHex()): Promise<void> {
     const record: AppLockRecord = { v: 2, salt, hash: await hashAppLockPin(pin, salt) };
-    if (!deviceSettings.appLock.store(record)) throw new Error('The PIN could not be stored');
+    if (!deviceSettings.appLock.store(record)) throw new ErrorForUser('common.storageFull');
   },
 
   async check(pin: string): Promise<PinCheck> {
@@ -71,7 +72,7 @@ export const paymentPin = {
     const salt = randomHex();
     const hash = await hashPaymentPin(pin, salt);
     if (!writeLocal(PAYMENT_SALT_KEY, salt) || !writeLocal(PAYMENT_HASH_KEY, hash))
-      throw new Error('The PIN could not be stored');
+      throw new ErrorForUser('common.storageFull');
     paymentPin.attempts.clear();
   },
 

@@ -1,7 +1,6 @@
-import { copyText } from '../../device/copyText';
 import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { CodeBlock, PasswordField } from '../../ui';
+import { CodeBlock, PasswordField, useCopy } from '../../ui';
 import styles from './backup.module.css';
 import type { Passphrase } from './usePassphrase';
 
@@ -11,11 +10,8 @@ type Props = { pass: Passphrase; label: string; placeholder: string; generateLab
 export function PassphraseField({ pass, label, placeholder, generateLabel, onGenerate }: Props) {
   const t = useT();
   const { toast } = useServices();
-  const copy = () =>
-    copyText(pass.password).then(
-      () => toast(t('common.copied')),
-      () => undefined,
-    );
+  const [, copyText] = useCopy();
+  const copy = async () => (await copyText(pass.password)) && toast(t('common.copied'));
   return (
     <div className={styles.passphrase}>
       <PasswordField

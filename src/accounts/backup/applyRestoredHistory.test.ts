@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import { sharedClock } from '../../foundation/clock';
 import { translate } from '../../foundation/translate';
-import { appendMessages, messagesOf } from '../../messaging/conversations';
+import { appendMessages, messagesOf, updateMessages } from '../../messaging/conversations';
+import { applyRecall } from '../../messaging/messageReducers';
 import { buildBackupPayload, readBackupPayload } from '../../messaging/stored/backupStore';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
@@ -62,6 +63,23 @@ test('a chat that was cleared comes back from a backup only when the user says s
   expect((await phone.stores.loadConversations())[BEA]).toHaveLength(300);
   expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 0, contacts: 0 });
   expect(phone.user.asked).toHaveLength(2);
+});
+
+test('what its writer has unsent since comes back from no backup, whatever the user says of what was deleted', async () => {
+  const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'the PIN is 4711' };
+  const answer = message(T + 1, encodeRichMessage({ body: 'ok', id: T + 1, reply }), { isSelf: true });
+  const phone = await backupDevice([person(BEA, 'Bea')], [message(T, reply.text), answer]);
+  const payload = read(await buildBackupPayload(phone, ME, 'Me'));
+  phone.user.agrees = true;
+  phone.store.set('conversations', (all) => updateMessages(all, BEA, (messages) => applyRecall(messages, T, BEA)));
+  await phone.services.stateSaver.save();
+  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 0, contacts: 0 });
+  expect(phone.texts(BEA)).toHaveLength(2);
+
+  await clear(phone);
+  expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 1, contacts: 0 });
+  await phone.services.stateSaver.save();
+  expect(phone.texts(BEA)).toEqual([expect.not.stringContaining('4711')]);
 });
 
 test('what was never on this device comes back, however much newer was deleted here', async () => {

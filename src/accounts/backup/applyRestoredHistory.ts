@@ -88,11 +88,14 @@ async function split({ store, services }: RestoreApp, conversations: Conversatio
   const kept: Record<Did, Conversations[Did]> = {};
   const deleted: Record<Did, Conversations[Did]> = {};
   const isDeleted = services.historyStore.findDeleted();
+  const isGone = await services.historyStore.findGone();
   for (const [did, messages] of Object.entries(conversations)) {
     await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
     // Where nobody is sure of the time, they are set aside like all others.
-    const all = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.moment()) : messages;
+    const lasting = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.moment()) : messages;
+    // Its writer has unsent it since.
+    const all = lasting.filter((message) => !isGone(did, message));
     kept[did] = all.filter(({ id }) => !isDeleted(did, id));
     // Nobody misses what the app itself said.
     const gone = all.filter(({ id, isSystem }) => isDeleted(did, id) && !here.has(id) && !isSystem);

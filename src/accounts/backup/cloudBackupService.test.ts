@@ -65,6 +65,15 @@ test('asks before it replaces a backup of another device, and not after an answe
   expect(await next.cloud.backup(SECRET, refuse)).toBe('saved');
 });
 
+test('whatever says yes without naming the backup has not stored it', async () => {
+  const device = await backupDevice([person(BEA, 'Bea')], [message(T)]);
+  const fetch = async (_: string, { method }: RequestInit = {}) =>
+    method === 'HEAD' ? new Response(null, { status: 404 }) : new Response('<html>Welcome to our hotel</html>');
+  const cloud = createCloudBackupService(device, { fetch, kv: device.kv });
+  expect(await cloud.backup(SECRET, async () => true)).toBe('unreachable');
+  expect(getLastBackupMeta(ME)).toBeNull();
+});
+
 test('what the gateway has no room for is not made where it says how much it has, and refused where it does not', async () => {
   const gateway = gatewayFor();
   const rows = Array.from({ length: 900 }, (_, i) => message(T + i, '你好'));

@@ -160,6 +160,8 @@ export function createCloudBackupService(
       if (!answer.ok) return answer.status === 413 ? 'too large' : 'refused';
       const said: UncheckedAnswer<'POST /backup/upload'> | null = parseFields(await answer.text().catch(() => ''));
       const blobCid = readText(said?.cid);
+      // The page of a proxy, which says yes to everything.
+      if (!blobCid) return 'unreachable';
       checkAccount();
       await noteMarks(mark, markOf(blobCid));
       const { did, timestamp: lastBackupAt, meta } = payload;

@@ -1,11 +1,10 @@
 import { Globe, Monitor, MonitorSmartphone, QrCode, ShieldCheck, Smartphone } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
-import { useApp, useServices, useStore } from '../../foundation/app';
+import { useApp, useServices } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { useT } from '../../foundation/LocaleProvider';
-import { openSheet } from '../../foundation/sheets';
-import { BottomSheet, Button, Tag, useCloseLayer } from '../../ui';
+import { BottomSheet, Button, Tag } from '../../ui';
 import styles from './devices.module.css';
 import { type DeviceListEntry, type DevicePlatform, PAIRED_DEVICES_KEY } from './pairedDeviceRegistry';
 
@@ -102,14 +101,13 @@ function Device({ device, onRevoke }: { device: DeviceListEntry; onRevoke(): voi
   );
 }
 
+/** To where the account can be taken along. */
 function PairButton() {
   const t = useT();
-  const store = useStore();
-  const close = useCloseLayer();
+  const { threads } = useServices();
   function pair() {
     Haptics.medium();
-    close();
-    openSheet(store, 'multiDeviceSync', {});
+    threads.openTab('profile', 'account');
   }
   return (
     <Button variant="primary" wide icon={<QrCode size={18} aria-hidden="true" />} onClick={pair}>

@@ -13,7 +13,7 @@ export function MovedAway() {
   if (stage !== 'left') return null;
   const stayHere = () => void holdWhatWaits(services).then(departure.reset);
   return (
-    <Banner title={t('quorSync.leftTitle')} action={{ label: t('quorSync.stayHere'), onPress: stayHere }}>
+    <Banner title={t('sendErr.accountMoved')} action={{ label: t('quorSync.stayHere'), onPress: stayHere }}>
       {t('quorSync.leftText')}
     </Banner>
   );

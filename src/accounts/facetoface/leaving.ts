@@ -3,7 +3,6 @@ import type { App, Services } from '../../foundation/app';
 import { departure } from '../../foundation/departure';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Life } from '../../foundation/features';
-import { translate } from '../../foundation/translate';
 
 /** Each tab has a share of it while mail may arrive here, and whoever packs the account has it alone. */
 const LOCK = 'halvex-mail-arrives';
@@ -52,7 +51,7 @@ export async function holdWhatWaits({
   scheduledMessages,
   messageOutbox,
 }: Pick<Services, 'scheduledMessages' | 'messageOutbox'>): Promise<void> {
-  const holding = [scheduledMessages.holdBack(translate('quorSync.leftTitle')), messageOutbox.holdBack()];
+  const holding = [scheduledMessages.holdBack(), messageOutbox.holdBack()];
   await Promise.all(holding).catch((error) => console.warn('[QuorSync] not held back', error));
 }
 

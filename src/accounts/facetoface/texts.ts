@@ -20,7 +20,7 @@ export const quorSyncTexts = {
     'Scans the code on the old device and takes its data over an encrypted connection',
   ],
   back: ['返回选择', 'Back'],
-  askPassword: ['输入本机保险库密码', 'Enter the password of this device'],
+  askPassword: ['输入本地密码', 'Enter your local password'],
   askPasswordText: [
     '账号即将离开这台设备。只有知道密码的人才能带走它。',
     'The account is about to leave for another device. Only somebody who knows the password can take it along.',
@@ -54,7 +54,6 @@ export const quorSyncTexts = {
     '新消息会在新设备上接收，这台设备可以收起来了。',
     'New messages arrive there from now on. You can put this device away.',
   ],
-  leftTitle: ['账号已转移到另一台设备', 'This account has moved to another device'],
   leftText: ['新消息会在那台设备上接收，不再发到这里。', 'New messages arrive there, and no longer here.'],
   waiting: ['还有 {n} 条内容未发出', 'Not sent yet: {n}'],
   waitingText: [
@@ -72,12 +71,12 @@ export const quorSyncTexts = {
   stayNot: ['有', 'Yes'],
   stayHere: ['继续在这里使用', 'Use it here again'],
   stored: ['新设备已保存全部数据。', 'The new device has stored everything.'],
-  setPassword: ['设置新设备的解密密码', 'Set the password of this new device'],
+  setPassword: ['为新设备设置本地密码', 'Set a local password for this new device'],
   setPasswordText: ['它会加密新设备上的本地保险库。', 'It encrypts the account on this device.'],
   passwordPlaceholder: ['输入至少 6 位安全密码', 'At least 6 characters'],
   needPassword: [
-    '请先设置不少于 6 位的新设备保险库密码',
-    'First set a password of at least 6 characters for this device',
+    '请先为新设备设置至少 6 位的本地密码',
+    'First set a local password of at least 6 characters for this device',
   ],
   scan: ['扫描旧设备 QuorSync 二维码', 'Scan the code on the old device'],
   connect: ['连接旧设备', 'Connect to the old device'],

@@ -2,6 +2,7 @@ import { Eye, EyeOff } from 'lucide-react';
 import { useT } from '../../foundation/LocaleProvider';
 import { Banner, Button, IconButton } from '../../ui';
 import { KeyInput } from './KeyInput';
+import { PasswordQuestion } from './PanelAnswers';
 import { LookedAround } from './TransferTab';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
@@ -35,6 +36,7 @@ export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
           {t('account.exportPrivkey')}
         </Button>
       )}
+      <PasswordQuestion transfer={transfer} asks={['reveal_privkey']} />
       <KeyInput transfer={transfer} nickname />
     </section>
   );

@@ -38,7 +38,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
       {(isPhrase || nickname) && (
         <PasswordField
           label={t('vault.setVaultPassword')}
-          placeholder={t('account.vaultPasswordPlaceholder')}
+          placeholder={t('vault.newPasswordPlaceholder')}
           autoComplete="new-password"
           value={passphrase}
           hint={guessHint(passphrase)}

@@ -2,8 +2,9 @@ import { Dices } from 'lucide-react';
 import { chooseFile } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, Checkbox, PasswordField } from '../../ui';
+import { MIN_FILE_PASSWORD } from './openFile';
+import { PasswordQuestion } from './PanelAnswers';
 import styles from './transfer.module.css';
-import { MIN_FILE_PASSWORD } from './transferActions';
 import type { AccountTransfer } from './useAccountTransfer';
 
 /** Account, friends and, if wanted, all chats in one sealed file. */
@@ -59,6 +60,7 @@ export function LegacyBackupSection({ transfer }: { transfer: AccountTransfer })
           {t('account.importSocial')}
         </Button>
       </div>
+      <PasswordQuestion transfer={transfer} asks={['export_file']} />
     </section>
   );
 }

@@ -1,35 +1,46 @@
-import { useEffect, useRef } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, isEnter, PasswordField } from '../../ui';
 import styles from './transfer.module.css';
-import type { AccountTransfer } from './useAccountTransfer';
+import type { AccountTransfer, PasswordPrompt } from './useAccountTransfer';
 
-/** What a press led to: the question for a password, and what came of it. */
-export function PanelAnswers({ transfer }: { transfer: AccountTransfer }) {
-  const { passwordPrompt, notice, error } = transfer;
+type Props = { transfer: AccountTransfer };
+
+/** What a press led to. The panel is long: what is new at its end comes into sight. */
+export function PanelAnswers({ transfer: { notice, error } }: Props) {
+  return (notice || error) && <Said key={`${notice} ${error}`} notice={notice} error={error} />;
+}
+
+const comeIntoSight = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' });
+
+function Said({ notice, error }: Pick<AccountTransfer, 'notice' | 'error'>) {
   return (
-    <>
-      {passwordPrompt && <Question key={passwordPrompt.mode} transfer={transfer} />}
-      <Said key={`${notice} ${error}`} notice={notice} error={error} />
-    </>
+    <div ref={comeIntoSight} className={styles.said}>
+      {notice && <p role="status">{notice}</p>}
+      {error && <p role="alert">{error}</p>}
+    </div>
   );
 }
 
-/** Stands in the panel, so that what it is about can still be read. */
-function Question({ transfer }: { transfer: AccountTransfer }) {
+/** Stands below the button that asks for it, where its answer will be seen, too. */
+export function PasswordQuestion({ transfer, asks }: Props & { asks: readonly PasswordPrompt['mode'][] }) {
+  const mode = transfer.passwordPrompt?.mode;
+  return mode && asks.includes(mode) && <Question key={mode} transfer={transfer} isCode={mode === 'decrypt_qr'} />;
+}
+
+function Question({ transfer, isCode }: Props & { isCode: boolean }) {
   const t = useT();
-  const { passwordPrompt, passwordPromptInput: typed, busy, change } = transfer;
-  const isCode = passwordPrompt?.mode === 'decrypt_qr';
+  const { passwordPromptInput: typed, promptError, busy, change } = transfer;
   return (
-    <section className={styles.card} data-best>
+    <div ref={comeIntoSight} className={styles.card} data-best>
       <PasswordField
         label={t(isCode ? 'account.inputMigratePassphrase' : 'account.vaultPrompt')}
         placeholder={t(isCode ? 'account.passphrasePh' : 'account.vaultPromptPh')}
         autoComplete={isCode ? 'off' : 'current-password'}
         autoFocus
-        disabled={busy}
+        readOnly={busy}
+        error={promptError}
         value={typed}
-        onChange={(text) => change({ passwordPromptInput: text })}
+        onChange={(text) => change({ passwordPromptInput: text, promptError: null })}
         onKeyDown={(event) => {
           if (isEnter(event) && typed) transfer.submitPasswordPrompt();
         }}
@@ -47,21 +58,6 @@ function Question({ transfer }: { transfer: AccountTransfer }) {
           {t('common.confirm')}
         </Button>
       </div>
-    </section>
-  );
-}
-
-/** The panel is long: what is new at its end comes into sight. */
-function Said({ notice, error }: { notice: string | null; error: string | null }) {
-  const lines = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    lines.current?.scrollIntoView({ block: 'nearest' });
-  }, []);
-  if (!notice && !error) return null;
-  return (
-    <div ref={lines} className={styles.said}>
-      {notice && <p role="status">{notice}</p>}
-      {error && <p role="alert">{error}</p>}
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { useT } from '../../foundation/LocaleProvider';
-import { BottomSheet } from '../../ui';
-import { PanelAnswers } from './PanelAnswers';
-import { LookedAround, RecoveryPhrase } from './TransferTab';
+import { BottomSheet, Button, CodeBlock } from '../../ui';
+import { PanelAnswers, PasswordQuestion } from './PanelAnswers';
+import { LookedAround } from './TransferTab';
 import styles from './transfer.module.css';
 import { useAccountTransfer } from './useAccountTransfer';
 
@@ -9,12 +9,29 @@ import { useAccountTransfer } from './useAccountTransfer';
 export function RecoveryWordsSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const transfer = useAccountTransfer();
+  const { exportAck, exportedPrivkey, passwordPrompt, privkeyCopied, clearExportedKey } = transfer;
   return (
     <BottomSheet title={t('account.wordsTitle')} onClose={onClose}>
       <div className={styles.panel}>
         <p className={styles.hint}>{t('account.wordsText')}</p>
         <LookedAround transfer={transfer} />
-        <RecoveryPhrase transfer={transfer} />
+        {!exportedPrivkey && !passwordPrompt && (
+          <Button variant="primary" disabled={!exportAck} onClick={transfer.handleExportPrivkey}>
+            {t('account.viewMnemonic')}
+          </Button>
+        )}
+        <PasswordQuestion transfer={transfer} asks={['reveal_privkey']} />
+        {exportedPrivkey && (
+          <>
+            <CodeBlock>{exportedPrivkey}</CodeBlock>
+            <div className={styles.buttons}>
+              <Button onClick={transfer.handleCopyPrivkey}>
+                {t(privkeyCopied ? 'vault.copiedMnemonic' : 'vault.copyMnemonic')}
+              </Button>
+              <Button onClick={clearExportedKey}>{t('account.hide')}</Button>
+            </div>
+          </>
+        )}
         <PanelAnswers transfer={transfer} />
       </div>
     </BottomSheet>

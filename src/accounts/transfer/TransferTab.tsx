@@ -2,10 +2,12 @@ import { QrCode, ScanLine, Smartphone } from 'lucide-react';
 import { useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
-import { Button, Checkbox, CodeBlock, Tag } from '../../ui';
+import { Button, Checkbox, PasswordField, Tag } from '../../ui';
+import { guessHint } from '../GuessTime';
 import { CodeRoom } from './CodeRoom';
 import { KeyInput } from './KeyInput';
 import { LegacyBackupSection } from './LegacyBackupSection';
+import { PasswordQuestion } from './PanelAnswers';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
@@ -15,7 +17,7 @@ export function TransferTab({ transfer }: { transfer: AccountTransfer }) {
     <>
       <FaceToFace />
       <MigrationCode transfer={transfer} />
-      <RecoveryPhrase transfer={transfer} />
+      <RecoveryWords />
       <LegacyBackupSection transfer={transfer} />
     </>
   );
@@ -39,7 +41,7 @@ function FaceToFace() {
 
 function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
   const t = useT();
-  const { userQuorId, contactsCount, exportAck, busy, exportedPrivkey, inputPrivkey } = transfer;
+  const { userQuorId, contactsCount, codePassword, missingForQr, busy, exportedPrivkey, inputPrivkey } = transfer;
   return (
     <section className={styles.card} aria-labelledby="transfer-code">
       <h2 id="transfer-code">
@@ -50,12 +52,26 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
         <span className={styles.count}>✓ {t('account.contactsCount', { n: String(contactsCount) })}</span>
       )}
       <p className={styles.hint}>{t('account.faceToFaceDesc')}</p>
+      <PasswordField
+        label={t('account.codePassword')}
+        placeholder={t('vault.newPasswordPlaceholder')}
+        hint={
+          <>
+            {t('account.codePasswordHint')}
+            {guessHint(codePassword)}
+          </>
+        }
+        autoComplete="off"
+        value={codePassword}
+        onChange={(text) => transfer.change({ codePassword: text })}
+      />
       <LookedAround transfer={transfer} />
+      {missingForQr && <p className={styles.hint}>{missingForQr}</p>}
       <div className={styles.buttons}>
         <Button
           variant="primary"
           icon={<QrCode size={18} />}
-          disabled={!exportAck}
+          disabled={Boolean(missingForQr)}
           busy={busy && t('account.processing')}
           onClick={transfer.handleShowQr}
         >
@@ -65,6 +81,7 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
           {t('account.scanMigrate')}
         </Button>
       </div>
+      <PasswordQuestion transfer={transfer} asks={['reveal_qr', 'decrypt_qr']} />
       {/* How many friends found room in the code that was just shown. */}
       {exportedPrivkey && <CodeRoom carried={transfer.carriedCount} left={transfer.leftCount} />}
       {inputPrivkey && <KeyInput transfer={transfer} />}
@@ -73,7 +90,11 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
 }
 
 /** Without it, no secret is shown. */
-export function LookedAround({ transfer: { exportAck, exportedPrivkey, clearExportedKey, change } }: TransferProps) {
+export function LookedAround({
+  transfer: { exportAck, exportedPrivkey, clearExportedKey, change },
+}: {
+  transfer: AccountTransfer;
+}) {
   const t = useT();
   return (
     <Checkbox
@@ -87,35 +108,15 @@ export function LookedAround({ transfer: { exportAck, exportedPrivkey, clearExpo
     </Checkbox>
   );
 }
-type TransferProps = { transfer: AccountTransfer };
 
-export function RecoveryPhrase({ transfer }: TransferProps) {
+function RecoveryWords() {
   const t = useT();
-  const { exportAck, exportedPrivkey, privkeyCopied, clearExportedKey } = transfer;
+  const store = useStore();
   return (
     <section className={styles.card} aria-labelledby="transfer-phrase">
-      <h2 id="transfer-phrase">{t('account.viewMnemonic')}</h2>
-      {!exportAck && <p className={styles.hint}>{t('account.ackFirst')}</p>}
-      <Button
-        disabled={!exportAck}
-        aria-expanded={exportedPrivkey !== null}
-        onClick={exportedPrivkey ? clearExportedKey : transfer.handleExportPrivkey}
-      >
-        {t(exportedPrivkey ? 'account.hide' : 'account.viewMnemonic')}
-      </Button>
-      {exportedPrivkey && (
-        <>
-          <CodeBlock>{exportedPrivkey}</CodeBlock>
-          <div className={styles.buttons}>
-            <Button onClick={transfer.handleCopyPrivkey}>
-              {t(privkeyCopied ? 'vault.copiedMnemonic' : 'vault.copyMnemonic')}
-            </Button>
-            <Button variant="danger" onClick={clearExportedKey}>
-              {t('account.clearExportedPrivkey')}
-            </Button>
-          </div>
-        </>
-      )}
+      <h2 id="transfer-phrase">{t('account.wordsTitle')}</h2>
+      <p className={styles.hint}>{t('account.wordsText')}</p>
+      <Button onClick={() => openSheet(store, 'recoveryWords', {})}>{t('account.viewMnemonic')}</Button>
     </section>
   );
 }

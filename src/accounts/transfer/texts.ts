@@ -95,7 +95,11 @@ export const accountTexts = {
     'Show the migration QR here, scan it with your new phone and enter the pairing password. Your account and friends move with you.',
   ],
   showMigrateQr: ['显示换机二维码', 'Show Migration QR'],
-  vaultPasswordPlaceholder: ['输入本地保险箱密码', 'Enter local vault password'],
+  codePassword: ['配对密码', 'Pairing password'],
+  codePasswordHint: [
+    '新手机会要求输入，它也会成为那里的本地密码。',
+    'The new phone asks for it. It becomes the local password there.',
+  ],
   wordsTitle: ['你的 12 位助记词', 'Your 12 recovery words'],
   wordsText: [
     '忘记密码时，只有它们能找回账号。请按顺序抄在纸上。',
@@ -110,13 +114,10 @@ export const accountTexts = {
   migrateDetectedExtra: ['，含 {count} 位联系人', ', with {count} {count|contact|contacts}'],
   migrateDetected: ['已识别换机信息{extra}', 'Migration beacon detected{extra}'],
   vaultPasswordMin6: [
-    '请在下方设置至少 6 位的保险箱密码以安全存储恢复的密钥',
-    'Set a vault password of at least 6 characters below to keep the restored key safe',
+    '请在下方设置至少 6 位的本地密码以安全存储恢复的密钥',
+    'Set a local password of at least 6 characters below to keep the restored key safe',
   ],
-  qrPassphraseMin6: [
-    '请先在下方输入至少 6 位的换机加密密码以保护二维码数据',
-    'First enter a transfer password of at least 6 characters below to protect the QR code',
-  ],
+  qrPassphraseMin6: ['请先设置至少 6 个字符的配对密码', 'First choose a pairing password of at least 6 characters'],
   passphrasePh: ['输入换机配对密码', 'Enter the pairing password'],
   hide: ['隐藏', 'Hide'],
   noCamera: [
@@ -135,8 +136,8 @@ export const accountTexts = {
     'One scan connects both phones and moves your account, groups and all messages',
   ],
   fullStart: ['立即开启', 'Start now'],
-  vaultPrompt: ['请输入主密码验证身份以导出密钥', 'Enter your vault password to confirm that it is you'],
-  vaultPromptPh: ['输入保险箱主密码', 'Enter the vault password'],
+  vaultPrompt: ['请输入本地密码以确认是你本人', 'Enter your local password to confirm that it is you'],
+  vaultPromptPh: ['注册时设置的密码', 'Chosen at sign-up'],
   savePassCard: ['保存加密通行证图片到相册', 'Save the encrypted pass card as a picture'],
   passCardTitle: ['Halvex 专属加密通行证', 'Halvex encrypted pass'],
   passCardUse: [

@@ -63,6 +63,7 @@ function openDevice({ agrees = true, saves = true, isStarting = false, did = ME 
     },
     stateSaver: { save: async () => {}, saveOrFail: async () => {} },
     profileStore: { load: () => ({ avatarEmoji: '🦊' }) },
+    unheard: { warning: async () => '' },
     overlays: { confirm: async () => agrees },
     toast: (text: string) => toasts.push(text),
     sessionRunner: { stop: async () => {} },

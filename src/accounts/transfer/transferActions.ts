@@ -18,20 +18,12 @@ import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '.
 import { isTooShort } from '../../vault/passwordBox';
 import { noteArchive, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
-import { readHistoryFile } from '../backup/readHistory';
 import { replacedText } from '../replacedText';
 import { resolveQuorId } from '../resolveQuorId';
-import {
-  DEVICE_PACK_KIND,
-  DEVICE_PACK_VERSION,
-  type DevicePack,
-  devicePackName,
-  isAccountExport,
-  isDevicePack,
-  isLegacyHistoryBackup,
-} from './DevicePackFormat';
+import { DEVICE_PACK_KIND, DEVICE_PACK_VERSION, type DevicePack, devicePackName } from './DevicePackFormat';
 import { type AccountInstallMode, finishAccountInstall } from './finishAccountInstall';
 import { describeAccount, passwordForThisDevice, revealSecret } from './movingAccount';
+import { openPack, readTransferFile, type SealedPack } from './openFile';
 
 export type ScannedPayload = {
   mnemonic?: string;
@@ -43,8 +35,6 @@ export type ScannedPayload = {
 
 /** Neither is there when the user thought better of it. */
 export type Answer = { notice?: string; error?: string };
-
-export const MIN_FILE_PASSWORD = 8;
 
 /** Time to read what has arrived, before the page begins anew. */
 const READING_MS = 1_200;
@@ -69,7 +59,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
   /** Names the account that would go, when its only words may lie here. */
   async function agrees(question: TextKey, arriving?: unknown): Promise<boolean> {
     const here = accountVault.accountInVault();
-    const text = here && !isMine(arriving) ? replacedText(here) : undefined;
+    const text = here && !isMine(arriving) ? await replacedText(here, services) : undefined;
     return overlays.confirm({ title: translate(question), text });
   }
 
@@ -95,21 +85,9 @@ export function createTransferActions({ store, services, save = saveFile, reload
     return notice;
   }
 
-  async function openPack(passphrase: string, pack: Pick<DevicePack, 'account' | 'history'>) {
-    const { crypto } = services.session!;
-    const account = await crypto.openAccountExport(passphrase, pack.account);
-    const history = await readHistoryFile(await crypto.openBackup(passphrase, pack.history));
-    if (!history) throw new SyntaxError('The history is damaged');
-    const { readSecret } = await import('../../vault/readSecret');
-    const words = history.account.mnemonic ?? '';
-    // Words of another account would open that one after the next sign-out.
-    const isIts = sameDid((await readSecret(words))?.did, account.did);
-    return { did: account.did, secret: isIts ? words : account.seedHex, nickname: account.nickname, history };
-  }
-
-  async function takePack(passphrase: string, pack: Pick<DevicePack, 'account' | 'history'> & { did?: unknown }) {
+  async function takePack(passphrase: string, pack: SealedPack): Promise<Answer> {
     if (!(await agrees('account.confirmImportSocial', pack.did))) return {};
-    const { did, secret, nickname, history } = await openPack(passphrase, pack);
+    const { did, secret, nickname, history } = await openPack(services.session!.crypto, passphrase, pack);
     const password = await passwordFor(did);
     if (password === null) return {};
     const quorId = history.account.quorId ?? (await resolveQuorId(secret, services))?.quorId;
@@ -118,7 +96,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
       {
         secret,
         quorId,
-        nickname: history.nickname ?? nickname,
+        nickname,
         password,
         history,
         // The file may have named another account than it holds.
@@ -232,24 +210,16 @@ export function createTransferActions({ store, services, save = saveFile, reload
     },
 
     async readFile(file: Blob, passphrase: string): Promise<Answer> {
-      if (!services.session || passphrase.length < MIN_FILE_PASSWORD) return refuse('account.needPassword');
+      // The app is still starting.
+      if (!services.session) return refuse('account.importFail');
       try {
-        const content: unknown = JSON.parse(await file.text());
-        if (isLegacyHistoryBackup(content)) return refuse('account.looksLikeBackup');
-        if (isDevicePack(content)) return await takePack(passphrase, content);
-        return isAccountExport(content) ? await takeKey(passphrase, content) : refuse('account.wrongFile');
+        return await readTransferFile(file, passphrase, {
+          pack: (pack) => takePack(passphrase, pack),
+          key: (accountExport) => takeKey(passphrase, accountExport),
+        });
       } catch (error) {
-        const text = errorMessageFor(error, 'account.importFail');
-        const isSealed = FILE_PROBLEMS.some((key) => text === translate(key));
-        return isSealed ? refuse('account.badPassword') : { error: text };
+        return { error: errorMessageFor(error, 'account.importFail') };
       }
     },
   };
 }
-
-/** Nobody can tell a wrong password from a damaged file. */
-const FILE_PROBLEMS: readonly TextKey[] = [
-  'cryptoErr.decryptFail',
-  'cryptoErr.passphraseShort',
-  'cryptoErr.notAccountKey',
-];

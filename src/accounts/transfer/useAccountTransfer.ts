@@ -1,11 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
-import { useBriefly } from '../../ui';
+import { useCopy } from '../../ui';
 import { isCameraAvailable } from '../../ui/scanner/camera';
 import { isEncryptedPayload } from '../../vault/migrationLink';
 import { isTooShort } from '../../vault/passwordBox';
@@ -36,8 +35,12 @@ const INITIAL = {
   scanned: {} as Pick<ScannedPayload, 'quorId' | 'contacts'>,
   passwordPrompt: null as PasswordPrompt | null,
   passwordPromptInput: '',
+  /** Why what was typed there is no good. */
+  promptError: null as string | null,
   scanning: false,
-  /** One field for three uses: the file's password, the code's, and that of the vault for an account that comes in. */
+  /** Of the code that is shown here. */
+  codePassword: '',
+  /** One field for two uses: the file's password, and that of the vault for an account that comes in. */
   passphrase: '',
   isPassphraseShown: false,
   ack: false,
@@ -57,11 +60,12 @@ export function useAccountTransfer() {
   const services = useServices();
   const [actions] = useState(() => createTransferActions({ store, services }));
   const [fields, setFields] = useState(INITIAL);
-  const [privkeyCopied, setCopied] = useBriefly<true>(COPIED_MS);
+  const [privkeyCopied, copy] = useCopy(COPIED_MS);
   const change = (changed: Partial<Fields>) => setFields((old) => ({ ...old, ...changed }));
   const contactsCount = useApp((state) => state.contacts.filter((contact) => !contact.isAi).length);
   const userQuorId = useApp((state) => state.myQuorId || (state.myIdentity?.nickname ?? ''));
-  const { exportAck, exportedPrivkey, inputPrivkey, passphrase, passwordPrompt, passwordPromptInput } = fields;
+  const { exportAck, exportedPrivkey, inputPrivkey, codePassword, passphrase, passwordPrompt, passwordPromptInput } =
+    fields;
 
   /** When the secret goes. A page that sleeps has no timers, so the time counts when it is seen again. */
   const hidesAt = useRef(0);
@@ -96,8 +100,8 @@ export function useAccountTransfer() {
   }
   const said = ({ notice, error }: Answer): Partial<Fields> => ({ ...(notice && { notice }), error: error ?? null });
 
-  const askFor = (prompt: PasswordPrompt) => change({ error: null, passwordPromptInput: '', passwordPrompt: prompt });
-  const answered = { passwordPrompt: null, passwordPromptInput: '' } as const;
+  const answered = { passwordPrompt: null, passwordPromptInput: '', promptError: null } as const;
+  const askFor = (prompt: PasswordPrompt) => change({ ...answered, error: null, passwordPrompt: prompt });
 
   const applyScannedPayload = (payload: ScannedPayload | null): Partial<Fields> => {
     if (!payload) {
@@ -117,7 +121,7 @@ export function useAccountTransfer() {
   };
 
   async function showCode(secret: string): Promise<Partial<Fields>> {
-    const { link, carried, left } = await actions.makeCode(secret, passphrase);
+    const { link, carried, left } = await actions.makeCode(secret, codePassword);
     const code = { qrDataUrl: drawCode(link), carriedCount: carried, leftCount: left, showQrModal: true };
     Haptics.medium();
     return { ...answered, ...showSecret(secret), ...code };
@@ -137,7 +141,7 @@ export function useAccountTransfer() {
   return {
     ...fields,
     change,
-    privkeyCopied: privkeyCopied === true,
+    privkeyCopied,
     contactsCount,
     userQuorId,
 
@@ -147,23 +151,13 @@ export function useAccountTransfer() {
       if (exportAck) askFor({ mode: 'reveal_privkey' });
     },
 
-    handleCopyPrivkey() {
-      if (!exportedPrivkey) return;
-      copyText(exportedPrivkey).then(
-        () => {
-          Haptics.light();
-          hidesAt.current = Date.now() + SECRET_SHOWN_MS;
-          setCopied(true);
-        },
-        () => undefined,
-      );
+    async handleCopyPrivkey() {
+      if (exportedPrivkey && (await copy(exportedPrivkey))) hidesAt.current = Date.now() + SECRET_SHOWN_MS;
     },
 
-    handleShowQr() {
-      if (!exportAck) return;
-      if (isTooShort(passphrase)) change({ error: t('account.qrPassphraseMin6') });
-      else askFor({ mode: 'reveal_qr' });
-    },
+    /** What has to be done before the code can be shown. */
+    missingForQr: isTooShort(codePassword) ? t('account.qrPassphraseMin6') : !exportAck && t('account.ackFirst'),
+    handleShowQr: () => askFor({ mode: 'reveal_qr' }),
 
     handleStartScan: () => change(isCameraAvailable() ? { scanning: true } : { error: t('account.noCamera') }),
 
@@ -180,18 +174,18 @@ export function useAccountTransfer() {
     submitPasswordPrompt() {
       if (!passwordPrompt) return;
       if (passwordPrompt.mode === 'decrypt_qr') {
-        if (isTooShort(passwordPromptInput)) return change({ error: t('account.passphraseMin6') });
+        if (isTooShort(passwordPromptInput)) return change({ promptError: t('account.passphraseMin6') });
         return void run(async () => {
           const payload = await actions.openCode(passwordPrompt.rawQr, passwordPromptInput.trim());
           return payload
             ? { ...answered, ...applyScannedPayload(payload) }
-            : ({ error: t('account.badPassphrase') } as Partial<Fields>);
+            : ({ promptError: t('account.badPassphrase') } as Partial<Fields>);
         });
       }
       Haptics.light();
       void run(async () => {
         const revealed = await actions.reveal(passwordPromptInput);
-        return 'error' in revealed ? revealed : withSecret[passwordPrompt.mode](revealed.secret);
+        return 'error' in revealed ? { promptError: revealed.error } : withSecret[passwordPrompt.mode](revealed.secret);
       });
     },
 

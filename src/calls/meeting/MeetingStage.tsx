@@ -1,5 +1,6 @@
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
+import { sideways } from '../../ui';
 import { MeetingAvatar } from './MeetingAvatar';
 import { MeetingParticipantTile } from './MeetingParticipantTile';
 import styles from './MeetingStage.module.css';
@@ -35,7 +36,7 @@ export function MeetingStage({ view, seats, waiting, primary, pinnedDid, onPin }
   return (
     <div className={styles.speaker}>
       <MeetingParticipantTile key={primary.did} seat={primary} {...pinning(primary)} />
-      <div className={styles.strip}>
+      <div {...sideways} className={styles.strip}>
         {seats
           .filter((seat) => seat !== primary)
           .map((seat) => (

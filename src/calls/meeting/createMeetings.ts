@@ -19,6 +19,7 @@ import { createMeetingSignals } from './meetingSignals';
 import { type MeetingBanner, type MeetingParticipant, type MeetingUi, withoutScreenOf } from './meetingState';
 import { createMeetingSwitches } from './meetingSwitches';
 import { hearOfBanners, tellOfBanners } from './shareBanners';
+import { createTellOfMeetings } from './tellOfMeetings';
 import { watchMeetings } from './watchMeetings';
 import { readWhiteboardMessage } from './whiteboard/whiteboardMessage';
 
@@ -34,6 +35,7 @@ export type MeetingsDeps = {
   services: Pick<Services, 'sendControl' | 'toast' | 'whiteboardHub'> & {
     groupKeys: Pick<Services['groupKeys'], 'sendGroupMeta'>;
     calls: Pick<Services['calls'], 'toggleMute'>;
+    incoming: Pick<Services['incoming'], 'met'>;
   };
   getIceServers(base: string): Promise<readonly RTCIceServer[]>;
   now(): number;
@@ -281,7 +283,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     },
 
     ...switches,
-    takeSignal: createMeetingSignals(room),
+    takeSignal: createMeetingSignals(room, createTellOfMeetings({ store, services, now, banners })),
     start() {
       const stop = watchMeetings({ ...room, tellScreen, toggleMute: switches.toggleMute, leaveMeeting });
       const stopHearing = hearOfBanners(store, banners);

@@ -10,7 +10,7 @@ import type { MeetingBanners } from './meetingBanners';
 import type { MeetingBanner, MeetingUi } from './meetingState';
 
 /** An older announcement leads nobody anywhere, and an older meeting that has people stays where it is. */
-const NEWS_MS = 60_000;
+export const NEWS_MS = 60_000;
 /** By then everybody who is in a meeting has offered a connection to whoever joins. */
 const ALL_ANSWER_MS = 5_000;
 

@@ -22,7 +22,11 @@ function remember(all: Map<string, unknown> | Set<string>) {
   if (all.size > MOST_REMEMBERED) all.delete(all.keys().next().value!);
 }
 
-export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] {
+/** `tellOf` is called for each meeting that the user had not heard of. */
+export function createMeetingSignals(
+  room: MeetingRoom,
+  tellOf: (banner: MeetingBanner) => void,
+): Meetings['takeSignal'] {
   const { store, banners, current, change, tearDown, announce, moveTo, removeParticipant } = room;
   const me = () => store.get().myIdentity?.did ?? '';
 
@@ -41,6 +45,7 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
     const { meetingId, mode, participants = [senderDid] } = signal;
     const known = banners.get(groupId);
     if (!sameDid(senderDid, signal.hostDid)) return;
+    const isNew = !hosts.has(meetingId) && known?.meetingId !== meetingId;
     const hostDid = hosts.get(meetingId) ?? (known?.meetingId === meetingId ? known.hostDid : senderDid);
     remember(hosts.set(meetingId, hostDid));
     // An end may overtake what was said before, which may have waited for a key.
@@ -55,6 +60,7 @@ export function createMeetingSignals(room: MeetingRoom): Meetings['takeSignal'] 
     const about = current()?.about;
     if (about?.groupId !== groupId || about.meetingId === meetingId) banners.put(banner);
     crossing.hear(banner, relayedAt);
+    if (isNew) tellOf(banner);
   }
 
   function takeEnd({ meetingId }: MeetingSignal, senderDid: Did): void {

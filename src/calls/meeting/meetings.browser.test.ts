@@ -121,6 +121,33 @@ test('all who start at once end up in one meeting, however far each is from the 
   expect(ui(eve)).toMatchObject({ meetingId, mode: 'audio' });
 });
 
+test('the others hear once of a meeting that has just begun, however often it is announced, and however many began at once', async () => {
+  const people = start('ada', 'ben', 'cal', 'dee');
+  const { ada, ben, cal, dee, world } = people;
+  await Promise.all([ada, ben].map(({ meetings }) => meetings.startMeeting(TEAM, 'audio')));
+  const said = expect.stringMatching(/^Team: Voice meeting by (ada|ben)$/);
+  await expect.poll(() => [cal.notes, dee.notes]).toEqual([[said], [said]]);
+  await join(cal);
+  await sees(cal, 'a', ada, ben);
+  await expect.poll(() => banner(dee)?.participantCount).toBe(3);
+  ada.meetings.endMeetingForEveryone();
+  ben.meetings.endMeetingForEveryone();
+  await expect.poll(() => banner(dee)).toBe(undefined);
+
+  // Whoever opens the app later finds it in the list.
+  const { now } = world;
+  await ben.meetings.startMeeting(TEAM, 'video');
+  await expect.poll(() => dee.notes).toEqual([said, 'Team: Video meeting by ben']);
+  dee.vanish();
+  sessionStorage.clear();
+  world.now = () => now() + 60_000;
+  const late = people.open('dee');
+  await join(cal);
+  await expect.poll(() => banner(late)?.participantCount).toBe(2);
+  await new Promise((done) => setTimeout(done, 1_100));
+  expect([late.notes, dee.notes.length]).toEqual([[], 2]);
+});
+
 test('whoever waits where nobody comes any more is led to those who start anew', async () => {
   const { ada, ben, cal, world } = start('ada', 'ben', 'cal');
   await ada.meetings.startMeeting(TEAM, 'audio');

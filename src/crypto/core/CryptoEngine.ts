@@ -100,6 +100,8 @@ export type CryptoEngine = {
   group_accept_distribution(distribution: string): void;
   group_encrypt(groupId: string, plaintext: string): string;
   group_decrypt(ciphertext: string): string;
+  /** Drops the keys of everybody in the group. */
+  group_forget(groupId: string): void;
 
   create_backup(passphrase: string, history: string): Promise<string>;
   open_backup(passphrase: string, backup: string): Promise<string>;
@@ -301,6 +303,12 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       const { known, plaintext } = openFromGroup(records.get('member', member) ?? [], message);
       records.set('member', member, known);
       return plaintext;
+    },
+    group_forget(id) {
+      const group = groupId.read(normalizeDid(id));
+      if (records.get('own', group)) records.set('own', group, null);
+      for (const [member] of records.all('member'))
+        if (member.startsWith(`${group} `)) records.set('member', member, null);
     },
 
     create_backup: (passphrase, history) => createBackup(passphrase, history, random),

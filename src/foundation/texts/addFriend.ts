@@ -23,6 +23,7 @@ export const addFriend = {
   hideQrBtn: ['收起二维码', 'Hide QR'],
   showQrBtn: ['显示二维码', 'Show QR'],
   offline: ['当前未连接，联网后才能查找', 'You are offline. Try again once you are connected'],
+  unanswered: ['暂时无法查找，请稍后再试', 'This could not be checked. Try again in a moment'],
   notFound: ['未找到该用户', 'User not found'],
   alreadyFriends: ['已经是好友', 'Already friends'],
   groupNeedsLink: ['加入群聊需要成员发来的邀请链接', 'To join a group, you need an invite link from a member'],

@@ -12,8 +12,8 @@ export const applock = {
   unlock: ['解锁', 'Unlock'],
   wrong: ['PIN 错误', 'Wrong PIN'],
   lockedOut: ['错误次数过多，请 {minutes} 分钟后再试', 'Too many wrong tries. Wait {minutes} min'],
-  usePassword: ['忘记 PIN？用账号密码解锁', 'Forgot your PIN? Use your account password'],
+  usePassword: ['忘记 PIN？用本地密码解锁', 'Forgot your PIN? Use your local password'],
   turnedOff: ['应用锁已关闭，可在“我”中重新设置 PIN', 'App lock is off. You can set a new PIN under Me'],
-  passwordHint: ['输入账号密码以继续。', 'Enter your account password to continue.'],
+  passwordHint: ['输入本地密码以继续。', 'Enter your local password to continue.'],
   usePin: ['改用 PIN 解锁', 'Use your PIN instead'],
 } satisfies Rows;

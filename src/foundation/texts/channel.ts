@@ -12,6 +12,11 @@ export const channel = {
   namePlaceholder: ['例如：Halvex 全球广播', 'e.g. Halvex Global Broadcast'],
   desc: ['简介', 'Description'],
   descPlaceholder: ['介绍一下这个频道…', 'Describe this channel…'],
+  type: ['隐私', 'Privacy'],
+  public: ['公开频道', 'Public Channel'],
+  publicHint: ['任何人都可以搜索和订阅', 'Anyone can search and subscribe'],
+  private: ['私密频道', 'Private Channel'],
+  privateHint: ['仅限邀请链接加入', 'Join by invitation link only'],
   subscribers: ['📢 广播频道 · {n} 位订阅者', '📢 Broadcast channel · subscribers: {n}'],
   readOnly: [
     '📢 只读广播频道，仅频道创建者与管理员可发布内容',

@@ -11,8 +11,8 @@ export const confirm = {
     'Clear chat history with “{name}” on this device? The contact stays. They will not be notified.',
   ],
   block: [
-    '拉黑“{name}”？你将看不到对方的消息，对方也看不到你的在线状态，也不会收到通知。你们的聊天会从本设备删除；解除拉黑后，聊天和好友关系都不会恢复。',
-    'Block “{name}”? You will not see their messages, and they will not see your online status. They will not be notified. Your chat is deleted from this device, and unblocking brings back neither the chat nor the friend.',
+    '拉黑“{name}”？你将看不到对方的消息，对方也看不到你的在线状态，也不会收到通知。你们共同的群聊照常进行。你们的聊天会从本设备删除；解除拉黑后，聊天和好友关系都不会恢复。',
+    'Block “{name}”? You will not see their messages, and they will not see your online status. They will not be notified. Groups that you share go on as before. Your chat is deleted from this device, and unblocking brings back neither the chat nor the friend.',
   ],
   leaveGroup: [
     '退出这个群聊？之后你将无法接收和解密新消息（前向安全密钥更新已启用）。继续吗？',

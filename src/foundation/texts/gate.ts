@@ -2,34 +2,6 @@ import type { Rows } from './rows';
 
 /** The rest of the screens that open, create and restore the account, and why the cloud copy did not open. */
 export const gate = {
-  randomId: ['🎲 随机生成靓号', '🎲 Pick a random one'],
-  nextPassword: ['下一步：设置密码与昵称', 'Next: name and password'],
-  scanCardTitle: ['扫码换机 / 相册通行证登录', 'Scan to switch phones / sign in with a saved pass'],
-  scanCardHint: [
-    '扫描旧手机二维码，或从相册导入通行证卡片',
-    'Scan the QR code on your old phone, or import a pass card from your photos',
-  ],
-  passLoaded: ['✓ 已载入加密安全通行证', '✓ Encrypted pass loaded'],
-  passLoadedHint: [
-    '在下方输入该账号的登录密码即可一键恢复身份与好友',
-    "Enter this account's password below to restore your identity and friends",
-  ],
-  clearPass: ['清除', 'Clear'],
-  idLabel: ['QuorID 账号 ', 'QuorID account '],
-  idPlaceholder: ['输入您的专属 QuorID', 'Enter your QuorID'],
-  passwordLabel: ['登录密码 / 安全码', 'Password / security code'],
-  passwordPlaceholder: [
-    '输入您注册时设定的密码（至少 6 位）',
-    'The password you chose when you signed up (at least 6 characters)',
-  ],
-  openLegacy: ['旧版账号？使用 12 位助记词恢复', 'Older account? Restore with your 12 words'],
-  closeLegacy: ['收起传统助记词恢复', 'Hide the 12-word form'],
-  signIn: ['立即登录并同步好友', 'Sign in and sync friends'],
-  passScanned: [
-    '已识别加密通行证二维码，请输入您的密码直接解锁恢复',
-    'Encrypted pass recognized. Enter your password to restore your account',
-  ],
-  quorIdGuessed: ['当前离线，联网后会再确认是否可用', 'You are offline. It will be checked once you are back'],
   notLoaded: ['加载失败，请检查网络后重试', 'This could not be loaded. Check your network and try again'],
   replaceTitle: ['用 @{other} 替换 @{id}？', 'Replace @{id} with @{other}?'],
   replacesAccount: [
@@ -81,12 +53,6 @@ export const gate = {
     'It was changed on another device. Enter the new one, and this device will use it, too.',
   ],
   newPasswordTaken: ['此设备现在使用新密码', 'This device now uses the new password'],
-  changedElsewhere: ['我在其他设备上改过密码', 'I changed it on another device'],
-  forgotPassword: ['忘记密码？', 'Forgot your password?'],
-  phraseHint: [
-    '助记词无需密码即可打开账号，请在下方设置新密码',
-    'These words open the account without its password. Choose a new one below',
-  ],
   wrongPassword: ['密码错误', 'Incorrect password'],
   noVault: ['此设备上没有保险箱', 'No vault found on this device'],
   vaultVersion: ['不支持的保险箱版本', 'Unsupported vault version'],
@@ -96,7 +62,7 @@ export const gate = {
     'No encrypted cloud copy of this account was found. Check the QuorID, or restore with a pass card or by scanning',
   ],
   cloudWrongPassword: [
-    '登录密码错误，无法解密该账号的安全保险箱',
+    '本地密码错误，无法解密该账号的安全保险箱',
     'Wrong password — the vault of this account cannot be opened',
   ],
   cloudTooManyTries: ['密码尝试次数过多，请稍后再试', 'Too many attempts. Please try again later'],
@@ -115,8 +81,5 @@ export const gate = {
     '网关没有回答这个账号的 QuorID 是什么，请检查网络后重试',
     'The gateway does not say which QuorID this account has. Check your network and try again',
   ],
-  handleAwaited: ['正在等待网关回答', 'Waiting for the gateway'],
-  handleAwaitedText: ['只有它知道这个账号的 QuorID，正在重试…', 'It knows the QuorID of this account. Trying again…'],
-  handleTyped: ['手动输入', 'Type it'],
   cloudKeyInvalid: ['解密后的密钥格式校验失败', 'The decrypted key is not valid'],
 } satisfies Rows;

@@ -3,6 +3,8 @@ import type { Rows } from './rows';
 /** What happened in a group or conversation, as lines between the messages. */
 export const groupSys = {
   defaultName: ['群聊', 'Group'],
+  /** Among others to whom something happened. */
+  you: ['你', 'you'],
   someone: ['有人', 'Someone'],
   system: ['系统', 'System'],
   peerOfflineQueued: ['{name} 不在线，上线后会收到消息', '{name} is offline and will get your message later'],
@@ -19,11 +21,14 @@ export const groupSys = {
   letIn: ['{by} 通过邀请链接让 {names} 加入了群聊', '{by} let {names} in by the invite link'],
   youLetIn: ['你通过邀请链接让 {names} 加入了群聊', 'You let {names} in by the invite link'],
   rename: ['{by} 把群名改为“{name}”', '{by} renamed the group to “{name}”'],
+  youRenamed: ['你把群名改为“{name}”', 'You renamed the group to “{name}”'],
   avatarPeer: ['{by} 更换了群头像', '{by} changed the group photo'],
   avatarSelf: ['你更换了群头像', 'You changed the group photo'],
   kickYou: ['{by} 将你移出了群聊', '{by} removed you from the group'],
   kickOther: ['{by} 将 {name} 移出了群聊', '{by} removed {name}'],
+  youKicked: ['你将 {name} 移出了群聊', 'You removed {name}'],
   leave: ['{name} 退出了群聊', '{name} left the group'],
+  youLeft: ['你退出了群聊', 'You left the group'],
   dissolved: ['群主解散了群聊', 'The owner dissolved this group'],
   youDissolved: ['你解散了群聊', 'You dissolved this group'],
   newMembers: ['新成员', 'new members'],
@@ -59,8 +64,12 @@ export const groupSys = {
   peerDisabledMuteAll: ['{by} 关闭了全员禁言', '{by} unmuted all members'],
   youSetAdmins: ['你更新了群管理员', 'You changed the group admins'],
   setAdmins: ['{by} 更新了群管理员', '{by} changed the group admins'],
-  youMutedMember: ['你禁言了一位成员', 'You muted a member'],
-  peerMutedMember: ['{by} 禁言了一位成员', '{by} muted a member'],
-  youUnmutedMember: ['你解除了一位成员的禁言', 'You unmuted a member'],
-  peerUnmutedMember: ['{by} 解除了一位成员的禁言', '{by} unmuted a member'],
+  youMutedMember: ['你禁言了 {name}（{duration}）', 'You muted {name} for {duration}'],
+  peerMutedMember: ['{by} 禁言了 {name}（{duration}）', '{by} muted {name} for {duration}'],
+  mutedYou: ['{by} 将你禁言（{duration}）', '{by} muted you for {duration}'],
+  /** In place of the duration. */
+  forGood: ['永久', 'good'],
+  youUnmutedMember: ['你解除了 {name} 的禁言', 'You unmuted {name}'],
+  peerUnmutedMember: ['{by} 解除了 {name} 的禁言', '{by} unmuted {name}'],
+  unmutedYou: ['{by} 解除了你的禁言', '{by} unmuted you'],
 } satisfies Rows;

@@ -32,6 +32,7 @@ export const toast = {
   friendOffline: ['对方不在线，上线后会收到你的申请', 'They are offline and will get your request later'],
   friendIncoming: ['{name} 想加你为好友', '{name} wants to add you'],
   friendAcceptedPeer: ['{name} 接受了你的好友申请', '{name} accepted your friend request'],
+  friendWithdrawn: ['{name} 已撤回好友申请', '{name} has withdrawn their friend request'],
   friendActionView: ['查看', 'View'],
   copied: ['已复制', 'Copied'],
   copyFail: ['复制失败，请长按手动选择', 'Copy failed — long-press to select manually'],

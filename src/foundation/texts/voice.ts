@@ -2,7 +2,7 @@ import type { Rows } from './rows';
 
 /** Recording a voice message. */
 export const voice = {
-  tooShort: ['说话时间太短', 'Too short'],
+  tooShort: ['按住说话', 'Hold to talk'],
   empty: ['没有录到声音', 'Empty recording'],
   tooLong: ['语音过长，请缩短后重试', 'Voice message too long — shorten and retry'],
   unsupported: ['当前环境不支持录音', 'Recording is not supported here'],

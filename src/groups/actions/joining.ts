@@ -6,13 +6,14 @@ import type { GroupId, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
+import { hashOfToken, isOver } from '../../protocol/groups/groupId';
 import { joinPayload } from '../../protocol/groups/groupPayloads';
 import type { ActionDeps } from '../groupServices';
 
 /** Each changes the group for all, so the next one is asked while nobody has let the user in. */
 const ASK_NEXT_AFTER_MS = 3_000;
 
-export function createJoining({ store, services }: ActionDeps) {
+export function createJoining({ store, services, now }: ActionDeps) {
   const say = (key: TextKey) => services.toast(translate(key));
 
   /** Null while the user could still come in. */
@@ -37,13 +38,18 @@ export function createJoining({ store, services }: ActionDeps) {
       const { myIdentity: me } = store.get();
       const link = parseContactInput(input);
       if (!me || !link?.isGroup) return false;
-      const { did: groupId, owner = '', others = [], token, name = '' } = link;
+      const { did: groupId, owner = '', others = [], token, expiresAt = 0, name = '' } = link;
       if (openKnown(groupId, me)) return true;
       if (!token || !isGroupDid(groupId) || !PERSON_DID.test(owner)) {
         say('groupErr.linkNeeded');
         return true;
       }
-      services.groupLogs.begin(groupId, { name, createdBy: owner, admins: others, standing: 'asked' });
+      const shown = { hash: hashOfToken(token), expiresAt };
+      if (isOver(shown, now())) {
+        say('groupErr.linkExpired');
+        return true;
+      }
+      services.groupLogs.begin(groupId, { name, createdBy: owner, admins: others, standing: 'asked', link: shown });
       // The chat of an earlier request may have been deleted.
       const asked = findGroup(store.get().groups, groupId);
       if (asked) store.set('contacts', (all) => upsertGroupContact(all, asked));

@@ -54,6 +54,8 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       await services.groupLogs.forget(groupId);
       await services.conversationActions.purgePeerLocal(groupId, false);
       services.toast(translate('toast.leftGroup'));
+      // If that fails, the next login does it.
+      services.groupKeys.forget(groupId).catch((error) => console.warn('[Groups] keys not forgotten yet', error));
     },
 
     async dissolveGroup(groupId: GroupId): Promise<void> {

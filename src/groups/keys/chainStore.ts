@@ -121,9 +121,11 @@ export function createChainStore({ services, kv, clock }: Deps) {
     },
 
     /** What opens the messages of a chain; null for one that is gone. */
-    async keyOf(groupId: GroupId, { id, sealed, clear }: OwnChain): Promise<SenderKeyDistribution | null> {
-      const inWorker = await present(groupId);
-      if (chainOf(inWorker).id === id) return inWorker;
+    async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
+      const { id, sealed, clear } = chain;
+      // The worker makes a key where it has none.
+      const inWorker = isPutAway(chain) ? null : await present(groupId);
+      if (inWorker && chainOf(inWorker).id === id) return inWorker;
       const text = sealed && (await services.session!.crypto.unseal(sealed));
       return text ? JSON.parse(text) : (clear ?? null);
     },

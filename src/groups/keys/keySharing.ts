@@ -112,10 +112,8 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
   }
 
   /** One tab at a time, and in it one pass after the other. */
-  function handOverAlone(groupId: GroupId): Promise<void> {
-    const work = () => handOver(groupId);
-    return inPasses(groupId, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${groupId}`, work) : work()));
-  }
+  const alone = (groupId: GroupId, work: () => Promise<void>): Promise<void> =>
+    inPasses(groupId, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${groupId}`, work) : work()));
 
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
@@ -126,7 +124,7 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
   async function finish(groupIds?: readonly GroupId[]): Promise<void> {
     const ids = groupIds ?? (await chains.lookThrough());
     // What fails here is still due, in this group alone.
-    await Promise.all(ids.map((id) => handOverAlone(id).catch(report)));
+    await Promise.all(ids.map((id) => alone(id, () => handOver(id)).catch(report)));
     for (const id of ids) {
       const left = await pending(id);
       if (left.length) unfinished.set(id, left);
@@ -226,6 +224,18 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
       postman.tryAgain([asker]);
       finishSoon(groupId);
     },
+
+    /**
+     * Where the user has left, nothing opens what others wrote there. The own keys stay for a while, sealed: somebody may still have to
+     * read what was written with them.
+     */
+    forget: (groupId: GroupId): Promise<void> =>
+      alone(groupId, async () => {
+        // They may have been let in again meanwhile.
+        if (findGroup(store.get().groups, groupId)) return;
+        await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
+        await services.session?.crypto.groupForget(groupId);
+      }),
 
     /** How many members still lack a key. */
     countPending: async (groupId: GroupId): Promise<number> => new Set(await pending(groupId)).size,

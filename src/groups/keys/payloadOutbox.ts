@@ -1,5 +1,4 @@
 /** Payloads for single members, stored until the gateway has them. */
-import type { KvKey } from '../../device/persistedNames';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
@@ -7,11 +6,11 @@ import { createPersistentQueue, type QueueJob } from '../../messaging/sending/pe
 import type { HandOver, Postman } from '../../messaging/sending/postman';
 import type { GroupDeps } from '../groupServices';
 
-const GROUP_PAYLOADS_KEY: KvKey = 'halvex_group_letters_v1';
+export const GROUP_PAYLOADS_KEY = 'halvex_group_letters_v1';
 /** As long as gateways keep mail. */
 const LIFETIME_MS = 30 * 86_400_000;
 
-type PayloadJob = QueueJob & {
+export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;

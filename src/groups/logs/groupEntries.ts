@@ -104,8 +104,8 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       for (const value of stored.values()) {
         const entry = readEntry(value);
         const record = entry && shownRecord(entry, me);
-        // What was looked up when the page ended is looked up again with the next word of it.
-        if (entry && !entry.isHidden) entries.set(entry.id, entry);
+        // What was looked up when the page ended is looked up again with the next word of it. Out of some the user has yet to go.
+        if (entry && (!entry.isHidden || entry.isWithdrawn)) entries.set(entry.id, entry);
         if (record) records.push(record);
       }
       store.set('groups', records);

@@ -12,6 +12,7 @@
  * | log is lost    | yes     | `standIn`, nobody in | `missing` begins with the founding                                |
  * | leaving        | any     | nothing              | `goneAt` without an end, until `due` with the leave is in the log |
  * | left           | no      | nothing              | `goneAt` and `epoch` alone                                        |
+ * | withdrawn      | no      | nothing              | the same with `isWithdrawn`: the user asked, and does not want it |
  * | let in again   | as begun, then read | | `leftAt`: the former `goneAt`; `isBack` once a later commit names the user |
  */
 import { randomHex } from '../../foundation/bytes';
@@ -83,6 +84,11 @@ export type GroupEntry = {
   /** The same from an earlier time, now that somebody lets them in again, and whether the log says so. */
   leftAt: number;
   isBack?: true;
+  /**
+   * The user has asked to be let in and thought better of it. Some member may yet read the request: until the user asks again, or
+   * somebody brings them in, they leave at once.
+   */
+  isWithdrawn?: true;
 };
 
 /** While the own leave is not in the log yet. */
@@ -203,6 +209,7 @@ const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => ({
   muteAll: false,
   avatarRef: known.avatarRef,
   admins: known.admins,
+  link: known.link,
   isProvisional: true,
 });
 
@@ -220,24 +227,36 @@ export function beginEntry(
   // Another link may name others whom to ask.
   if (entry?.standing === 'asked' && known?.standing === 'asked') return { ...entry, standIn: provisional(id, known) };
   if (entry && (goneAt === undefined || entry.due.length || (known?.lastCommitSeq ?? Infinity) <= goneAt)) return entry;
+  const isWithdrawn = known?.standing === 'asked' ? undefined : entry?.isWithdrawn;
   return newEntry(id, {
     epoch: epoch + 1,
     leftAt: goneAt ?? 0,
     standing: known?.standing,
     standIn: known && provisional(id, known),
-    isHidden,
+    // Only the log says whether that request has let the user in.
+    isHidden: isHidden ?? isWithdrawn,
+    isWithdrawn,
   });
 }
 
-const goneEntry = ({ id, epoch }: GroupEntry, goneAt: number) => newEntry(id, { epoch, goneAt });
+/** The link by which the user asked to be let in is over. */
+export function withoutRequest(entry: GroupEntry): GroupEntry {
+  const { standing, standIn } = entry;
+  if (standing !== 'asked' || !standIn?.link) return entry;
+  return { ...entry, standIn: { ...standIn, link: { ...standIn.link, expiresAt: 1 } } };
+}
 
-/** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was. */
+const goneEntry = ({ id, epoch, isWithdrawn }: GroupEntry, goneAt: number) =>
+  newEntry(id, { epoch, goneAt, isWithdrawn });
+
+/** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was, unless a request may yet be read. */
 export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
+  const { log, leftAt, isHidden, standing, isWithdrawn = standing === 'asked' || undefined } = entry;
   if (entry.goneAt !== undefined) return entry;
-  // It was never shown: who let the user in may still say so.
-  if (entry.isHidden) return entry.leftAt ? goneEntry(entry, entry.leftAt) : undefined;
-  if (entry.due.length) return { ...entry, goneAt: UNTIL_IT_IS_COMMITTED };
-  return entry.log.seq || entry.leftAt ? goneEntry(entry, Math.max(entry.log.seq, entry.leftAt)) : undefined;
+  if (entry.due.length && !isHidden) return { ...entry, goneAt: UNTIL_IT_IS_COMMITTED };
+  // What was never shown was not left: who let the user in may still say so.
+  const goneAt = isHidden ? leftAt : Math.max(log.seq, leftAt);
+  return goneAt || isWithdrawn ? goneEntry({ ...entry, isWithdrawn }, goneAt) : undefined;
 }
 
 /** The gateway has another log than before, be it from an older copy. All that was read has to be found there again. */
@@ -404,12 +423,14 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
   if (!record || handedIn || next.due.length || next.standing === 'asked')
     return withEpoch(entry, withoutAsking(next, me), me);
   const hasLeft = next.leftAt > 0 && !next.isBack;
-  if (hasLeft && isInside) {
-    // The gateway has lost the leave.
+  const isByLink = next.broughtAt !== undefined && !next.broughtBy;
+  if (isInside && (hasLeft || (next.isWithdrawn && isByLink))) {
+    // The gateway has lost the leave, or somebody has read a request that no longer holds.
     const leave: OwnChange = { id: randomHex(8), change: { kind: 'leave' }, byName: '', at: now };
     return { ...next, due: [leave], goneAt: UNTIL_IT_IS_COMMITTED };
   }
-  return hasLeft || isOutside(record, me) ? goneEntry(next, log.seq) : withEpoch(entry, next, me);
+  if (hasLeft || isOutside(record, me)) return goneEntry(next, log.seq);
+  return withEpoch(entry, next.isWithdrawn ? { ...next, isWithdrawn: undefined } : next, me);
 }
 
 /** Before an own change leaves for the first time. Whatever the gateway files before it meanwhile, it says the same when it comes again. */

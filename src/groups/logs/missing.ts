@@ -64,11 +64,13 @@ const LIMITS: readonly { most: number; sizeOf(one: ReadChange): number; slim(one
 /** How much of each a list has, so that the next one need not count again: thousands may follow one another. */
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
-/** When there are too many, the first that put nobody out goes. */
+/** When there are too many, the first that put nobody out goes. A notice is kept until the next one. */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
-  const kept = [...all, next];
+  const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
+  const kept = [...(replaced.length ? all.filter((one) => !replaced.includes(one)) : all), next];
   const first = () => kept.findIndex(({ change }) => change.kind !== 'kick' && change.kind !== 'leave');
-  const gone = kept.length > MOST_CHANGES ? kept.splice(Math.max(0, first()), 1) : [];
+  const surplus = kept.length > MOST_CHANGES ? kept.splice(Math.max(0, first()), 1) : [];
+  const gone = [...replaced, ...surplus];
   const former = sums.get(all);
   const present = LIMITS.map(({ most, sizeOf, slim }, which) => {
     const count = (some: readonly ReadChange[]) => some.reduce((sum, one) => sum + sizeOf(one), 0);

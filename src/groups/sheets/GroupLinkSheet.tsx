@@ -48,7 +48,7 @@ export function GroupLinkSheet({ groupId, onClose }: { groupId: GroupId; onClose
 
 function Invitation({ info: { group, name } }: { info: OpenGroup }) {
   const t = useT();
-  const { groupActions } = useServices();
+  const { groupActions, toast } = useServices();
   const [isCopied, copy] = useCopy(COPIED_MS);
   const url = groupActions.inviteUrl(group);
   if (!url)
@@ -71,7 +71,10 @@ function Invitation({ info: { group, name } }: { info: OpenGroup }) {
             icon={<Share2 size={18} />}
             onClick={() => {
               Haptics.light();
-              void shareLink({ title: name, text: t('group.shareText', { name }), url }).catch(() => undefined);
+              shareLink({ title: name, text: t('group.shareText', { name }), url }).then(
+                (how) => how === 'copied' && toast(t('addFriend.linkCopied')),
+                () => toast(t('toast.copyFail')),
+              );
             }}
           >
             {t('addFriend.systemShare')}

@@ -12,6 +12,9 @@ import type { GroupMember, OpenGroup } from './useGroupInfo';
 
 type Props = { id: string; info: OpenGroup; member: GroupMember };
 
+/** Below the last row there is nothing in sight. */
+const bringIntoSight = (actions: HTMLElement | null) => actions?.scrollIntoView({ block: 'nearest' });
+
 /** What may be done to one member, under their row. */
 export function MemberActions({ id, info, member }: Props) {
   const t = useT();
@@ -32,7 +35,7 @@ export function MemberActions({ id, info, member }: Props) {
   }
 
   return (
-    <div id={id} className={styles.actions}>
+    <div ref={bringIntoSight} id={id} className={styles.actions}>
       {canSetAdmins(role) && (
         <Button
           small

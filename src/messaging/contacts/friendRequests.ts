@@ -5,7 +5,8 @@
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { randomBytes, toBase64Url } from '../../foundation/bytes';
-import { normalizeDid } from '../../foundation/did';
+import { normalizeDid, sameDid } from '../../foundation/did';
+import { entryOf } from '../../foundation/entryOf';
 import { normalizeQuorId } from '../../foundation/handle';
 import { readNickname } from '../../foundation/nickname';
 import {
@@ -25,7 +26,6 @@ import { lastingList } from '../stored/lastingList';
 export const FRIEND_REQUESTS_KEY = 'halvex_friend_reqs_v1' satisfies LocalKey;
 export const FRIEND_REQUESTS_MAX_SAVED = 80;
 const FRIEND_GRACE_KEY: LocalKey = 'halvex_friend_grace_v1';
-const DECLINED_KEY = `${FRIEND_REQUESTS_KEY}:declined` as const;
 
 const ACTIONS = ['req', 'accept', 'decline'] as const;
 export type FriendRequestAction = (typeof ACTIONS)[number];
@@ -141,6 +141,10 @@ export function upsertFriendRequest(list: Requests, request: FriendRequest): Req
 /** Somebody asked, and the user has not answered yet. An answer on its way to the gateway counts as one. */
 export const awaitsAnswer = ({ direction, unsent }: FriendRequest): boolean => direction === 'in' && !unsent;
 
+/** What the user has asked somebody, until they answer. */
+export const requestTo = (list: Requests, did: Did): FriendRequest | undefined =>
+  list.find((entry) => entry.direction === 'out' && sameDid(entry.did, did));
+
 /** Those of one direction, or of both. */
 export const removeFriendRequest = (list: Requests, did: Did, direction?: FriendRequest['direction']): Requests =>
   list.filter((entry) => entry.did !== normalizeDid(did) || (direction && entry.direction !== direction));
@@ -160,13 +164,23 @@ export const storedRequests = lastingList<FriendRequest>({
 });
 export const { load: loadFriendRequests, save: saveFriendRequests } = storedRequests;
 
-/** Who has yet to hear that the user declined their request, or withdrew the own one. */
-export const loadDeclined = (): readonly Did[] =>
-  readList(readLocalJson(DECLINED_KEY), FRIEND_REQUESTS_MAX_SAVED, readDid) ?? [];
-export function noteDeclined(did: Did, isDue: boolean): void {
-  const others = loadDeclined().filter((one) => one !== normalizeDid(did));
-  writeLocalJson(DECLINED_KEY, isDue ? [...others, normalizeDid(did)].slice(-FRIEND_REQUESTS_MAX_SAVED) : others);
+function storedPeople(name: 'declined' | 'withdrawn') {
+  const key = `${FRIEND_REQUESTS_KEY}:${name}` as const;
+  const load = (): readonly Did[] => readList(readLocalJson(key), FRIEND_REQUESTS_MAX_SAVED, readDid) ?? [];
+  return {
+    load,
+    note(did: Did, isIn: boolean): void {
+      const [one, all] = [normalizeDid(did), load()];
+      if (!isIn && !all.includes(one)) return;
+      const others = all.filter((other) => other !== one);
+      writeLocalJson(key, isIn ? [...others, one].slice(-FRIEND_REQUESTS_MAX_SAVED) : others);
+    },
+  };
 }
+/** Who has yet to hear that the user declined their request, or withdrew the own one. */
+export const declined = storedPeople('declined');
+/** Whose answer no longer counts: the user has withdrawn the request. */
+export const withdrawn = storedPeople('withdrawn');
 
 const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};
 
@@ -176,5 +190,5 @@ export function markFriendGrace(did: Did): void {
   if (key) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [key]: Date.now() });
 }
 
-/** Whether they ever did, though the chat may be deleted by now. */
-export const hasFriendGrace = (did: Did): boolean => Object.hasOwn(loadFriendGrace(), normalizeDid(did));
+/** Undefined where they never did. The chat may be deleted by now. */
+export const friendGraceOf = (did: Did): Time | undefined => readTime(entryOf(loadFriendGrace(), normalizeDid(did)));

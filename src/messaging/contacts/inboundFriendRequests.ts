@@ -7,18 +7,23 @@ import type { Services, Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { bundleMatchesDid, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { didFallbackName, displayNickname } from '../../foundation/displayNames';
-import type { Did, Identity } from '../../foundation/records';
+import type { ChatMessage, Did, Identity } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { translate } from '../../foundation/translate';
-import { findContact } from '../contactList';
+import { findContact, updateContact } from '../contactList';
+import { messagesOf } from '../conversations';
+import { isHearing } from '../formerTexts';
 import type { Session } from '../session';
 import {
   buildFriendRequestEnvelope,
   type FriendRequestAction,
   type FriendRequestEnvelope,
+  friendGraceOf,
   markFriendGrace,
   removeFriendRequest,
+  requestTo,
   upsertFriendRequest,
+  withdrawn,
 } from './friendRequests';
 import { confirmContact, isConfirmedPeer } from './isConfirmedPeer';
 import type { QuorIdService } from './quorIdService';
@@ -26,6 +31,8 @@ import type { QuorIdService } from './quorIdService';
 const TOAST_MS = 6_000;
 /** Strangers bring up the sheet, and each of them a notification, only so often. */
 const PAUSE_MS = 60_000;
+/** As long as gateways keep mail. */
+const MAIL_LIFETIME_MS = 30 * 86_400_000;
 
 export type InboundFriendRequestsDeps = {
   store: Store;
@@ -37,6 +44,7 @@ export type InboundFriendRequestsDeps = {
     quorIdService: Pick<QuorIdService, 'askForHandle' | 'lookupProfile' | 'lookupQuorIdByDid'>;
     otherDevice: { mayTell(): boolean };
     peerSignals: Pick<Services['peerSignals'], 'maybeExchangeProfile'>;
+    conversationActions: Pick<Services['conversationActions'], 'purgePeerLocal'>;
     platformPush: {
       showNotification(notification: { title: string; body: string; threadId: Did; onClick(): void }): Promise<unknown>;
     };
@@ -57,7 +65,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
 
   /** Under the name by which the user asked them, until their own comes. */
   function befriend({ sender_did: did, avatar }: FriendRequestEnvelope) {
-    const asked = store.get().friendReqs.find((one) => one.direction === 'out' && sameDid(one.did, did));
+    const asked = requestTo(store.get().friendReqs, did);
     const name = asked?.name || didFallbackName(did);
     store.set('contacts', (all) => confirmContact(all, did, { name, avatarEmoji: avatar }));
     forgetRequests(did);
@@ -103,15 +111,36 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       return sendAcceptance(me, request.sender_did);
     },
     accept(request, _me, isKnown) {
-      // Asked on another device perhaps, or withdrawn here: the user decides.
+      // They hear of that, or have by now.
+      if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
+      // Asked on another device perhaps: the user decides.
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did);
       befriend(request);
       const { name } = findContact(store.get().contacts, request.sender_did) ?? {};
       services.toast(translate('toast.friendAcceptedPeer', { name: displayNickname(name) }));
     },
-    decline: ({ sender_did }) => forgetRequests(sender_did),
+    async decline({ sender_did: did }) {
+      forgetRequests(did);
+      const { contacts, conversations } = store.get();
+      const friend = findContact(contacts, did);
+      if (!friend || friend.unconfirmed || hasAnswered(did)) return;
+      // They withdrew their request while the user accepted it. What the user has written to them since stays.
+      if (messagesOf(conversations, did).some(({ isSystem }) => !isSystem))
+        store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, unconfirmed: true })));
+      else await services.conversationActions.purgePeerLocal(did, false);
+      services.toast(translate('toast.friendWithdrawn', { name: displayNickname(friend.name) }), TOAST_MS);
+    },
   };
+
+  /** Whoever knows that they are a friend tells their name at once. Nobody withdraws a request after that, whatever a gateway says. */
+  function hasAnswered(did: Did): boolean {
+    const since = friendGraceOf(did) ?? 0;
+    const isTheirs = ({ isSelf, isSystem, id }: ChatMessage) => !isSelf && !isSystem && id > since;
+    return (
+      now() - since > MAIL_LIFETIME_MS || isHearing(did) || messagesOf(store.get().conversations, did).some(isTheirs)
+    );
+  }
 
   /** A key proves whose it is; whose a handle is, the directory says. */
   function noteSender({ sender_did: did, bundle, quor_id }: FriendRequestEnvelope, isKnown: boolean) {

@@ -1,8 +1,11 @@
 /** Who is a friend, and who has only written to the user. */
+import type { AppState } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
 import type { Contact, Did, FriendRequest } from '../../foundation/records';
 import { ensureContact, findContact, updateContact } from '../contactList';
+import { messagesOf } from '../conversations';
+import { requestTo } from './friendRequests';
 
 type Contacts = readonly Contact[];
 
@@ -17,7 +20,18 @@ export function isConfirmedPeer(
   const contact = findContact(contacts, did);
   if (contact?.isAi || contact?.isGroup) return false;
   if (contact && !contact.unconfirmed) return true;
-  return friendReqs.some((request) => request.direction === 'out' && sameDid(request.did, did));
+  return requestTo(friendReqs, did) !== undefined;
+}
+
+/** Whether their device knows the user, as far as this one can tell: it rings for nobody else. */
+export function isKnownTo(
+  { contacts, friendReqs, conversations }: Pick<AppState, 'contacts' | 'friendReqs' | 'conversations'>,
+  did: Did,
+): boolean {
+  const contact = findContact(contacts, did);
+  if (contact && !contact.unconfirmed && !contact.unanswered) return true;
+  if (friendReqs.some((request) => request.direction === 'in' && sameDid(request.did, did))) return true;
+  return messagesOf(conversations, did).some((message) => !message.isSelf && !message.isSystem);
 }
 
 /** A row in the chat list for whoever writes: a stranger, or somebody whose chat the user has deleted. */
@@ -34,6 +48,8 @@ export const confirmContact = (
   { name, avatarEmoji }: { name: string; avatarEmoji: string },
 ): Contacts =>
   updateContact(addUnconfirmed(contacts, did, name), did, (contact) => {
-    if (!contact.unconfirmed) return contact.archived ? { ...contact, archived: undefined } : contact;
-    return { ...contact, name, avatarEmoji, archived: undefined, unconfirmed: undefined };
+    const { archived, unconfirmed, unanswered } = contact;
+    if (!archived && !unconfirmed && !unanswered) return contact;
+    const named = unconfirmed ? { ...contact, name, avatarEmoji } : contact;
+    return { ...named, archived: undefined, unconfirmed: undefined, unanswered: undefined };
   });

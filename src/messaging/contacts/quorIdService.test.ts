@@ -14,7 +14,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-type Answer = object | number | Error;
+type Answer = object | number | string | Error;
 
 /** A gateway that answers by path: a body, a status, or no answer at all. Everything else is unknown to it. */
 function open(answers: Record<string, Answer> = {}) {
@@ -25,6 +25,7 @@ function open(answers: Record<string, Answer> = {}) {
       asked.push(path);
       const answer = answers[path] ?? 404;
       if (answer instanceof Error) throw answer;
+      if (typeof answer === 'string') return new Response(answer);
       return typeof answer === 'number' ? new Response('{}', { status: answer }) : Response.json(answer);
     },
   });
@@ -33,6 +34,8 @@ function open(answers: Record<string, Answer> = {}) {
 
 const entry = (did: string, quor_id = 'bea') => ({ found: true, did, quor_id, nickname: 'Bea', avatar: '🐝' });
 const offline = new TypeError('Failed to fetch');
+/** Whoever is busy, or answers in the place of the gateway, says nothing of anybody. */
+const noAnswers: readonly Answer[] = [offline, 429, 500, {}, '<html>Welcome to our hotel</html>'];
 
 test('handles are compared without blanks, leading "@" and capitals', () => {
   const { service } = open();
@@ -64,11 +67,19 @@ test('handles named like parts of every object are handles like others', () => {
   expect(['constructor', '__proto__'].map(service.lookupDidByQuorId)).toEqual([BEA, BEA]);
 });
 
-test.each([
+test.each<[string, Record<string, Answer>, object]>([
   ['free', {}, { available: true, reason: 'available' }],
+  ['free by a gateway of another make', { '/quorid/bea': { found: false } }, { available: true, reason: 'available' }],
   ['taken', { '/quorid/bea': entry(BEA) }, { available: false, reason: 'taken' }],
   ['the user’s own', { '/quorid/bea': entry(ME) }, { available: true, reason: 'self' }],
-  ['unanswered', { '/quorid/bea': offline }, { available: true, reason: 'available' }],
+  ...noAnswers.map((answer) => {
+    const unanswered: [string, Record<string, Answer>, object] = [
+      `unanswered: ${answer}`,
+      { '/quorid/bea': answer },
+      { available: true, reason: 'unanswered' },
+    ];
+    return unanswered;
+  }),
 ])('a handle that is %s', async (_what, answers, expected) => {
   const { service } = open(answers);
   expect(await service.checkAvailability(' @Bea', ME)).toEqual({ ...expected, normalizedId: 'bea' });
@@ -113,10 +124,11 @@ describe('searching', () => {
   test('what the gateway no longer knows is forgotten; what it cannot say is answered from memory', async () => {
     const { service, answers } = open();
     service.registerQuorId('bea', BEA, 'Bea', '🐝');
-    for (const trouble of [500, offline]) {
-      answers['/quorid/search/bea'] = trouble;
-      answers['/quorid/bea'] = trouble;
+    for (const trouble of noAnswers) {
+      for (const handle of ['bea', 'cal'])
+        for (const path of ['/quorid/search/', '/quorid/']) answers[path + handle] = trouble;
       expect(await service.findUserRemote('bea', ME, 'me')).toMatchObject({ found: true, did: BEA, nickname: 'Bea' });
+      expect(await service.findUserRemote('cal', ME, 'me')).toMatchObject({ found: false, reason: 'unanswered' });
     }
     for (const path of Object.keys(answers)) answers[path] = 404;
     expect(await service.findUserRemote('bea', ME, 'me')).toMatchObject({ found: false, reason: 'not_found' });

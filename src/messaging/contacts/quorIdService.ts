@@ -3,6 +3,8 @@
  * it answers when the gateway does not.
  */
 
+import { readLocal, removeLocal, writeLocal } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { isUserDid, normalizeDid, QUOR_DID_PREFIX, sameDid } from '../../foundation/did';
 import { entryOf } from '../../foundation/entryOf';
@@ -16,14 +18,16 @@ import type { Did } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { bindHandle, loadRegistry, releaseHandle, saveRegistry } from './quorIdRegistry';
 
+const TAKEN_KEY: LocalKey = 'halvex_taken_handle_v1';
 const DEFAULT_AVATAR = '⚡';
 const REQUEST_LIMIT_MS = 8_000;
 const MAX_RETRIES = 2;
 const RETRY_DELAY_MS = 1_500;
 
 export type QuorIdAvailability = {
+  /** Also without an answer: the directory has the last word, once the handle is published. */
   available: boolean;
-  reason: 'invalid' | 'self' | 'taken' | 'available';
+  reason: 'invalid' | 'self' | 'taken' | 'available' | 'unanswered';
   normalizedId: string;
 };
 export type UserProfile = { quorId: string; did: Did; nickname: string; avatarEmoji: string };
@@ -35,7 +39,7 @@ export type UserSearchResult = {
   nickname: string;
   avatarEmoji: string;
   isSelf: boolean;
-  reason: 'self' | 'found' | 'not_found' | 'invalid';
+  reason: 'self' | 'found' | 'not_found' | 'unanswered' | 'invalid';
 };
 type Entry = { did?: Did; quorId?: string; nickname?: string; avatar?: string };
 
@@ -51,7 +55,7 @@ const deriveDefaultQuorId = (did: Did): string =>
 /** Whoever has no name is called by the first 8 digits of their DID. */
 const shortName = (did: Did) => did.slice(QUOR_DID_PREFIX.length, QUOR_DID_PREFIX.length + 8);
 
-const nobody = (reason: 'invalid' | 'not_found', handle = ''): UserSearchResult => ({
+const nobody = (reason: 'invalid' | 'not_found' | 'unanswered', handle = ''): UserSearchResult => ({
   found: false,
   did: '',
   quorId: handle || undefined,
@@ -75,20 +79,21 @@ export function createQuorIdService({ fetch }: Deps) {
   const get = (path: string, name: string) =>
     fetch(`${resolveHttpBase()}${path}${encodeURIComponent(name)}`, {}, REQUEST_LIMIT_MS);
 
-  /** What the directory says. Fails without a readable answer. */
-  async function lookUp(path: string, name: string): Promise<{ status: number; entry: Entry | null }> {
+  /**
+   * Whom the directory names. Nobody is called unknown but by its own word: a gateway that is busy says nothing of them. Fails without a
+   * readable answer.
+   */
+  async function lookUp(path: string, name: string): Promise<Entry | 'unknown' | 'unanswered'> {
     const response = await get(path, name);
+    if (response.status === 404) return 'unknown';
     const fields: UncheckedAnswer<'GET /quorid/*'> | null = response.ok ? readFields(await response.json()) : null;
-    if (!fields?.found) return { status: response.status, entry: null };
+    if (!fields?.found) return fields?.found === false ? 'unknown' : 'unanswered';
     const did = normalizeDid(readDid(fields.did) ?? '');
     return {
-      status: response.status,
-      entry: {
-        did: isUserDid(did) ? did : undefined,
-        quorId: normalize(readTrimmed(fields.quor_id) ?? '') || undefined,
-        nickname: readNickname(fields.nickname),
-        avatar: readTrimmed(fields.avatar, 8),
-      },
+      did: isUserDid(did) ? did : undefined,
+      quorId: normalize(readTrimmed(fields.quor_id) ?? '') || undefined,
+      nickname: readNickname(fields.nickname),
+      avatar: readTrimmed(fields.avatar, 8),
     };
   }
 
@@ -125,9 +130,9 @@ export function createQuorIdService({ fetch }: Deps) {
 
   /** What the directory says of this very person now: null for somebody without a handle. Fails without an answer. */
   async function handleOf(did: Did): Promise<{ quorId: string; nickname: string; avatar: string } | null> {
-    const { status, entry } = await lookUp('/quorid/by-did/', did);
-    if (!entry && status !== 200 && status !== 404) throw new Error(`The directory answers ${status}`);
-    if (!entry?.quorId) return null;
+    const entry = await lookUp('/quorid/by-did/', did);
+    if (entry === 'unanswered') throw new Error('The directory does not answer');
+    if (entry === 'unknown' || !entry.quorId) return null;
     registerQuorId(entry.quorId, did, entry.nickname, entry.avatar);
     return { quorId: entry.quorId, nickname: entry.nickname ?? entry.quorId, avatar: entry.avatar ?? DEFAULT_AVATAR };
   }
@@ -180,10 +185,12 @@ export function createQuorIdService({ fetch }: Deps) {
       const response = await register().catch(() => null);
       if (response?.ok) {
         console.info('[QuorIdService] published to gateway:', handle, owner);
+        removeLocal(TAKEN_KEY);
         return true;
       }
       if (response?.status === 409) {
         console.warn('[QuorIdService] QuorID conflict: already taken on gateway:', handle);
+        writeLocal(TAKEN_KEY, handle);
         dispatchWindowEvent('quorid:conflict', { quorId: handle });
       } else if (retries < MAX_RETRIES) {
         // A new name must not be replaced by the one that was on its way before.
@@ -213,8 +220,9 @@ export function createQuorIdService({ fetch }: Deps) {
       if (!validate(normalizedId).ok) return { available: false, reason: 'invalid', normalizedId };
       let owner = lookupDidByQuorId(normalizedId);
       if (!owner) {
-        const { entry } = await lookUp('/quorid/', normalizedId).catch(() => ({ entry: null }));
-        if (entry?.did && (entry.quorId ?? normalizedId) === normalizedId) {
+        const entry = await lookUp('/quorid/', normalizedId).catch(() => 'unanswered' as const);
+        if (entry === 'unanswered') return { available: true, reason: entry, normalizedId };
+        if (entry !== 'unknown' && entry.did && (entry.quorId ?? normalizedId) === normalizedId) {
           owner = entry.did;
           registerQuorId(normalizedId, owner, entry.nickname, entry.avatar);
         }
@@ -248,33 +256,38 @@ export function createQuorIdService({ fetch }: Deps) {
         const [nickname, avatarEmoji] = [entry.nickname ?? quorId, entry.avatar ?? DEFAULT_AVATAR];
         return somebody({ did: owner, quorId, nickname, avatarEmoji }, myDid);
       };
+      let isSure = true;
+      /** Where one question brings no answer, the next one may. */
+      async function ask(path: string, name: string): Promise<Entry> {
+        const entry = await lookUp(path, name);
+        isSure &&= entry !== 'unanswered';
+        return typeof entry === 'string' ? {} : entry;
+      }
       try {
-        const found = await lookUp('/quorid/search/', handle);
-        if (found.entry?.did) return hit(found.entry.did, found.entry, found.entry.quorId ?? handle);
-
-        const named = validate(handle).ok ? await lookUp('/quorid/', handle) : null;
-        if (named?.entry?.did) return hit(named.entry.did, named.entry, named.entry.quorId ?? handle);
-
+        for (const path of validate(handle).ok ? ['/quorid/search/', '/quorid/'] : ['/quorid/search/']) {
+          const entry = await ask(path, handle);
+          if (entry.did) return hit(entry.did, entry, entry.quorId ?? handle);
+        }
         if (did) {
-          const { entry } = await lookUp('/quorid/by-did/', did);
-          if (entry?.quorId) return hit(did, entry, entry.quorId);
+          const entry = await ask('/quorid/by-did/', did);
+          if (entry.quorId) return hit(did, entry, entry.quorId);
           // Somebody without a handle, but with keys to write to.
           const bundle = await get('/prekeys/', did);
           if (bundle.ok && readFields(await bundle.json())?.identity_key)
             return hit(did, { nickname: shortName(did), avatar: '👤' }, deriveDefaultQuorId(did));
         }
-        const isGone = found.status === 404 || named?.status === 404;
-        if (isGone && !did && local.found) {
-          evictCachedQuorId(handle);
-          return nobody('not_found', validate(handle).ok ? handle : '');
-        }
       } catch {
-        // The gateway cannot be asked right now.
+        isSure = false;
       }
-      return local;
+      if (!isSure) return local.reason === 'not_found' ? nobody('unanswered', handle) : local;
+      if (did || !local.found) return local;
+      evictCachedQuorId(handle);
+      return nobody('not_found', validate(handle).ok ? handle : '');
     },
 
     publishToGateway,
+    /** The user chose it, and by it people find somebody else. */
+    isTaken: (quorId: string): boolean => readLocal(TAKEN_KEY) === normalize(quorId),
   };
 }
 

@@ -35,8 +35,8 @@ function whenLoaded(store: Store): Promise<void> {
 }
 
 export function createAttachments({ store, services, offerLarge }: Deps) {
-  /** Its row is there at once, and what lies behind it follows. */
-  function sendOne(did: Did, file: File, whyNot?: string): Promise<void> | null {
+  /** Its row is there at once, and what lies behind it follows. False, with a word to the user, where it could not be kept. */
+  async function sendOne(did: Did, file: File, whyNot?: string): Promise<boolean> {
     checkFile(file);
     const { size, type, name } = file;
     const about = { mime: type || 'application/octet-stream', name: name || 'attachment' };
@@ -48,13 +48,16 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
       isGivenUp,
     );
     const content = file.slice();
-    return row && services.mediaOutbox.add(row, did, { ...about, content, isRaw: isPicture(file), isGivenUp });
+    if (!row) return false;
+    const problem = await services.mediaOutbox.add(row, did, { ...about, content, isRaw: isPicture(file), isGivenUp });
+    if (problem) services.toast(problem);
+    return !problem;
   }
 
   /**
    * Sends files to the thread in which they were chosen, whichever is open when they are ready, and in their order.
    * One that cannot be sent is refused in plain words and holds up none of the others. `notice` is for what was not
-   * picked from a list; it shows unless nothing may be sent there. True once all of them stand in the thread: those
+   * picked from a list; it shows unless nothing may be sent there. True once all of them stand in the thread and are kept: those
    * that go from device to device wait for the user's word.
    */
   async function send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
@@ -68,17 +71,13 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     if (large.length) offerLarge(did, large);
     if (others.length) Haptics.trigger('light');
     if (others.length && notice) services.toast(notice);
-    const areThere = !large.length;
-    const adding = others.map((file) => {
-      try {
-        return sendOne(did, file);
-      } catch (error) {
+    const adding = others.map((file) =>
+      sendOne(did, file).catch((error) => {
         services.messageSender.refuse(did, errorMessageFor(error, 'sendErr.attachFail'));
-        return null;
-      }
-    });
-    await Promise.all(adding);
-    return areThere && !adding.includes(null);
+        return false;
+      }),
+    );
+    return (await Promise.all(adding)).every(Boolean) && !large.length;
   }
 
   return {

@@ -1,6 +1,7 @@
 /** Fetches encrypted chunks from the gateway, over a line as slow as it may be: only silence ends a download. */
 import { buildSettings } from '../../device/buildSettings';
 import { type Bytes, fromUtf8 } from '../../foundation/bytes';
+import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import {
   getCustomGatewayOrigin,
   getSiblingGateways,
@@ -63,34 +64,55 @@ async function fetchOnce(url: string): Promise<Bytes> {
   }
 }
 
-async function fetchFrom(origin: string, cid: string): Promise<Bytes> {
+/** Whether it is there. */
+async function lookOnce(url: string): Promise<boolean> {
+  const options = { method: 'HEAD', cache: 'no-store', credentials: 'omit' } as const;
+  const { ok, status, headers } = await fetchWithTimeout(url, options, SILENCE_LIMIT_MS);
+  // Whoever answers everything with a page has no files.
+  if (!ok || /json|html/.test(headers.get('Content-Type') ?? '')) throw new BlobError(ok ? 404 : status);
+  return true;
+}
+
+async function askFor<T>(ask: (url: string) => Promise<T>, origin: string, cid: string): Promise<T> {
   const url = `${origin}/blobs/${encodeURIComponent(cid)}`;
   for (const delayMs of RETRY_DELAYS_MS) {
     try {
-      return await fetchOnce(url);
+      return await ask(url);
     } catch (error) {
       if (!isPassing(error)) throw error;
       await new Promise((done) => setTimeout(done, delayMs));
     }
   }
-  return fetchOnce(url);
+  return ask(url);
 }
 
 /**
  * Others that serve the same people have whatever this page's gateway has, and help while it is away. What it does not have, the
  * public one may: its people write to each other's.
  */
-export async function fetchBlob(httpBase: string, cid: string): Promise<Bytes> {
+async function askGateways<T>(ask: (url: string) => Promise<T>, httpBase: string, cid: string): Promise<T> {
   const origin = resolveBlobHttpBase(httpBase);
   try {
-    return await fetchFrom(origin, cid);
+    return await askFor(ask, origin, cid);
   } catch (error) {
     const siblings = isPassing(error) ? [resolvePublicOrigin(), ...getSiblingGateways()] : [];
     const others = getCustomGatewayOrigin() ? [] : [...siblings, buildSettings.prodGatewayOrigin];
     for (const other of new Set(others)) {
-      const found = other && other !== origin && (await fetchFrom(other, cid).catch(() => null));
+      const found = other && other !== origin && (await askFor(ask, other, cid).catch(() => null));
       if (found) return found;
     }
     throw error;
   }
 }
+
+export const fetchBlob = (httpBase: string, cid: string): Promise<Bytes> => askGateways(fetchOnce, httpBase, cid);
+
+/**
+ * Whether a gateway still has it, which will then keep it for as long as if it had been fetched. Fails where that cannot be found out
+ * right now.
+ */
+export const isBlobThere = (httpBase: string, cid: string): Promise<boolean> =>
+  askGateways(lookOnce, httpBase, cid).catch((error) => {
+    if (isPassing(error)) throw error;
+    return false;
+  });

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { deleteDirectory, type PrivateFiles, privateFiles } from '../../device/privateFiles';
 import { createMemoryKv } from '../../device/testing/memoryKv';
-import { createMediaCache } from './mediaCache';
+import { createMediaCache, nameOf } from './mediaCache';
 
 afterEach(() => deleteDirectory('media-cache'));
 
@@ -11,9 +11,9 @@ const file = (size: number) => new Blob([new Uint8Array(size).fill(7)]);
 
 function harness(files: PrivateFiles = privateFiles('media-cache')) {
   const kv = createMemoryKv();
-  const world = { time: 0, usage: 0, quota: 0 };
+  const world = { time: 0, usage: 0, quota: 0, mayGo: async (_name: string) => true };
   const estimate = async () => ({ ...world, usageRatio: world.quota && world.usage / world.quota });
-  const open = () => createMediaCache({ kv, files, estimate, now: () => ++world.time });
+  const open = () => createMediaCache({ kv, files, estimate, now: () => ++world.time, mayGo: () => world.mayGo });
   return { kv, world, open };
 }
 
@@ -96,25 +96,49 @@ test('a crowded device lets the files go that were not seen for longest, as many
   // Six hundredths too much, and an estimate that does not fall, whatever is removed.
   Object.assign(world, { usage: 30.5 * MB, quota: 50 * MB });
   await put('e');
+  await cache.makeRoomWhenCrowded();
   const isThere = await Promise.all(names.map(async (key) => (await cache.get({ cid: 'c', key })) !== null));
   expect(isThere).toEqual([false, false, false, true, true]);
   world.usage = 45 * MB;
   expect(await cache.hasRoom()).toBe(false);
 });
 
-test('the user can clear what the gateway still has, all of it or the oldest, and nothing else', async () => {
+test('the user can clear all of it or the oldest, but what nobody else has only after another word', async () => {
   const { open, world } = harness();
   const cache = open();
   const only = { cid: 'local_1', key: 'k' };
   await cache.put(only, file(MB));
-  for (const cid of ['a', 'b', 'c']) await cache.put({ cid, key: 'k' }, file(MB));
+  for (const cid of ['a', 'b', 'c', 'd']) await cache.put({ cid, key: 'k' }, file(MB));
+  const [none, one, two] = [0, 1, 2].map((count) => ({ count, bytes: count * MB }));
   // Not crowded enough to clean up by itself.
   Object.assign(world, { usage: 57 * MB, quota: 100 * MB });
-  expect([await cache.makeRoom(), await cache.old()]).toEqual([
-    { count: 0, bytes: 0 },
-    { count: 2, bytes: 2 * MB },
-  ]);
-  expect(await cache.makeRoom(true)).toEqual({ count: 2, bytes: 2 * MB });
-  expect(await cache.clear()).toEqual({ count: 1, bytes: MB });
-  expect([(await cache.get(only))?.size, await cache.stats()]).toEqual([MB, { count: 1, bytes: MB }]);
+  expect([await cache.makeRoomWhenCrowded(), await cache.old()]).toEqual([none, two]);
+  const lost = nameOf({ cid: 'a', key: 'k' });
+  world.mayGo = async (name) => name !== lost;
+  expect(await cache.clearOld()).toEqual({ ...two, left: none });
+  expect(await cache.clear()).toEqual({ ...one, left: one });
+  // The gateway cannot be reached.
+  world.mayGo = async () => Promise.reject(new Error('offline'));
+  expect(await cache.clear()).toEqual({ ...none, left: one });
+  expect(await cache.clearUnconfirmed(MB)).toEqual({ ...one, left: none });
+  expect([(await cache.get(only))?.size, await cache.stats()]).toEqual([MB, one]);
+});
+
+test('a crowded device that may let nothing go asks the gateway once, not with each new photo', async () => {
+  const { open, world } = harness();
+  const cache = open();
+  let asked = 0;
+  world.mayGo = async () => {
+    asked++;
+    return false;
+  };
+  Object.assign(world, { usage: 70 * MB, quota: 100 * MB });
+  for (const cid of ['a', 'b', 'c']) {
+    await cache.put({ cid, key: 'k' }, file(1_000));
+    await cache.makeRoomWhenCrowded();
+  }
+  expect([asked, (await cache.stats()).count]).toEqual([1, 3]);
+  world.time += 3_600_000;
+  await cache.makeRoomWhenCrowded();
+  expect(asked).toBe(4);
 });

@@ -20,6 +20,10 @@ const CROWDED = 0.6;
 const ROOMY = 0.55;
 /** Looking at a picture is noted with the next ones. */
 const NOTE_PAUSE_MS = 2_000;
+/** The gateway is asked about so many files at a time. */
+const ASKED_AT_ONCE = 4;
+/** Where too little could go, it is not asked again with each new photo. */
+const TRY_AGAIN_MS = 3_600_000;
 
 /** `stays`: no gateway has it. */
 type Entry = { size: number; lastAccess: number; stays?: true };
@@ -28,12 +32,19 @@ type Index = Record<string, Entry>;
 type Named = Pick<MediaDescriptor, 'cid' | 'key'>;
 
 export type Freed = { count: number; bytes: number };
+/** `left`: what was to go as well, but nobody says that it can be fetched again. */
+export type Cleaned = Freed & { left: Freed };
+
+/** Whether nobody misses a file if it goes from here. Fails where that cannot be found out right now. */
+export type MayGo = (name: string, lastAccess: number) => Promise<boolean>;
 
 type Deps = {
   kv: Kv;
   files: PrivateFiles;
   now(): number;
   estimate(): Promise<StorageEstimate>;
+  /** Made anew for each cleaning. */
+  mayGo(): MayGo;
 };
 
 const readIndex = (stored: unknown): Index =>
@@ -47,16 +58,29 @@ const readIndex = (stored: unknown): Index =>
 
 /** A file that was never uploaded has no address at a gateway, but one of these. */
 const isOnlyHere = ({ cid }: Named) => /^(local_|cover_|waiting-)/.test(cid.trim());
+/** The first ones that have so many bytes together. */
+function upTo(entries: readonly [string, Entry][], bytes: number): [string, Entry][] {
+  let sum = 0;
+  return entries.filter(([, { size }]) => {
+    if (sum >= bytes) return false;
+    sum += size;
+    return true;
+  });
+}
 const sumUp = (entries: readonly [string, Entry][]): Freed => ({
   count: entries.length,
   bytes: entries.reduce((sum, [, { size }]) => sum + size, 0),
 });
 
-const nameOf = ({ cid, key }: Named) => sha256Hex(`${cid.trim().toLowerCase()}\0${key}`);
+/** Under which the cache keeps it. */
+export const nameOf = ({ cid, key }: Named) => sha256Hex(`${cid.trim().toLowerCase()}\0${key}`);
 const recordOf = (name: string): KvRecordKey => `${CACHE_KEY}:${name}`;
 
-export function createMediaCache({ kv, files, now, estimate }: Deps) {
+export function createMediaCache({ kv, files, now, estimate, mayGo }: Deps) {
   const looked = new Map<string, number>();
+  /** The cleaning that goes on by itself, and when the last one was in vain. */
+  let running: Promise<Freed> | null = null;
+  let failedAt = Number.NEGATIVE_INFINITY;
 
   const update = (change: (index: Index) => void) =>
     kv.update(CACHE_KEY, (stored) => {
@@ -87,34 +111,60 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
     });
   }
 
-  /** What can be fetched again, the longest unseen first. */
-  async function replaceable(): Promise<[string, Entry][]> {
+  /** What a gateway had once, the longest unseen first. */
+  async function uploaded(): Promise<[string, Entry][]> {
     const entries = Object.entries(readIndex(await kv.get(CACHE_KEY))).filter(([, { stays }]) => !stays);
     return entries.sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
   }
 
-  async function removeEntries(entries: [string, Entry][]): Promise<Freed> {
-    if (entries.length) await removeNamed(entries.map(([name]) => name));
-    return sumUp(entries);
+  /** In their order, until so much is free. What nobody confirms stays. */
+  async function letGo(entries: readonly [string, Entry][], enough = Number.POSITIVE_INFINITY): Promise<Freed> {
+    const check = entries.length ? mayGo() : async () => false;
+    const gone: [string, Entry][] = [];
+    try {
+      for (let i = 0; i < entries.length && sumUp(gone).bytes < enough; i += ASKED_AT_ONCE) {
+        const some = entries.slice(i, i + ASKED_AT_ONCE);
+        const answers = await Promise.all(some.map(([name, { lastAccess }]) => check(name, lastAccess)));
+        const confirmed = some.filter((_, n) => answers[n]);
+        const going = upTo(confirmed, enough - sumUp(gone).bytes);
+        if (going.length) await removeNamed(going.map(([name]) => name));
+        gone.push(...going);
+      }
+    } catch (error) {
+      console.warn('[MediaCache] not cleaned any further', error);
+    }
+    return sumUp(gone);
   }
 
   /** Counts what it frees: the browser's estimate lags behind. By itself it waits until there is need. */
-  async function findOld(isAsked: boolean): Promise<[string, Entry][]> {
-    const [{ usage, quota }, entries] = await Promise.all([estimate(), replaceable()]);
+  async function findExcess(isAsked: boolean) {
+    const [{ usage, quota }, entries] = await Promise.all([estimate(), uploaded()]);
     const held = sumUp(entries).bytes;
     // Some browsers do not say what they allow.
     const isCrowded = quota > 0 && usage >= (isAsked ? ROOMY : CROWDED) * quota;
-    if (!isAsked && !isCrowded && held <= MOST_BYTES) return [];
-    const excess = Math.max(isCrowded ? usage - ROOMY * quota : 0, held - 0.8 * MOST_BYTES);
-    let freed = 0;
-    return entries.filter(([, { size }]) => {
-      if (freed >= excess) return false;
-      freed += size;
-      return true;
-    });
+    if (!isAsked && !isCrowded && held <= MOST_BYTES) return { entries, excess: 0 };
+    return { entries, excess: Math.max(isCrowded ? usage - ROOMY * quota : 0, held - 0.8 * MOST_BYTES) };
   }
 
-  const makeRoom = async (isAsked = false) => removeEntries(await findOld(isAsked));
+  async function clean(entries: readonly [string, Entry][], enough: number): Promise<Cleaned> {
+    const freed = await letGo(entries, enough);
+    return { ...freed, left: sumUp(upTo(await uploaded(), enough - freed.bytes)) };
+  }
+
+  async function makeRoom(): Promise<Freed> {
+    const { entries, excess } = await findExcess(false);
+    const freed = await letGo(entries, excess);
+    if (freed.bytes < excess) failedAt = now();
+    return freed;
+  }
+
+  async function makeRoomWhenCrowded(): Promise<Freed> {
+    if (!running && Math.abs(now() - failedAt) < TRY_AGAIN_MS) return { count: 0, bytes: 0 };
+    running ??= makeRoom().finally(() => {
+      running = null;
+    });
+    return running;
+  }
 
   return {
     async get(media: Named): Promise<Blob | null> {
@@ -137,7 +187,8 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
           if (content.size > MOST_RECORD_BYTES) return await removeNamed([name]);
           await storeBlob(content, (stored) => kv.put(recordOf(name), stored));
         }
-        await makeRoom();
+        // Whoever waits for the file need not wait for that.
+        void makeRoomWhenCrowded().catch((error) => console.warn('[MediaCache] not cleaned', error));
       } catch (error) {
         console.warn('[MediaCache] not kept', error);
       }
@@ -152,15 +203,28 @@ export function createMediaCache({ kv, files, now, estimate }: Deps) {
 
     /** The screen that shows what the app keeps asks for this. */
     stats: async (): Promise<Freed> => sumUp(Object.entries(readIndex(await kv.get(CACHE_KEY)))),
-    /** What `makeRoom` would take from a user who asks for it. */
-    old: async (): Promise<Freed> => sumUp(await findOld(true)),
-    makeRoom,
+    makeRoomWhenCrowded,
+
+    /** The oldest, as far as the user may want to have them go. */
+    async old(): Promise<Freed> {
+      const { entries, excess } = await findExcess(true);
+      return sumUp(upTo(entries, excess));
+    },
+    async clearOld(): Promise<Cleaned> {
+      const { entries, excess } = await findExcess(true);
+      return clean(entries, excess);
+    },
+    /** Gives the user the room back. What exists only here stays. */
+    clear: async (): Promise<Cleaned> => clean(await uploaded(), Number.POSITIVE_INFINITY),
+    /** What was `left`, once the user has read that it may be lost. */
+    async clearUnconfirmed(bytes: number): Promise<Cleaned> {
+      const entries = upTo(await uploaded(), bytes);
+      if (entries.length) await removeNamed(entries.map(([name]) => name));
+      return { ...sumUp(entries), left: { count: 0, bytes: 0 } };
+    },
 
     /** When the account ends, and what is stored goes as a whole. */
     forget: (): void => looked.clear(),
-
-    /** Gives the user the room back. What exists only here stays. */
-    clear: async (): Promise<Freed> => removeEntries(await replaceable()),
   };
 }
 

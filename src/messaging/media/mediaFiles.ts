@@ -4,14 +4,18 @@ import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import { type AnyMedia, MEDIA_CHUNK_BYTES, mediaKind, safeMimeType } from '../../protocol/media';
 import { messageContent } from '../../protocol/messageContent';
-import { fetchBlob } from './fetchBlob';
-import type { MediaCache } from './mediaCache';
+import { fetchBlob, isBlobThere } from './fetchBlob';
+import { type MayGo, type MediaCache, nameOf } from './mediaCache';
 import type { MediaOutbox } from './mediaOutbox';
 import { pictureType } from './pictureType';
 import { chunksOf, openChunk } from './sealedChunks';
 
+/** A file is kept a moment before the message, the post or the person that shows it. */
+const UNNAMED_STAYS_MS = 3_600_000;
+
 type Deps = {
   store: Store;
+  now(): number;
   services: {
     session: object | null;
     mediaCache: MediaCache;
@@ -29,7 +33,7 @@ async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> 
 /** As the cache reads it. */
 const addressOf = ({ cid }: MediaDescriptor) => cid.trim().toLowerCase();
 
-export function createMediaFiles({ store, services }: Deps) {
+export function createMediaFiles({ store, services, now }: Deps) {
   const downloads = new Map<string, Promise<Blob>>();
   /** Since their download began. */
   const forgotten = new Set<string>();
@@ -91,6 +95,8 @@ export function createMediaFiles({ store, services }: Deps) {
     ].filter((media) => media != null);
   };
 
+  const shown = () => [...inMessages(), ...inMoments(), ...avatars()];
+
   /**
    * With whatever is still being fetched of them. What a message speaks of stays, what Moments show, and what is somebody's avatar:
    * anybody who has seen a photo can send it again and take that back, and the gateway may not have it any more. Answers how many are
@@ -98,7 +104,7 @@ export function createMediaFiles({ store, services }: Deps) {
    */
   async function drop(media: readonly MediaDescriptor[]): Promise<number> {
     if (!media.length) return 0;
-    const needed = new Set([...inMessages(), ...inMoments(), ...avatars()].map(addressOf));
+    const needed = new Set(shown().map(addressOf));
     const unneeded = media.filter((file) => !needed.has(addressOf(file)));
     for (const { cid } of unneeded) forgotten.add(cid);
     await services.mediaCache.remove(...unneeded);
@@ -131,6 +137,23 @@ export function createMediaFiles({ store, services }: Deps) {
       saveFile(media.name, safeMimeType(media.mime), await contentOf(media)),
 
     drop,
+
+    /**
+     * For whoever makes room on the device. What is shown somewhere goes only where the gateway confirms that it has all of it: it lets
+     * go of what nobody has fetched for long, and another gateway never had it.
+     */
+    mayGo(): MayGo {
+      const { storedStateLoaded, httpBase } = store.get();
+      if (!storedStateLoaded) return async () => false;
+      const byName = new Map(shown().map((media) => [nameOf(media), media]));
+      return async (name, lastAccess) => {
+        const media = byName.get(name);
+        if (!media) return Math.abs(now() - lastAccess) > UNNAMED_STAYS_MS;
+        const chunks = await chunksOf(media).catch(() => null);
+        for (const cid of chunks?.cids ?? []) if (!(await isBlobThere(httpBase, cid))) return false;
+        return chunks !== null;
+      };
+    },
 
     /** Removes the files of messages that were deleted, unsent or have disappeared. Never fails. */
     async forget(gone: readonly Pick<ChatMessage, 'text'>[]): Promise<number> {

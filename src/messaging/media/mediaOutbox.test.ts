@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { Bytes } from '../../foundation/bytes';
+import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { MEDIA_CHUNK_BYTES, parseMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { BEA, messagingStore, T } from '../testing/fixtures';
@@ -49,7 +50,7 @@ test('where the database takes no Blobs, as in a private window of Safari, a fil
   };
   const files = { find: async () => null, write: async () => false, remove: async () => {} };
   const estimate = async () => ({ usage: 0, quota: 0, usageRatio: 0 });
-  const cache = createMediaCache({ kv, files, estimate, now: () => T });
+  const cache = createMediaCache({ kv, files, estimate, now: () => T, mayGo: () => async () => false });
   const outbox = createMediaOutbox({
     store: messagingStore({}),
     kv,
@@ -62,6 +63,28 @@ test('where the database takes no Blobs, as in a private window of Safari, a fil
   await cache.put({ cid: 'c', key: 'k' }, content);
   for (const kept of [await outbox.contentOf(T), await cache.get({ cid: 'c', key: 'k' })])
     expect([kept?.type, await kept?.text()]).toEqual(['text/plain', 'hello']);
+});
+
+test('a file that the disk has no room for is not said to be kept, and can be sent once there is some', async () => {
+  const memory = createMemoryKv();
+  let isFull = true;
+  const kv: Kv = {
+    ...memory,
+    async updateMany(...change) {
+      if (isFull) throw new DOMException('full', 'QuotaExceededError');
+      return memory.updateMany(...change);
+    },
+  };
+  const services = { session: null } as never;
+  const outbox = createMediaOutbox({ store: messagingStore({}), kv, now: () => T, prepare, services });
+  const voice = { content: new Blob(['hello']), mime: 'audio/webm', name: 'voice.webm' };
+  expect(await outbox.add({ id: T, text: 'a voice' }, BEA, voice)).toBe(translate('common.storageFull'));
+  expect(await (await outbox.contentOf(T))?.text()).toBe('hello');
+  isFull = false;
+  expect(await outbox.resend(BEA, T)).toBe(true);
+  expect(await outbox.getAll()).toMatchObject([{ id: T, name: 'voice.webm' }]);
+  expect(await outbox.takeBack(T)).toBe(true);
+  expect([await outbox.contentOf(T), await outbox.resend(BEA, T)]).toEqual([null, false]);
 });
 
 test('a file that is given up and sent again while a piece is on its way keeps its pieces in order', async () => {
@@ -193,7 +216,7 @@ test('a photo that is too large to be shown shows as what is sent of it, once th
     name: 'a.png',
     isRaw: true,
   });
-  const files = createMediaFiles({ store, services: { session: null, mediaCache, mediaOutbox } });
+  const files = createMediaFiles({ store, now: () => T, services: { session: null, mediaCache, mediaOutbox } });
   expect(await files.load(pending, false)).toMatchObject({ size: small.size, type: 'image/png' });
 });
 

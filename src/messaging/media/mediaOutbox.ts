@@ -18,6 +18,7 @@ import { setOutgoingStatus, updateMessages } from '../conversations';
 import { createPersistentQueue, type QueueDeps, type QueueJob } from '../sending/persistentQueue';
 import { withWaiting } from '../sending/waitingRows';
 import { isConnected, type Session } from '../session';
+import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import type { MediaCache } from './mediaCache';
 import type { PreparedFile } from './prepareFile';
@@ -85,8 +86,12 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       return job;
     });
 
+  /** The disk has no room for these, and there may be no other copy: while this page lasts they can be sent again. */
+  const unstored = new Map<MessageId, { did: Did; content: Blob; addAgain(): Promise<unknown> }>();
+
   async function contentOf(id: MessageId): Promise<Blob | null> {
-    return readBlob(await kv.get(contentKey(id))) ?? readBlob(await kv.get(rawKey(id)));
+    const stored = readBlob(await kv.get(contentKey(id))) ?? readBlob(await kv.get(rawKey(id)));
+    return stored ?? unstored.get(id)?.content ?? null;
   }
 
   function showPercent(id: MessageId, percent?: number) {
@@ -239,12 +244,15 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     },
     getAll: queue.getAll,
 
-    /** Nothing is lost from here on. What is given up from the start waits for the user's word. */
+    /**
+     * Answers null once the file is kept, so that nothing is lost from there on, or else why it is not. What is given up from the start
+     * waits for the user's word.
+     */
     async add(
       { id, text }: { id: MessageId; text: string },
       did: Did,
       { content, ...file }: PreparedFile & Pick<UploadJob, 'isRaw' | 'isGivenUp'>,
-    ): Promise<void> {
+    ): Promise<string | null> {
       if (file.isGivenUp) store.set('conversations', (all) => setOutgoingStatus(all, did, id, 'failed'));
       const { size } = content;
       const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
@@ -255,6 +263,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
         // Not only once those before it have left.
         if (file.isRaw) prepared(stored).catch(() => 'tried again in its turn');
         void flush();
+        return null;
       } catch (error) {
         const { name, mime } = file;
         // Made smaller, it may still find room.
@@ -262,12 +271,23 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
         if (smaller) return this.add({ id, text }, did, smaller);
         // The disk is full, or the file was moved away meanwhile.
         console.warn('[MediaOutbox] not stored', error);
-        showState(did, id, 'failed', errorMessageFor(error, 'sendErr.attachFail'));
+        const problem = errorMessageFor(error, 'sendErr.attachFail');
+        const addAgain = () => this.add({ id, text }, did, { content, ...file, isGivenUp: undefined });
+        unstored.set(id, { did, content, addAgain });
+        showState(did, id, 'failed', problem);
+        return problem;
       }
     },
 
     /** The user wants it sent after all. False when it is no longer here. Chunks are sent anew: why it failed is not known. */
     async resend(did: Did, id: MessageId): Promise<boolean> {
+      const file = unstored.get(id);
+      if (file) {
+        unstored.delete(id);
+        showState(did, id, 'queued');
+        await file.addAgain();
+        return true;
+      }
       const job = await note(id, (job) => {
         job.attempts = 0;
         job.cids = [];
@@ -288,9 +308,14 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     },
 
     /** True when it was still here. The chunk on its way is the last one. */
-    takeBack: async (id: MessageId): Promise<boolean> => (await queue.dequeue(id, without(id))) !== undefined,
+    takeBack: async (id: MessageId): Promise<boolean> =>
+      unstored.delete(id) || (await queue.dequeue(id, without(id))) !== undefined,
+
+    emptyQuotes: (did: Did, isGone: IsGone): Promise<void> =>
+      queue.update((jobs) => emptyWaitingQuotes(jobs, did, isGone)),
 
     dropConversation(did: Did): Promise<void> {
+      for (const [id, file] of unstored) if (sameDid(file.did, did)) unstored.delete(id);
       const contents: [KvRecordKey, null][] = [];
       return queue.update((jobs) => {
         for (const { id, conversationId } of Object.values(jobs)) {
@@ -301,7 +326,10 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       }, contents);
     },
 
-    clear: (): Promise<void> => kv.delete({ prefix: MEDIA_OUTBOX_KEY }),
+    clear(): Promise<void> {
+      unstored.clear();
+      return kv.delete({ prefix: MEDIA_OUTBOX_KEY });
+    },
 
     stop: (): void => clearTimeout(timer),
   };

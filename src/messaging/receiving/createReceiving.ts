@@ -3,6 +3,7 @@ import type { Services, Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { MessageId } from '../../foundation/records';
+import { createDiscretion } from './discretion';
 import { createInboundControls } from './inboundControls';
 import { createInboundDispatcher } from './inboundDispatcher';
 import { createInboundMessages } from './inboundMessages';
@@ -29,6 +30,7 @@ type Deps = {
 };
 
 export const createReceiving = (deps: Deps) => ({
+  discretion: createDiscretion(deps),
   otherDevice: createOtherDevice(deps),
   ownKeys: createOwnKeys(deps),
   sessionRecovery: createSessionRecovery(deps),

@@ -19,7 +19,7 @@ import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvel
 import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
-import { hasFriendGrace, parseFriendRequestEnvelope } from '../contacts/friendRequests';
+import { friendGraceOf, parseFriendRequestEnvelope } from '../contacts/friendRequests';
 import { createInboundFriendRequests, type InboundFriendRequestsDeps } from '../contacts/inboundFriendRequests';
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { rankOf } from '../contacts/standing';
@@ -117,7 +117,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   function noteWriter({ senderDid, fromMe }: Arrival) {
     if (fromMe || !isPersonDid(senderDid) || findContact(store.get().contacts, senderDid)) return;
     // Strangers cannot name themselves, though the directory told their names when they asked to be friends.
-    const known = hasFriendGrace(senderDid) ? services.quorIdService.lookupProfile(senderDid) : null;
+    const known = friendGraceOf(senderDid) !== undefined ? services.quorIdService.lookupProfile(senderDid) : null;
     const name = known?.nickname ?? store.get().nicknames[senderDid];
     store.set('contacts', (all) => addUnconfirmed(all, senderDid, name && strangerName(name)));
   }

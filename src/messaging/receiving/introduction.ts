@@ -114,6 +114,7 @@ export function createIntroduction({ store, services }: App): Life {
         store.set('sendError', translate('sendErr.keyPublishFail'));
       });
       return [
+        services.discretion.stop,
         otherDevice.start(),
         services.mailLanes.start(),
         otherDevice.onTaken(whenTaken),

@@ -10,6 +10,7 @@ import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { readFields } from '../../foundation/readers';
 import type { PrekeyBundle } from '../../foundation/records';
 import type { Session } from '../session';
+import { ANYBODY, type Discretion } from './discretion';
 import type { OtherDevice } from './otherDevice';
 
 /** One new bundle for all messages that used up prekeys meanwhile. */
@@ -38,6 +39,7 @@ type Deps = {
       crypto: Pick<Session['crypto'], 'publicBundle' | 'ownsBundle'>;
       gateway: Pick<Session['gateway'], 'isReady' | 'publishBundle'>;
     } | null;
+    discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
     otherDevice: Pick<OtherDevice, 'isKnown' | 'isInHand' | 'note'>;
   };
   fetch: typeof fetchWithTimeout;
@@ -62,6 +64,8 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
 
   /** Whose keys are there was seen on this connection. */
   let isSeen = false;
+  /** Those that lie there, if they are this device's. They are good for weeks, also after others have used some. */
+  let former: PrekeyBundle | undefined;
   let isRenewing = false;
   const followers = new Set<() => void>();
 
@@ -78,20 +82,38 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
       published().includes(hashOf(bundle)) ||
       (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => true));
     if (!isOwn) otherDevice.note();
+    former = isOwn ? (bundle as PrekeyBundle | undefined) : undefined;
     isSeen = services.session === session;
   }
 
   /** Never fails. */
   async function publish(): Promise<Published> {
-    const { session, otherDevice } = services;
+    const { session, otherDevice, discretion } = services;
     if (!isSeen) await look().catch((error) => console.warn('[OwnKeys] not looked up', error));
     if (!otherDevice.isInHand() && (otherDevice.isKnown() || !isSeen)) return isSeen ? 'elsewhere' : 'unknown';
+    // Anybody can look them up, and would see by new ones that somebody is here.
+    const mayChange = discretion.mayAnswer(ANYBODY);
+    if (!mayChange && !isSeen) return 'unknown';
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
     // The next login begins anew.
     if (!own || services.session !== session || !session?.gateway.isReady()) return 'unknown';
-    remember(own.bundle);
-    session.gateway.publishBundle(own.bundle);
+    const bundle = (!mayChange && former) || own.bundle;
+    if (hashOf(bundle) !== hashOf(own.bundle)) renew();
+    remember(bundle);
+    session.gateway.publishBundle(bundle);
+    former = bundle;
     return 'here';
+  }
+
+  function renew(): void {
+    if (isRenewing) return;
+    isRenewing = true;
+    void services.discretion.whenMayAnswer(ANYBODY).then(() =>
+      setTimeout(() => {
+        isRenewing = false;
+        void publish();
+      }, RENEW_DELAY_MS),
+    );
   }
 
   return {
@@ -112,14 +134,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     },
 
     /** Some of them were used. */
-    renew(): void {
-      if (isRenewing) return;
-      isRenewing = true;
-      setTimeout(() => {
-        isRenewing = false;
-        void publish();
-      }, RENEW_DELAY_MS);
-    },
+    renew,
   };
 }
 

@@ -6,7 +6,7 @@ import { encodeExpireControl, encodePeerOfflineControl, parseControlMessage } fr
 import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
 import { ProfileStore } from '../stored/profileStore';
-import { BEA, CAL, GROUP, ME, message, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, inTheOpen, ME, message, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
 import { createPeerSignals } from './peerSignals';
 import { forgetHeard } from './toldProfile';
 
@@ -39,6 +39,7 @@ function open(state: Partial<AppState> = {}) {
     store,
     services: {
       sendControl: send,
+      discretion: inTheOpen,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
     },

@@ -23,6 +23,7 @@ import type { Delivery, MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import { systemRow } from '../systemRow';
+import { type Discretion, isHidden } from './discretion';
 import type { OtherDevice } from './otherDevice';
 import { editionOf, hasHeard, noteHeard } from './toldProfile';
 
@@ -43,6 +44,7 @@ type Deps = {
   store: Store;
   services: {
     sendControl: SendControl;
+    discretion: Pick<Discretion, 'mayAnswer'>;
     otherDevice: Pick<OtherDevice, 'mayTell'>;
     messageOutbox: Pick<MessageOutbox, 'sendMissing'>;
   };
@@ -101,8 +103,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   const typingPeers = new Map<Did, ReturnType<typeof setTimeout>>();
 
   const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
-  /** Whoever writes to a stranger is not seen before the message is sent. */
-  const mayWatch = (did: Did) => isPerson(did) && isConfirmedPeer(store.get(), did);
+  /** Whoever writes to a stranger is not seen before the message is sent, and whoever hides is by nobody. */
+  const mayWatch = (did: Did) => !isHidden() && isPerson(did) && isConfirmedPeer(store.get(), did);
 
   async function sendTypingSignal(peerDid: Did, active: boolean): Promise<void> {
     if (mayWatch(peerDid)) await services.sendControl(peerDid, encodeTypingControl(active));
@@ -209,7 +211,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   function hearMissing(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
     if (!missing || !store.get().isCryptoLeader) return;
     noteHearing(peerDid);
-    if (missing.length) void services.messageOutbox.sendMissing(peerDid, missing, groupId);
+    if (missing.length && services.discretion.mayAnswer(peerDid))
+      void services.messageOutbox.sendMissing(peerDid, missing, groupId);
   }
 
   return {

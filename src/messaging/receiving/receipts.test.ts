@@ -3,7 +3,7 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { BlockedPeer, Did } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import { BEA, CAL, GROUP, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, inTheOpen, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
 import { createReceipts } from './receipts';
 import { LAST_RECEIPT_KEY } from './storedReceipts';
 
@@ -33,7 +33,7 @@ function start(isCryptoLeader = true, blockedPeers: readonly BlockedPeer[] = [])
   return createReceipts({
     store: messagingStore({ contacts, blockedPeers, isCryptoLeader, gatewayStatus: 'ok' }),
     services: {
-      ...{ sendControl, session: { gateway }, otherDevice: onlyDevice },
+      ...{ sendControl, session: { gateway }, otherDevice: onlyDevice, discretion: inTheOpen },
       mailLanes: { isOpen: (id) => id === 'waits for its turn' },
       stateSaver: { onSaved: (then) => then() },
     },

@@ -25,6 +25,7 @@ import { sharedIdOf } from '../messageReducers';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
+import type { Discretion } from './discretion';
 import type { MailLanes } from './mailLanes';
 import type { OtherDevice } from './otherDevice';
 import { createStoredReceipts, readReceiptKey, receiptKey } from './storedReceipts';
@@ -45,6 +46,7 @@ type Deps = {
   services: {
     sendControl: SendControl;
     session: { gateway: Pick<Session['gateway'], 'isReady'> } | null;
+    discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
     otherDevice: Pick<OtherDevice, 'mayTell'>;
     mailLanes: Pick<MailLanes, 'isOpen'>;
     stateSaver: Pick<StateSaver, 'onSaved'>;
@@ -81,6 +83,20 @@ export function createReceipts({ store, services, now }: Deps) {
     services.otherDevice.mayTell() || Math.abs(now() - (newest.get(did) ?? 0)) < ANSWER_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
+  /** Who hears nothing yet, since the user hides from them. */
+  const unanswered = new Set<Did>();
+  function mustWait(did: Did): boolean {
+    const { discretion } = services;
+    if (discretion.mayAnswer(did)) return false;
+    if (!unanswered.has(did))
+      void discretion.whenMayAnswer(did).then(() => {
+        unanswered.delete(did);
+        sendIn(0);
+      });
+    unanswered.add(did);
+    return true;
+  }
+
   const knownOf = (did: Did) => Math.max(stored.load('told')[did] ?? 0, reported.get(did) ?? 0);
 
   /** What was missing may come, or be seen, just while that is said. Then it does not count as said, and is said anew. */
@@ -108,7 +124,7 @@ export function createReceipts({ store, services, now }: Deps) {
       missing.has(did) ? Math.min(upTo, missing.get(did)?.before ?? newest.get(did) ?? 0) : upTo;
     for (const [key, read] of Object.entries(stored.load('read'))) {
       const { peerDid: did, groupId } = readReceiptKey(key);
-      if (!groupId && isRefused(did)) continue;
+      if ((!groupId && isRefused(did)) || mustWait(did)) continue;
       const upTo = groupId ? read : mayName(did, read);
       if (upTo > (told[key] ?? 0))
         yield covering(
@@ -118,7 +134,7 @@ export function createReceipts({ store, services, now }: Deps) {
         );
     }
     for (const [did, arrived] of Object.entries(stored.load('arrived'))) {
-      if (isRefused(did)) continue;
+      if (isRefused(did) || mustWait(did)) continue;
       const upTo = mayName(did, arrived);
       const known = knownOf(did);
       const sent = () => {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import { isDeviceTransferPending, markPendingDeviceTransfer } from '../../foundation/pendingDeviceTransfer';
 import type { Did } from '../../foundation/records';
-import { BEA, CAL, GROUP, messagingStore, person } from '../testing/fixtures';
+import { BEA, CAL, GROUP, inTheOpen, messagingStore, person } from '../testing/fixtures';
 import { createSessionRecovery } from './sessionRecovery';
 import { hasHeard, noteHeard } from './toldProfile';
 
@@ -39,6 +39,7 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
       },
       historyStore: { clearAutoReset: async () => {} },
       messageOutbox: { forgetEnvelopes: async () => {}, sendAgain: async () => {} },
+      discretion: inTheOpen,
       otherDevice: { noteRenewed() {} },
       receipts: { sayAgain() {} },
     },

@@ -20,6 +20,7 @@ import { verifiedRecordFor } from '../stored/contactStore';
 import type { HistoryStore } from '../stored/historyStore';
 import { unmarkVerified } from '../stored/verifiedMarks';
 import { systemRow } from '../systemRow';
+import type { Discretion } from './discretion';
 import type { OtherDevice } from './otherDevice';
 import type { Receipts } from './receipts';
 import { forgetHeard } from './toldProfile';
@@ -42,6 +43,7 @@ type Deps = {
     } | null;
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
     messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'sendAgain'>;
+    discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
     otherDevice: Pick<OtherDevice, 'isKnown' | 'whenOurs' | 'writesHere' | 'noteRenewed' | 'hasRenewedSince'>;
     receipts: Pick<Receipts, 'sayAgain'>;
   };
@@ -73,9 +75,14 @@ export function isUnreadableError(error: unknown): boolean {
 
 export function createSessionRecovery({ store, services, now, nextMessageId }: Deps) {
   const failuresInARow = new Map<Did, number>();
-  /** The last attempt to renew a session by itself. One without a time waits for the user to take this device in hand. */
+  /**
+   * The last attempt to renew a session by itself. One without a time waits until strangers may be answered, or for the user to take
+   * this device in hand.
+   */
   const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
   const inRank = createRankedQueue();
+  /** Strangers who may not know that somebody is here find out by their next letter, which cannot be read. */
+  const hearsOfSession = (contact: Contact) => hasSession(contact) && services.discretion.mayAnswer(contact.did);
 
   /** Whether the number that the user compared is no longer the one that both have. A new session alone changes nothing. */
   async function hasOtherNumber(peerDid: Did): Promise<boolean> {
@@ -158,17 +165,20 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     if (last && (last.at === undefined || Math.abs(now() - last.at) < AUTO_RESET_MIN_INTERVAL_MS))
       return last.isRenewed;
     const attempt: { at?: number; isRenewed: Promise<boolean> } = {
-      isRenewed: services.otherDevice.whenOurs(peerDid).then((isOurs) => {
-        if (!isOurs) {
-          attempts.delete(peerDid);
-          return false;
-        }
-        attempt.at = now();
-        return new Promise<boolean>((resolve) => {
-          // Friends do not wait for a crowd of strangers whose letters nobody can read.
-          void inRank(rankOf(store.get(), peerDid), () => renewIfAllowed(peerDid).then(resolve).then(rest));
-        });
-      }),
+      isRenewed: services.discretion
+        .whenMayAnswer(peerDid)
+        .then(() => services.otherDevice.whenOurs(peerDid))
+        .then((isOurs) => {
+          if (!isOurs) {
+            attempts.delete(peerDid);
+            return false;
+          }
+          attempt.at = now();
+          return new Promise<boolean>((resolve) => {
+            // Friends do not wait for a crowd of strangers whose letters nobody can read.
+            void inRank(rankOf(store.get(), peerDid), () => renewIfAllowed(peerDid).then(resolve).then(rest));
+          });
+        }),
     };
     attempts.set(peerDid, attempt);
     return attempt.isRenewed;
@@ -192,7 +202,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     { soft = false, told = (_did: Did): void => {} } = {},
   ): Promise<boolean> {
     let isComplete = true;
-    for (const [i, { did }] of contacts.filter(hasSession).entries()) {
+    for (const [i, { did }] of contacts.filter(hearsOfSession).entries()) {
       if (i) await rest();
       if (!services.session?.gateway.isReady()) return false;
       try {
@@ -215,7 +225,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       noteTold(normalizeDid(did));
     };
     while (isDeviceTransferPending()) {
-      const others = store.get().contacts.filter((one) => hasSession(one) && !heard.has(normalizeDid(one.did)));
+      const others = store.get().contacts.filter((one) => hearsOfSession(one) && !heard.has(normalizeDid(one.did)));
       // Those who are still to be fetched come here by themselves.
       if (!others.length) return endDeviceTransfer();
       // The next login goes on with them.

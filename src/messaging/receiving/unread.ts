@@ -44,6 +44,15 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
   const newestOf = (messages: readonly ChatMessage[]): MessageId => Math.max(0, ...messages.map(({ id }) => id));
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
 
+  /** The page may be closed before that is stored. */
+  function keepSeen(did: Did, upTo: MessageId) {
+    const key = normalizeDid(did);
+    stored.raise('seen', key, upTo);
+    services.stateSaver.onSaved(() => stored.settle('seen', key, upTo));
+  }
+  /** Of what stands in this tab, how far it has been read here. */
+  const readHere = new Map<Did, MessageId>();
+
   return {
     /** Keeps the counts up with the messages, which are all that is stored. Returns the undo. */
     start(): () => void {
@@ -89,9 +98,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       store.set('conversations', markRead(conversations, did));
       services.incoming.seen(did);
       services.otherTabs.postRead(did, newest);
-      // The page may be closed before that is stored.
-      stored.raise('seen', normalizeDid(did), newest);
-      services.stateSaver.onSaved(() => stored.settle('seen', normalizeDid(did), newest));
+      keepSeen(did, newest);
     },
 
     /** Once stored state is there: what a page had no time to store. */
@@ -111,7 +118,11 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
       services.incoming.seen(did);
-      services.otherTabs.postRead(did, newestOf(messages.filter(({ isSelf }) => !isSelf)));
+      const upTo = newestOf(messages.filter(({ isSelf }) => !isSelf));
+      services.otherTabs.postRead(did, upTo);
+      // The leading tab may have stored it as unread, and end before it hears that.
+      if (!store.get().isCryptoLeader && upTo > (readHere.get(did) ?? 0)) keepSeen(did, upTo);
+      readHere.set(did, upTo);
       const contact = findContact(store.get().contacts, did);
       const isGroup = did.includes(':group:') || contact?.isGroup;
       // Somebody unknown has put the user into it.

@@ -134,6 +134,15 @@ test('a long text is cut around the first hit', () => {
   const segments = highlightSegments(text, 'tea');
   expect(segments.map((segment) => segment.text).join('')).toBe(`…${text.slice(80, 150)}…`);
   expect(segments.filter((segment) => segment.isMatch).map((segment) => segment.text)).toEqual(['Tea', 'TEA']);
+  const excerpt = (text: string) =>
+    highlightSegments(text, 'tea')
+      .map((segment) => segment.text)
+      .join('');
+  expect(excerpt('We could meet in the kitchen, with tea')).toBe('…the kitchen, with tea');
+  expect(excerpt('明天下午我们在学校旁边的那家新开的小店里一起喝 tea')).toBe(
+    '…我们在学校旁边的那家新开的小店里一起喝 tea',
+  );
+  expect(excerpt(`${'😀'.repeat(20)}, tea`)).toBe(`…${'😀'.repeat(9)}, tea`);
   expect(highlightSegments('a (b) c', '(B)')).toEqual([
     { text: 'a ', isMatch: false },
     { text: '(b)', isMatch: true },

@@ -1,29 +1,26 @@
 import { whyNothingLeaves } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import type { Contact, Did, GroupRecord } from '../../foundation/records';
-import { translate } from '../../foundation/translate';
-import { findGroup } from '../contactList';
-import { untilLabel } from '../wording/timeLabels';
+import type { Contact, Did, GroupRecord, Refusal } from '../../foundation/records';
+import { askedToJoin, findGroup } from '../contactList';
 
-/** Why nothing may be written here. Some reasons are worth a toast besides the error line. */
-export type PostRefusal = { text: string; toast?: true };
+/** Some reasons are worth a toast besides the error line. */
+type PostRefusal = Refusal & { toast?: true };
 
-/** For everything that is sent: typed, resent, forwarded, attached or scheduled. Groups have rules of their own. */
+/** Why nothing may be written here, as `refusalText` says it. For everything that is sent: typed, resent, forwarded, attached or scheduled. Groups have rules of their own. */
 export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did, now: number): PostRefusal | null {
   const away = whyNothingLeaves();
-  if (away) return { text: translate(away) };
-  if (thread.groupClosed) return { text: translate('sendErr.groupDissolved') };
-  if (thread.removedFromGroup) return { text: translate('sendErr.notInGroup') };
+  if (away) return { why: away };
+  if (thread.groupClosed) return { why: 'sendErr.groupDissolved' };
+  if (thread.removedFromGroup) return { why: 'sendErr.notInGroup' };
   if (!thread.isGroup) return null;
 
   const group = findGroup(groups, thread.did);
-  if (!group) return { text: translate('sendErr.groupDissolved') };
-  if (group.standing === 'asked') return { text: translate('sendErr.notLetIn') };
-  if (group.muteAll && !sameDid(group.createdBy, me))
-    return { text: translate('group.muteAllActiveToast'), toast: true };
+  if (!group) return { why: 'sendErr.groupDissolved' };
+  const asked = askedToJoin(groups, thread);
+  if (asked) return { why: asked === 'asked' ? 'sendErr.notLetIn' : 'sendErr.linkOver' };
+  if (group.muteAll && !sameDid(group.createdBy, me)) return { why: 'group.muteAllActiveToast', toast: true };
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];
-  if (mutedUntil === 0) return { text: translate('groupErr.mutedPermanent'), toast: true };
-  if (mutedUntil && mutedUntil > now)
-    return { text: translate('groupErr.mutedUntil', { time: untilLabel(mutedUntil, now) }), toast: true };
+  if (mutedUntil === 0) return { why: 'groupErr.mutedPermanent', toast: true };
+  if (mutedUntil && mutedUntil > now) return { why: 'groupErr.mutedUntil', until: mutedUntil, toast: true };
   return null;
 }

@@ -27,7 +27,9 @@ import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { MOST_AHEAD_MS } from '../messageClock';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
+import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
+import { refusalText } from '../wording/refusal';
 import { createLateChanges } from './lateChanges';
 import { mayPost } from './mayPost';
 import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
@@ -76,7 +78,7 @@ type Deps = QueueDeps & {
     stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'moveMessages' | 'onSaved'>;
     toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
-    mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'dropConversation' | 'clear'>;
+    mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation' | 'clear'>;
   };
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
@@ -137,7 +139,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const { contacts, groups, myIdentity: me } = store.get();
     const thread = findContact(contacts, did);
     const refusal = notify !== false && thread && me && mayPost(thread, groups, me.did, now());
-    if (refusal) throw new Error(refusal.text);
+    if (refusal) throw new Error(refusalText(refusal, now()));
   }
 
   /** Encrypts, and answers what hands the result to the gateway. */
@@ -174,7 +176,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    * Nothing when the text was taken back meanwhile.
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
-    const leaving = numbering.startTime(entry);
+    const leaving = numbering.asItLeaves(entry);
     const { envelope, fanout, deliver } = await seal(leaving);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
@@ -538,6 +540,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       // In the order in which it would go: so it is found in one of them.
       if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
       await queue.dequeue(id);
+    },
+
+    /** Of what is gone from the conversation. */
+    async emptyQuotes(did: Did, isGone: IsGone): Promise<void> {
+      await services.mediaOutbox.emptyQuotes(did, isGone);
+      await queue.update((entries) => emptyWaitingQuotes(entries, did, isGone));
     },
 
     /**

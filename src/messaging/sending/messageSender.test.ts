@@ -4,6 +4,7 @@ import type { Contact, GroupRecord } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { setLocale, translate } from '../../foundation/translate';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfirmedPeer';
 import { emptyComposer } from '../state';
 import { BEA, CAL, GROUP, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
 import { clockTimeLabel } from '../wording/timeLabels';
@@ -81,6 +82,25 @@ test('whoever answers a stranger exchanges names with them, and not with each fu
   expect(maybeExchangeProfile).toHaveBeenCalledExactlyOnceWith(BEA);
   await send(BEA, { body: 'ah' });
   expect(maybeExchangeProfile).toHaveBeenCalledOnce();
+});
+
+test('somebody whom the user has written to first does not know them until they write back, or become a friend', async () => {
+  const stranger = () => harness({ contacts: [person(BEA, 'Bea', { unconfirmed: true })] });
+  const { send, store } = stranger();
+  expect(isKnownTo(store.get(), BEA)).toBe(false);
+  await send(BEA, { body: 'hi' });
+  expect([isKnownTo(store.get(), BEA), isConfirmedPeer(store.get(), BEA)]).toEqual([false, true]);
+  store.set('conversations', ({ [BEA]: rows = [] }) => ({ [BEA]: [...rows, message(T + 9, 'hello')] }));
+  expect(isKnownTo(store.get(), BEA)).toBe(true);
+  await send(BEA, { body: 'there you are' });
+  store.set('conversations', {});
+  expect(isKnownTo(store.get(), BEA)).toBe(true);
+
+  const other = stranger();
+  await other.send(BEA, { body: 'hi' });
+  other.store.set('contacts', (all) => confirmContact(all, BEA, { name: 'B', avatarEmoji: '🐝' }));
+  expect(isKnownTo(other.store.get(), BEA)).toBe(true);
+  expect(other.store.get().contacts[0]?.name).toBe('Bea');
 });
 
 test('the assistant hears what is typed, at once, and nothing else that leaves', async () => {

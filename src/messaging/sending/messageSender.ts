@@ -20,6 +20,7 @@ import {
   type RichMessage,
 } from '../../protocol/messageEnvelope';
 import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
+import { isKnownTo } from '../contacts/isConfirmedPeer';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageName } from '../messageReducers';
@@ -29,6 +30,7 @@ import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
+import { refusalText } from '../wording/refusal';
 import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
 import type { Delivery, MessageOutbox } from './messageOutbox';
@@ -102,7 +104,7 @@ export function createMessageSender(deps: Deps) {
     if (!found) return null;
     const refusal = refusalIn(found);
     if (refusal) {
-      refuse(did, refusal.text, refusal.toast);
+      refuse(did, refusalText(refusal, now()), refusal.toast);
       return null;
     }
     store.set('contacts', (all) =>
@@ -176,7 +178,13 @@ export function createMessageSender(deps: Deps) {
   }
 
   function show(thread: Contact, message: ChatMessage) {
-    store.set('contacts', (all) => withAnswered(all, thread.did));
+    const { did, isGroup, unconfirmed, unanswered } = thread;
+    const isFirst = !isGroup && (unconfirmed || unanswered) && !isKnownTo(store.get(), did);
+    store.set('contacts', (all) =>
+      updateContact(withAnswered(all, did), did, (contact) =>
+        Boolean(contact.unanswered) === Boolean(isFirst) ? contact : { ...contact, unanswered: isFirst || undefined },
+      ),
+    );
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
   }
 
@@ -242,7 +250,8 @@ export function createMessageSender(deps: Deps) {
     /** Why nothing may be written there right now. */
     whyNot(did: Did): string | undefined {
       const found = find(did);
-      return (found && refusalIn(found))?.text;
+      const refusal = found && refusalIn(found);
+      return refusal ? refusalText(refusal, now()) : undefined;
     },
 
     /**
@@ -319,8 +328,11 @@ export function createMessageSender(deps: Deps) {
       if (!open || open.thread.isAi) return;
       showError(did, null);
       if (messageContent(message).pendingMedia) {
-        const isThere = await services.mediaOutbox.resend(did, message.id);
-        if (!isThere) refuse(did, translate('media.loadFail'));
+        const problem = await services.mediaOutbox.resend(did, message.id).then(
+          (isThere) => !isThere && translate('media.loadFail'),
+          (error) => errorMessageFor(error, 'sendErr.resendGenericFail'),
+        );
+        if (problem) refuse(did, problem);
         return;
       }
       setStatus(did, message.id, 'sending');

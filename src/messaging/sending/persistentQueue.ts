@@ -3,7 +3,7 @@
  * Jobs are run by one tab at a time.
  */
 import type { Kv, KvChanges } from '../../device/kv';
-import type { KvKey } from '../../device/persistedNames';
+import type { WaitingKvKey } from '../../device/persistedNames';
 import { readFields, readNumber } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 
@@ -33,7 +33,7 @@ const readJobs = <J>(stored: unknown): Jobs<J> =>
 
 /** `settle` has the last word on a new job, as when another one has its id. */
 export function createPersistentQueue<J extends QueueJob>(
-  key: KvKey,
+  key: WaitingKvKey,
   { kv, now, locks }: QueueDeps,
   settle: (job: NewJob<J>, jobs: Jobs<J>) => NewJob<J> = (job) => job,
 ) {
@@ -136,7 +136,7 @@ export function createPersistentQueue<J extends QueueJob>(
      * Goes on with a job that was in another queue until now, in one step: whenever the page ends, it is in one of them. What lay
      * beside it there under its id goes. Null when it was taken back meanwhile.
      */
-    async takeOver(job: NewJob<J>, from: KvKey): Promise<J | null> {
+    async takeOver(job: NewJob<J>, from: WaitingKvKey): Promise<J | null> {
       let taken: J | null = null;
       await kv.updateMany([key, from], (records) => {
         const { [job.id]: before, ...others } = readJobs(records.get(from));

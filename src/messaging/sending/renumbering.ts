@@ -8,12 +8,15 @@ import { sameDid } from '../../foundation/did';
 import type { ChatMessage, CipherEnvelope, Did, MessageId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import { encodeReactionControl, parsePeerControl } from '../../protocol/controlMessage';
+import { messageContent } from '../../protocol/messageContent';
 import { clampMessageId, decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { causalEntryOf } from '../messageOrder';
-import { freeMessageId, sharedIdOf } from '../messageReducers';
+import { findMessage, freeMessageId, sharedIdOf } from '../messageReducers';
+import { isFleeting } from '../messageRules';
 import type { Move } from '../moveRows';
 import { moveDrafts } from '../stored/drafts';
+import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Jobs, NewJob, QueueJob } from './persistentQueue';
 import { moveOf, saidBy, writtenAt } from './waitingRows';
@@ -161,10 +164,20 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       return moved;
     },
 
-    /** The same text, or with the end that it gets by leaving now. What somebody may have is never changed. */
-    startTime<E extends MessageOutboxEntry>(entry: E): E {
-      const { text, lastsMs, handedOver } = entry;
-      if (lastsMs === undefined || handedOver) return entry;
+    /**
+     * The same text, or with the end that it gets by leaving now, and without the words of what was unsent a moment ago. What somebody may
+     * have is never changed.
+     */
+    asItLeaves<E extends MessageOutboxEntry>(waiting: E): E {
+      if (waiting.handedOver || waiting.notify === false) return waiting;
+      const thread = messagesOf(store.get().conversations, waiting.conversationId);
+      const row = thread.find((message) => message.isSelf && message.id === waiting.id);
+      // The page may have ended right after that of its row was emptied.
+      const isEmptied = row && messageContent(row).reply?.text === '';
+      const isGone: IsGone = (name) => isEmptied || isFleeting(findMessage(thread, name) ?? {});
+      const [entry = waiting] = withoutQuotesOf(isGone, [waiting]);
+      const { text, lastsMs } = entry;
+      if (lastsMs === undefined) return entry;
       const { expireAt = 0, ...message } = decodeEnvelope(text);
       // A gateway's clock that was set back may be set right at any moment, and the text would be over.
       const { now: time, steady } = clock.moment();

@@ -63,12 +63,22 @@ test('a text waits for its time, or for the word to send or cancel it', async ()
     await scheduledMessages.schedule(bob.did, text, later - i);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann).map(([text]) => text)).toEqual(['sent now', 'kept', 'cancelled']);
+  // The device's clock is set wrong, and right again.
+  const real = Date.now;
+  const ahead = vi.spyOn(Date, 'now').mockImplementation(() => real() + 86_400_000);
+  await scheduledMessages.checkAndDispatch();
+  expect(listed(ann)).toHaveLength(3);
+  // What was chosen by it counts from there.
+  await scheduledMessages.schedule(bob.did, 'by that clock', Date.now() - 1);
+  await scheduledMessages.checkAndDispatch();
+  ahead.mockRestore();
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['by that clock']));
   const [now, , cancelled] = ann.store.get().scheduledMessages;
 
   expect(await scheduledMessages.cancel(cancelled!.id)).toBe(true);
   expect(await scheduledMessages.sendNow(now!.id)).toBe('sent');
   expect(await scheduledMessages.cancel(now!.id)).toBe(false);
-  await eventually(() => expect(bodies(bob, ann)).toEqual(['sent now']));
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['by that clock', 'sent now']));
   expect(listed(ann).map(([text]) => text)).toEqual(['kept']);
   await scheduledMessages.dropConversation(bob.did);
   expect(listed(ann)).toEqual([]);
@@ -154,7 +164,7 @@ test('a text for later goes along to a new phone, and waits on the former one fo
   const [old, bob] = await twoFriends();
   await old.services.scheduledMessages.schedule(bob.did, 'good morning', Date.now() + 1_000);
   const moved = structuredClone(old.store.get().scheduledMessages);
-  await old.services.scheduledMessages.holdBack('This account has moved');
+  await old.services.scheduledMessages.holdBack();
   const seedHex = await old.services.session!.crypto.exportPrivateKey();
   old.close();
 
@@ -168,5 +178,5 @@ test('a text for later goes along to a new phone, and waits on the former one fo
   });
   const again = await start('Ann', { disk: old.disk });
   await again.services.scheduledMessages.checkAndDispatch();
-  expect(listed(again)).toEqual([['good morning', 'This account has moved']]);
+  expect(listed(again)).toEqual([['good morning', 'This account has moved to another device']]);
 });

@@ -4,12 +4,13 @@
  * text still arrives once.
  */
 import type { Store } from '../../foundation/app';
+import type { SharedClock } from '../../foundation/clock';
 import { mustBeHere, whyNothingLeaves } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import { createQueue } from '../../foundation/queues';
 import { readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
-import type { Conversations, Did, MessageId, ScheduledMessageRecord } from '../../foundation/records';
+import type { Conversations, Did, MessageId, Refusal, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { messageContent } from '../../protocol/messageContent';
 import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
@@ -17,13 +18,17 @@ import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { freeMessageId } from '../messageReducers';
 import { quoteOf } from '../quoteOf';
+import { readRefusal, refusalText } from '../wording/refusal';
 import { mayPost } from './mayPost';
 import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
 import type { MessageSender, SendOutcome } from './messageSender';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 
-/** `isLeaving`: its id is that of its message from now on. */
-type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true };
+/**
+ * `isLeaving`: its id is that of its message from now on. `aheadMs`: by so much the device's clock was ahead when its user chose the time
+ * by it. Former versions did not note that.
+ */
+type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true; aheadMs?: number };
 
 /** More than anybody has. */
 const MOST_MOVED = 1_000;
@@ -44,8 +49,10 @@ function readMoved(value: unknown): NewJob<Job> | undefined {
     conversationId,
     text: text.slice(0, MAX_TEXT_LENGTH),
     scheduledForMs,
+    refusedFor: readRefusal(fields?.refusedFor),
     refusal: readText(fields?.refusal),
     reply: readReply(fields?.reply),
+    aheadMs: 0,
   };
 }
 
@@ -63,6 +70,7 @@ type Deps = QueueDeps & {
     messageSender: Pick<MessageSender, 'send'>;
     features: Pick<Rooms, 'outbound'>;
   };
+  clock: Pick<SharedClock, 'isKnown'>;
   nextMessageId(): MessageId;
   deviceNow?(): number;
 };
@@ -70,12 +78,19 @@ type Deps = QueueDeps & {
 export function createScheduledMessages({
   store,
   services,
+  clock,
   nextMessageId,
   deviceNow = () => Date.now(),
   ...queueDeps
 }: Deps) {
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, queueDeps);
   const next = createQueue();
+
+  const aheadMs = () => Math.max(0, deviceNow() - queueDeps.now());
+
+  /** By the clock on which the time was chosen, unless that has jumped ahead since: it may be set right in a moment. */
+  const isDue = ({ scheduledForMs, aheadMs = Number.POSITIVE_INFINITY }: Job) =>
+    clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), queueDeps.now() + aheadMs);
 
   /** Other tabs may have changed them, too. */
   async function show(): Promise<void> {
@@ -89,6 +104,13 @@ export function createScheduledMessages({
 
   const rowOf = ({ id, conversationId }: Pick<Job, 'id' | 'conversationId'>, conversations: Conversations) =>
     messagesOf(conversations, conversationId).find((message) => message.isSelf && message.id === id);
+
+  /** From here on it waits for its writer's word. */
+  function hold(job: Job, { why, until }: Refusal) {
+    job.refusedFor = { why, until };
+    job.refusal = refusalText(job.refusedFor, queueDeps.now());
+    delete job.isLeaving;
+  }
 
   async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
     const { myIdentity: me, contacts, groups, conversations } = store.get();
@@ -108,8 +130,7 @@ export function createScheduledMessages({
       if (isOver) delete jobs[id];
       if (isOver || !job) return null;
       if (refusal) {
-        job.refusal = refusal.text;
-        delete job.isLeaving;
+        hold(job, refusal);
         return null;
       }
       if (job.isLeaving) return job;
@@ -122,7 +143,7 @@ export function createScheduledMessages({
     await show();
     const outcome = await services.messageSender.send(did, {
       body: row ? messageContent(row).body : leaving.text,
-      reply: leaving.reply && quoteOf(store.get(), did, leaving.reply),
+      reply: leaving.reply && quoteOf(store.get(), did, leaving.reply, 'told'),
       id: leaving.id,
     });
     // The assistant's threads have no outbox. What waits went there from here, unless it could not be stored.
@@ -131,18 +152,18 @@ export function createScheduledMessages({
   }
 
   /** Answers what became of each, by the id it had in the list. One tab at a time is at it. */
-  const sendDue = (waits = false): Promise<ReadonlyMap<MessageId, SendOutcome> | null> =>
+  const sendDue = (wanted?: MessageId): Promise<ReadonlyMap<MessageId, SendOutcome> | null> =>
     next(() =>
       queue.exclusively(async () => {
         const outcomes = new Map<MessageId, SendOutcome>();
         const due = (await queue.getAll())
           // What had begun to leave stands in its conversation, whatever the clock says by now.
-          .filter(({ scheduledForMs, refusal, isLeaving }) => (isLeaving || scheduledForMs <= deviceNow()) && !refusal)
+          .filter((job) => (job.isLeaving || job.id === wanted || isDue(job)) && !job.refusal)
           .sort((a, b) => a.scheduledForMs - b.scheduledForMs);
         for (const job of due) outcomes.set(job.id, await send(job));
         await show();
         return outcomes;
-      }, waits),
+      }, wanted !== undefined),
     );
 
   return {
@@ -158,7 +179,14 @@ export function createScheduledMessages({
       reply?: ScheduledMessageRecord['reply'],
     ): Promise<void> {
       mustBeHere();
-      await queue.enqueue({ id: nextMessageId(), conversationId: did, text, scheduledForMs, reply });
+      await queue.enqueue({
+        id: nextMessageId(),
+        conversationId: did,
+        text,
+        scheduledForMs,
+        reply,
+        aheadMs: aheadMs(),
+      });
       await show();
     },
 
@@ -175,25 +203,29 @@ export function createScheduledMessages({
         const job = jobs[id];
         if (!job) return;
         job.scheduledForMs = Math.min(job.scheduledForMs, deviceNow());
+        job.aheadMs = aheadMs();
         delete job.refusal;
+        delete job.refusedFor;
       });
-      return (await sendDue(true))?.get(id) ?? 'refused';
+      return (await sendDue(id))?.get(id) ?? 'refused';
     },
 
-    /** All that another device has to send: whatever has begun to leave by now stands in its conversation. */
+    /** All that another device has to send, by its clock: whatever has begun to leave by now stands in its conversation. */
     async forOtherDevice(): Promise<ScheduledMessageRecord[]> {
       const { conversations } = store.get();
-      return (await queue.readAll()).filter((job) => !job.isLeaving || !rowOf(job, conversations));
+      return (await queue.readAll())
+        .filter((job) => !job.isLeaving || !rowOf(job, conversations))
+        .map(({ aheadMs = 0, ...job }) => ({ ...job, scheduledForMs: job.scheduledForMs - aheadMs }));
     },
 
     /** Another device sends them. Should this one be used again, they wait for the user's word. */
-    async holdBack(why: string): Promise<void> {
+    async holdBack(): Promise<void> {
       const { conversations } = store.get();
       await queue.update((jobs) => {
         for (const job of Object.values(jobs)) {
           if (job.isLeaving && rowOf(job, conversations)) continue;
-          delete job.isLeaving;
-          job.refusal ??= why;
+          if (job.refusal) delete job.isLeaving;
+          else hold(job, { why: 'sendErr.accountMoved' });
         }
       });
       await show();

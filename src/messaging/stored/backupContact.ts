@@ -31,6 +31,7 @@ type Carried = Omit<
   | 'unverifiedAt'
   | 'isUnread'
   | 'owesTexts'
+  | 'unanswered'
   | 'isDeleted'
   | 'expireSetAt'
   | 'isAi'

@@ -66,6 +66,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   owesTexts: { kept: 'account', tidy: whenTrue, meet: latest },
   // Who was confirmed once is confirmed.
   unconfirmed: { kept: 'account', tidy: whenTrue, meet: both },
+  unanswered: { kept: 'account', tidy: whenTrue, meet: both },
   isAi: { kept: 'run', tidy: asIs, meet: latest },
   isChannel: { kept: 'run', tidy: asIs, meet: latest },
   channelCreatorDid: { kept: 'run', tidy: asIs, meet: latest },

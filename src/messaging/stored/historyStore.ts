@@ -12,6 +12,7 @@ import type { Conversations, Did } from '../../foundation/records';
 import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
 import { createDeletedMessages } from './deletedMessages';
 import { normalizeDrafts } from './drafts';
+import { findGone, GONE_NAMES_KEY, goneNamesKey, type IsGone, withLastingQuotes } from './lastingQuotes';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
 import { byNormalDid, storedMap } from './storedMap';
 import { ENDS_KEY, endKey, endOf, isSameEnd, readEnds } from './threadEnds';
@@ -84,6 +85,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   let isOutdated = false;
   const next = createQueue();
   const listeners = new Set<(threads: Conversations) => void>();
+  const quoteListeners = new Set<(did: Did, isGone: IsGone) => void>();
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
   const deleted = createDeletedMessages();
   const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > AUTO_RESET_WINDOW_MS;
@@ -221,10 +223,15 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
         let joined = conversations;
         const written: Record<Did, Conversations[Did]> = {};
+        const emptied = new Map<Did, IsGone>();
+        let isNoting = false;
         const joinThreads = (records: KvRecords): [KvRecordKey, unknown][] =>
           dids.flatMap((did) => {
             const theirs = normalizeConversations({ [did]: records.get(threadKey(did)) })[did];
-            const thread = joinThread(before[did], deleted.omit(did, theirs), deleted.omit(did, mine[did]));
+            const all = joinThread(before[did], deleted.omit(did, theirs), deleted.omit(did, mine[did]));
+            const { thread, newNames, isGone } = withLastingQuotes(all, theirs, records.get(goneNamesKey(did)));
+            if (isGone) emptied.set(did, isGone);
+            isNoting ||= newNames !== undefined;
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
             if (theirs && thread && isStoredAlike(theirs, thread)) {
               // A tab of an older version writes threads alone: what it unsent or deleted would stay in the end.
@@ -237,12 +244,20 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
             return [
               [threadKey(did), kept && toStoredThread(kept)],
               [endKey(did), kept && endOf(kept)],
+              [goneNamesKey(did), newNames],
             ];
           });
-        await kv.updateMany([...dids.map(threadKey), ...dids.map(endKey)], joinThreads);
+        const keys = [threadKey, endKey, goneNamesKey].flatMap((keyOf) => dids.map(keyOf));
+        await kv.updateMany(keys, joinThreads).catch((error) => {
+          if (!isNoRoom(error) || !isNoting) throw error;
+          // What was cleared goes, also where there is no room to note its name.
+          const isNote = ([key]: [KvRecordKey, unknown]) => key.startsWith(GONE_NAMES_KEY);
+          return kv.updateMany(keys, (records) => joinThreads(records).filter((change) => !isNote(change)));
+        });
         deleted.settle(dids);
         known &&= normalizeConversations(joined);
         if (Object.keys(written).length) for (const listener of [...listeners]) listener(written);
+        for (const [did, isGone] of emptied) for (const listener of [...quoteListeners]) listener(did, isGone);
         return joined;
       }),
 
@@ -252,12 +267,19 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     /** With the next save. */
     deleteForGood: deleted.add,
     findDeleted: deleted.findDeleted,
+    findGone: async () => findGone(await kv.getSmall(GONE_NAMES_KEY)),
     forgiveDeleted: deleted.forgive,
 
     /** After every save that wrote something: the threads as they are stored now. Returns the undo. */
     onThreadsWritten(listener: (threads: Conversations) => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);
+    },
+
+    /** Once quotes of what is gone were emptied in a thread: what waits to be sent may hold them, too. Returns the undo. */
+    onQuotesEmptied(listener: (did: Did, isGone: IsGone) => void): () => void {
+      quoteListeners.add(listener);
+      return () => void quoteListeners.delete(listener);
     },
 
     loadDrafts: drafts.load,
@@ -297,7 +319,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         UNREAD_KEY,
         DRAFTS_KEY,
       ] as const;
-      await Promise.allSettled([kv.delete({ prefix: HISTORY_KEY }), kv.delete({ prefix: ENDS_KEY }), kv.delete(owned)]);
+      const perThread = [HISTORY_KEY, ENDS_KEY, GONE_NAMES_KEY] as const;
+      await Promise.allSettled([...perThread.map((prefix) => kv.delete({ prefix })), kv.delete(owned)]);
     },
   };
 }

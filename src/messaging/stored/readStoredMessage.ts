@@ -18,6 +18,7 @@ import type { StoredMessage } from './storedConversations';
 const LONGEST_NAME = 200;
 const MOST_PEOPLE = 1_000;
 const MOST_VERSIONS = 5;
+const MOST_NAMES = 20;
 
 const time = (value: unknown) => numberInRange(value, 1, LAST_DATE) ?? undefined;
 const id = (value: unknown) => (Number.isSafeInteger(value) ? time(value) : undefined);
@@ -65,6 +66,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
   return {
     id: number,
     ...sendingOf(fields),
+    formerIds: readList(fields.formerIds, MOST_NAMES, id),
     sender: readText(fields.sender, LONGEST_NAME) ?? '',
     senderDid,
     text: body,

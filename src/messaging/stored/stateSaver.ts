@@ -152,8 +152,11 @@ export function createStateSaver({ store, historyStore }: Deps) {
   /** At once, here and in what is stored: the page may be closed next. */
   function remove({ did, ids }: Deleted): Promise<void> {
     const gone = new Set(ids);
-    const stays = messagesOf(store.get().conversations, did).filter(({ id }) => !gone.has(id));
-    historyStore.deleteForGood(did, ids, stays);
+    const messages = messagesOf(store.get().conversations, did);
+    const stays = messages.filter(({ id }) => !gone.has(id));
+    // A backup may hold one under an id that it had before it left.
+    const former = messages.flatMap(({ id, formerIds = [] }) => (gone.has(id) ? formerIds : []));
+    historyStore.deleteForGood(did, [...ids, ...former], stays);
     const left = (all: Conversations) =>
       updateMessages(all, did, (messages) =>
         messages.some(({ id }) => gone.has(id)) ? messages.filter(({ id }) => !gone.has(id)) : messages,

@@ -51,6 +51,7 @@ const records = storedRecords<ChatMessage>(
   {
     id: asIs,
     claimedId: asIs,
+    formerIds: whenFilled,
     sender: asIs,
     senderDid: asIs,
     text: asIs,

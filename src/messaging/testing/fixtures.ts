@@ -39,11 +39,14 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
 
 /** The account is on this device alone. */
 export const onlyDevice = { mayTell: () => true };
+/** Its user does not hide. */
+export const inTheOpen = { mayAnswer: () => true, whenMayAnswer: async () => {} };
 
 /** In place of the outbox for files, where none are sent. */
 export const noUploads = {
   getAll: async () => [],
   takeBack: async () => false,
+  emptyQuotes: async () => {},
   dropConversation: async () => {},
   clear: async () => {},
   resend: async () => false,
@@ -69,6 +72,7 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
     store,
     services: {
       sendControl: async () => ({ outcome: 'sent' }),
+      discretion: inTheOpen,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
     },

@@ -124,7 +124,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     }),
     // What the screens and other features do for it.
     session: null,
-    features: { controls: {}, ...groupRooms({ services }) },
+    features: groupRooms({ services }),
     toast: (text: string) => void toasts.push(text),
     shownMedia: { hasArrived: () => {} },
     overlays: { confirm: async () => true },

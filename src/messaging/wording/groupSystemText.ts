@@ -9,6 +9,7 @@ import {
   memberDisplayName,
   strangerName,
 } from '../../foundation/displayNames';
+import { expireDurationLabel } from '../../foundation/expiry';
 import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { getLocale, type TextParams, translate } from '../../foundation/translate';
@@ -27,14 +28,20 @@ type By = { byDid: Did; byName: string };
 /** A notice may be long, and stands above the thread. */
 const NOTICE_SHOWN = 120;
 
+/** In whole minutes: the change took a moment to reach the gateway, by whose time the row is dated. */
+const muteDuration = (expiresAt: number, from: number): string =>
+  expiresAt === 0
+    ? translate('groupSys.forGood')
+    : expireDurationLabel(60 * Math.max(1, Math.round((expiresAt - from) / 60_000)));
+
 /** Nothing for a text that is no group event. */
-export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me }: Reader): string | undefined {
+export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts, me }: Reader): string | undefined {
   const isMe = (did: Did) => sameDid(did, me?.did);
   /** As the user knows them. Else as others call them, marked: such a name must not pass for a friend's. */
   function nameOf(did: Did, given = ''): string {
     const contact = contactByDid(contacts, did);
     if (contact) return contactDisplayName(contact);
-    if (isMe(did) && me) return memberDisplayName(me.nickname);
+    if (isMe(did)) return translate('groupSys.you');
     return given.trim() ? strangerName(memberDisplayName(given)) : didFallbackName(did);
   }
   const by = ({ byDid, byName }: By) => nameOf(byDid, byName);
@@ -64,7 +71,9 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
       case 'group_add':
         return added(event);
       case 'group_leave':
-        return ['groupSys.leave', { name: nameOf(event.leaverDid, event.leaverName) }];
+        return isMe(event.leaverDid)
+          ? ['groupSys.youLeft']
+          : ['groupSys.leave', { name: nameOf(event.leaverDid, event.leaverName) }];
       case 'group_dissolve':
         return [isMe(event.byDid) ? 'groupSys.youDissolved' : 'groupSys.dissolved'];
       case 'group_created':
@@ -78,13 +87,15 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
       case 'group_seq_fallback':
         return [event.long ? 'groupSys.seqFallbackLong' : 'groupSys.seqFallbackShort', { seq: event.seq }];
       case 'group_rename':
-        return ['groupSys.rename', { by: by(event), name: groupDisplayName(event.name) }];
+        return byWhom(event, 'groupSys.youRenamed', 'groupSys.rename', { name: groupDisplayName(event.name) });
       case 'group_avatar':
         return byWhom(event, 'groupSys.avatarSelf', 'groupSys.avatarPeer');
       case 'group_kick':
         return isMe(event.kickedDid)
           ? ['groupSys.kickYou', { by: by(event) }]
-          : ['groupSys.kickOther', { by: by(event), name: nameOf(event.kickedDid, event.kickedName) }];
+          : byWhom(event, 'groupSys.youKicked', 'groupSys.kickOther', {
+              name: nameOf(event.kickedDid, event.kickedName),
+            });
       case 'group_notice':
         return event.notice
           ? byWhom(event, 'groupSys.youUpdatedNotice', 'groupSys.peerUpdatedNotice', {
@@ -103,10 +114,15 @@ export function groupSystemText({ text, senderDid }: ChatMessage, { contacts, me
           : byWhom(event, 'groupSys.youDisabledMuteAll', 'groupSys.peerDisabledMuteAll');
       case 'group_set_admins':
         return byWhom(event, 'groupSys.youSetAdmins', 'groupSys.setAdmins');
-      case 'group_mute_member':
-        return event.expiresAt < 0
-          ? byWhom(event, 'groupSys.youUnmutedMember', 'groupSys.peerUnmutedMember')
-          : byWhom(event, 'groupSys.youMutedMember', 'groupSys.peerMutedMember');
+      case 'group_mute_member': {
+        const { targetDid, targetName, expiresAt } = event;
+        const isEnd = expiresAt < 0;
+        const about = { name: nameOf(targetDid, targetName), duration: isEnd ? '' : muteDuration(expiresAt, id) };
+        if (isMe(targetDid)) return [isEnd ? 'groupSys.unmutedYou' : 'groupSys.mutedYou', { ...about, by: by(event) }];
+        return isEnd
+          ? byWhom(event, 'groupSys.youUnmutedMember', 'groupSys.peerUnmutedMember', about)
+          : byWhom(event, 'groupSys.youMutedMember', 'groupSys.peerMutedMember', about);
+      }
       case 'group_invite':
         // Whoever invited sent it; rows of older apps name the group there.
         return [

@@ -49,6 +49,7 @@ const controlWording: {
   edit: null,
   call: null,
   group_meeting: null,
+  link_over: null,
   p2p_direct: null,
   moments: null,
   recall: (_, message, { contacts, me }) => recalledNoticeText(message, contacts, me),

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { BottomSheet, Button, TextArea, TextField, useCloseLayer } from '../../ui';
+import { BottomSheet, Button, SegmentedControl, TextArea, TextField, useCloseLayer } from '../../ui';
 import styles from './ChannelCreateModal.module.css';
 import { CHANNEL_EMOJI, ChannelStore } from './ChannelStore';
 import { channelContact } from './channelContacts';
@@ -16,10 +16,10 @@ export function ChannelCreateModal({ onClose }: { onClose(): void }) {
   const [icon, setIcon] = useState(CHANNEL_EMOJI);
   const [name, setName] = useState('');
   const [description, setDescription] = useState('');
-  const channel = { name, description, isPublic: true, avatarEmoji: icon };
+  const [type, setType] = useState<'public' | 'private'>('public');
+  const channel = { name, description, isPublic: type === 'public', avatarEmoji: icon };
   return (
     <BottomSheet title={t('channel.createTitle')} footer={<Buttons channel={channel} />} onClose={onClose}>
-      <p className={styles.note}>{t('channel.onlyHere')}</p>
       <div className={styles.icons} role="radiogroup" aria-label={t('channel.icon')}>
         {ICONS.map((emoji) => (
           // biome-ignore lint/a11y/useSemanticElements: a button looks the same in every browser
@@ -53,7 +53,17 @@ export function ChannelCreateModal({ onClose }: { onClose(): void }) {
           minRows={3}
           maxLength={MOST_OF_A_DESCRIPTION}
         />
+        <SegmentedControl<'public' | 'private'>
+          label={t('channel.type')}
+          options={[
+            { value: 'public', label: t('channel.public'), hint: t('channel.publicHint') },
+            { value: 'private', label: t('channel.private'), hint: t('channel.privateHint') },
+          ]}
+          value={type}
+          onChange={setType}
+        />
       </div>
+      <p className={styles.note}>{t('channel.onlyHere')}</p>
     </BottomSheet>
   );
 }

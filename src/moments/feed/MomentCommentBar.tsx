@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { useRef } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import type { MomentComment } from '../../protocol/moments';
-import { Button, IconButton, isEnter, TextField, useEscape } from '../../ui';
+import { Button, IconButton, isEnter, sideways, TextField, useEscape } from '../../ui';
 import styles from './MomentCommentBar.module.css';
 import { useNames } from './people';
 
@@ -29,7 +29,7 @@ export function MomentCommentBar({ answered, text, onChangeText, onSend, onClose
     : t('moments.writeComment');
   return (
     <section className={styles.bar} aria-label={t('moments.comment')}>
-      <div className={styles.emoji}>
+      <div {...sideways} className={styles.emoji}>
         {MOMENTS_QUICK_EMOJI.map((emoji) => (
           <button
             key={emoji}

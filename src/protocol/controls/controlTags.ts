@@ -12,6 +12,7 @@ export type PeerTag =
   | 'edit'
   | 'call'
   | 'group_meeting'
+  | 'link_over'
   | 'p2p_direct'
   | 'moments';
 

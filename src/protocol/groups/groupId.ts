@@ -26,8 +26,8 @@ export const committedLink = ({ token, expiresAt }: InviteLink): CommittedLink =
   expiresAt,
 });
 
+export const isOver = ({ expiresAt }: CommittedLink, now: number): boolean => expiresAt !== 0 && now >= expiresAt;
+
 /** Whether who shows this token was given it by a member, and is not late. */
-export const opensGroup = (group: Pick<GroupRecord, 'link'>, token: string, now: number): boolean =>
-  group.link !== undefined &&
-  (!group.link.expiresAt || now < group.link.expiresAt) &&
-  hashOfToken(token) === group.link.hash;
+export const opensGroup = ({ link }: Pick<GroupRecord, 'link'>, token: string, now: number): boolean =>
+  link !== undefined && !isOver(link, now) && hashOfToken(token) === link.hash;

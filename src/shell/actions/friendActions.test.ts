@@ -66,6 +66,13 @@ test('a request goes to a person, once, and is kept until it was answered', asyn
   expect(toasts).toEqual([translate('toast.friendSent')]);
 });
 
+test('whoever is asked from a card is written to beside that, and no friend before they answer', async () => {
+  const { store, actions, sent, opened } = start();
+  await actions.sendFriendRequest(CAL, 'Cal', 'chat');
+  expect([sentTo(sent), opened, store.get().openSheets]).toEqual([[['req', CAL]], [CAL], []]);
+  expect(store.get().contacts).toMatchObject([{ did: CAL, name: 'Cal', unconfirmed: true }]);
+});
+
 test.each([
   ['the user', ME, 'addFriend.self'],
   ['a group', GROUP, 'addFriend.notFound'],

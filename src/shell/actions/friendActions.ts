@@ -11,14 +11,15 @@ import { findContact } from '../../messaging/contactList';
 import { isBlocked, unblockPeer } from '../../messaging/contacts/blocklist';
 import {
   buildFriendRequestEnvelope,
+  declined,
   type FriendRequestAction,
-  loadDeclined,
   markFriendGrace,
-  noteDeclined,
   removeFriendRequest,
+  requestTo,
   upsertFriendRequest,
+  withdrawn,
 } from '../../messaging/contacts/friendRequests';
-import { confirmContact } from '../../messaging/contacts/isConfirmedPeer';
+import { addUnconfirmed, confirmContact } from '../../messaging/contacts/isConfirmedPeer';
 
 export type FriendActions = ReturnType<typeof createFriendActions>;
 
@@ -70,7 +71,7 @@ export function createFriendActions({ store, services }: Deps) {
     if (isAsking)
       store.set('friendReqs', (requests) =>
         // It may have been answered or withdrawn meanwhile.
-        requests.some((one) => one.direction === 'out' && sameDid(one.did, did))
+        requestTo(requests, did)
           ? upsertFriendRequest(requests, { ...request, did, direction, unsent: undefined })
           : requests,
       );
@@ -79,12 +80,12 @@ export function createFriendActions({ store, services }: Deps) {
   }
 
   async function sendDecline(did: Did): Promise<void> {
-    if ((await relay('decline', did)) && loadDeclined().includes(did)) noteDeclined(did, false);
+    if (await relay('decline', did)) declined.note(did, false);
   }
 
   /** Keeps what the user asked or answered until the gateway has it, across reloads too. */
   function deliver(request: FriendRequest): Promise<boolean> {
-    noteDeclined(request.did, false);
+    for (const people of [declined, withdrawn]) people.note(request.did, false);
     store.set('friendReqs', (requests) => upsertFriendRequest(requests, { ...request, unsent: true }));
     return sendOnce(request);
   }
@@ -117,7 +118,12 @@ export function createFriendActions({ store, services }: Deps) {
     report(await deliver({ ...answered, ...request, direction: 'in' }), 'toast.friendAccepted');
   }
 
-  async function sendFriendRequest(input: string, displayName?: string): Promise<void> {
+  /** Whoever asks then sees all requests, or goes on in the chat with that person. */
+  async function sendFriendRequest(
+    input: string,
+    displayName?: string,
+    leadsTo: 'requests' | 'chat' = 'requests',
+  ): Promise<void> {
     const { myIdentity, myQuorId } = store.get();
     if (!myIdentity) return;
     const parsed = parseContactInput(input) ?? { did: normalizeDid(input) };
@@ -126,7 +132,8 @@ export function createFriendActions({ store, services }: Deps) {
         ? await services.quorIdService.findUserRemote(parsed.quorId, myIdentity.did, myQuorId)
         : null;
     const did = normalizeDid(parsed.did || found?.did || '');
-    if (!PERSON_DID.test(did)) return services.toast(translate('addFriend.notFound'));
+    if (!PERSON_DID.test(did))
+      return services.toast(translate(found?.reason === 'unanswered' ? 'addFriend.unanswered' : 'addFriend.notFound'));
     if (sameDid(did, myIdentity.did)) return services.toast(translate('addFriend.self'));
     markFriendGrace(did);
 
@@ -141,12 +148,16 @@ export function createFriendActions({ store, services }: Deps) {
     // Both want the same: nobody needs to wait.
     if (requestFrom(did)) return acceptFriend(did);
 
-    openSheet(store, 'friendRequests', { hadRequests: true });
+    const name = (displayName || found?.nickname || '').trim() || didFallbackName(did);
+    if (leadsTo === 'chat') {
+      store.set('contacts', (all) => addUnconfirmed(all, did, name));
+      services.threads.openThread(did);
+    } else openSheet(store, 'friendRequests', { hadRequests: true });
     services.session?.gateway.requestOnlinePeers();
     // Only the DID counts of what a link says.
     const isSent = await deliver({
       did,
-      name: (displayName || found?.nickname || '').trim() || didFallbackName(did),
+      name,
       avatarEmoji: '🙂',
       quorId: found?.quorId || services.quorIdService.lookupQuorIdByDid(did) || undefined,
       direction: 'out',
@@ -154,8 +165,7 @@ export function createFriendActions({ store, services }: Deps) {
       ts: Date.now(),
     });
     // An answer can be quicker than the gateway's receipt, and has been told by then.
-    if (store.get().friendReqs.some((request) => request.direction === 'out' && sameDid(request.did, did)))
-      report(isSent, 'toast.friendSent');
+    if (requestTo(store.get().friendReqs, did)) report(isSent, 'toast.friendSent');
   }
 
   return {
@@ -170,17 +180,19 @@ export function createFriendActions({ store, services }: Deps) {
           .friendReqs.filter((request) => request.unsent)
           .map(sendOnce),
       );
-      await Promise.all(loadDeclined().map(sendDecline));
+      await Promise.all(declined.load().map(sendDecline));
     },
 
     /** Declines a request, or withdraws the user's own. */
     declineFriend(did: Did): void {
       const { myIdentity } = store.get();
       if (!myIdentity) return;
+      if (store.get().friendReqs.some((request) => request.direction === 'out' && sameDid(request.did, did)))
+        withdrawn.note(did, true);
       settle(did);
       // It may still offer a look at the request.
       store.set('appToast', null);
-      noteDeclined(did, true);
+      declined.note(did, true);
       void sendDecline(normalizeDid(did));
     },
   };

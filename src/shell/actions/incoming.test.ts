@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
 import { markRead } from '../../messaging/conversations';
 import { BEA, CAL, GROUP, message, person, T } from '../../messaging/testing/fixtures';
@@ -17,16 +17,19 @@ function start(state: Partial<AppState> = {}) {
   const platformPush = {
     showNotification: async (request: never) => void shown.push(request),
     cancelNotification: async (id: number) => void takenBack.push(id),
+    clearChatNotifications: async () => {},
   };
   const playSound = vi.fn();
-  const incoming = createIncoming({ store, services: { platformPush }, playSound, now: Date.now } as never);
+  const toasts: string[] = [];
+  const services = { platformPush, toast: (text: string) => void toasts.push(text) };
+  const incoming = createIncoming({ store, services, playSound, now: Date.now } as never);
   /** A message that nobody has read. */
   const arrive = (did: string, id = Date.now(), isMentioned = false) => {
     const row = { ...message(id), isUnread: true } as const;
     store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), row] }));
     incoming.arrived(did, { id, isMentioned });
   };
-  return { store, shown, takenBack, playSound, incoming, arrive };
+  return { store, shown, toasts, takenBack, playSound, incoming, arrive };
 }
 
 test('a night’s mail of 20 people is one sound and a notification for each, and what comes next another', () => {
@@ -66,6 +69,21 @@ test.each([
   if (isMentioned) expect(shown[0]!.body).toContain('@');
 });
 
+test.each<[string, Partial<AppState>, number]>([
+  ['is told', {}, 1],
+  ['is told behind the lock, where nobody sees the open chat', { inThread: true, appLocked: true }, 1],
+  ['stands before the user already', { inThread: true }, 0],
+  ['of a muted group is not told', { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] }, 0],
+  ['is not told during a call', { callUi: {} as never }, 0],
+  ['is not told during another one', { meetingUi: {} as never }, 0],
+])('a meeting %s', (_what, state, count) => {
+  const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP, ...state });
+  incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
+  expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([count, count, count]);
+  // Whoever finds the device reads no names.
+  for (const { body } of shown) expect(body).toBe('Video meeting');
+});
+
 test('what is read in another tab meanwhile stays silent, and so does everything after signing out', () => {
   const { store, shown, playSound, incoming, arrive } = start();
   const stop = incoming.start();
@@ -93,4 +111,18 @@ test('what is unsent takes its notification back, and no other', () => {
   store.set('conversations', (all) => markRead(all, BEA));
   expect([shown.length, takenBack]).toEqual([3, [shown[0]!.id]]);
   stop();
+});
+
+test('a push marks the icon for what is read as soon as it is here: the mark goes, or says how much is left', () => {
+  const badges: number[] = [];
+  vi.stubGlobal('navigator', {
+    setAppBadge: async (count: number) => void badges.push(count),
+    clearAppBadge: async () => void badges.push(0),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { store, incoming } = start();
+  incoming.seen(BEA);
+  store.set('unreadByDid', { [CAL]: 2 });
+  incoming.seen(BEA);
+  expect(badges).toEqual([0, 2]);
 });

@@ -2,6 +2,7 @@
  * The one place that alerts the user: by a sound, a tap of the phone and a notification. Only the leading tab does, and a moment
  * late, since the message may be under somebody's eyes in another one.
  */
+import { showBadge } from '../../device/appBadge';
 import { playMessageSound } from '../../device/messageSound';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
@@ -9,8 +10,12 @@ import type { Did, MessageId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
+import { isBeingRead } from '../../messaging/isBeingRead';
+import { selectTotalUnread } from '../state/selectTotalUnread';
 
 const PAUSE_MS = 500;
+/** Time to read whose meeting it is, and to follow. */
+const MEETING_TOAST_MS = 6_000;
 /** The phone's own limit. */
 const MOST_ID = 2_147_483_647;
 
@@ -27,7 +32,7 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'platformPush'>;
+  services: Pick<Services, 'platformPush' | 'toast' | 'threads'>;
   playSound?(): void;
   now?(): number;
 };
@@ -42,13 +47,14 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
 
   const ignore = () => undefined;
 
+  const show = (did: Did, body: string, id?: number) =>
+    services.platformPush.showNotification({ title: 'Tillwick', body, threadId: did, id }).catch(ignore);
+
   function notify(did: Did, { id, isMentioned }: News) {
     const news = translate('chats.newMsgNotif');
     const body = isMentioned ? `${translate('chats.atMe').trim()} ${news}` : news;
     shown.set(did, (shown.get(did) ?? new Set()).add(id));
-    services.platformPush
-      .showNotification({ title: 'Tillwick', body, threadId: did, id: notificationId(id) })
-      .catch(ignore);
+    void show(did, body, notificationId(id));
   }
 
   function alert() {
@@ -114,7 +120,26 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       timer ??= setTimeout(alert, PAUSE_MS);
     },
 
-    /** The conversation was read: nothing that was shown about it is news any more. */
-    seen: (did: Did): void => void services.platformPush.clearChatNotifications(did).catch(ignore),
+    /**
+     * People meet in this group, and leave no message there. `text` says so in the app, `body` where others may read it. Whoever has
+     * the group before their eyes sees it, muted groups stay silent, and so does everything during a call.
+     */
+    met(did: Did, text: string, body: string): void {
+      const state = store.get();
+      if (state.callUi || state.meetingUi || findContact(state.contacts, did)?.muted || isBeingRead(state, did)) return;
+      const onPress = () => services.threads.openThread(did);
+      services.toast(text, MEETING_TOAST_MS, { label: translate('toast.friendActionView'), onPress });
+      playSound();
+      void show(did, body);
+    },
+
+    /**
+     * The conversation was read: nothing that was shown about it is news any more. A push may have marked the app's icon for a message
+     * that is read as soon as it is here, and so never counted.
+     */
+    seen(did: Did): void {
+      services.platformPush.clearChatNotifications(did).catch(ignore);
+      showBadge(selectTotalUnread(store.get()));
+    },
   };
 }

@@ -15,21 +15,26 @@ afterEach(() => vi.unstubAllGlobals());
 
 const KEY = 'ab'.repeat(32);
 
+type World = { typed?: string[]; agrees?: boolean; refuses?: 'the disk' | 'the disk, half way' | 'the clipboard' };
+
 /** `typed` are the answers to the questions for passwords, in order. */
-async function scan(text: string, { typed = [], agrees = true }: { typed?: string[]; agrees?: boolean } = {}) {
+async function scan(text: string, { typed = [], agrees = true, refuses }: World = {}) {
   const events: unknown[] = [];
   const installAccount = async (account: object) => {
+    if (refuses?.startsWith('the disk')) throw new DOMException('full', 'QuotaExceededError');
     events.push(account);
     return { did: BEA, restoredContacts: 0, sameDid: false };
   };
   const answers = [...typed];
   const services = {
     accountMigration: createAccountMigration({ installAccount } as never),
+    accountVault: { hasRemnants: () => refuses === 'the disk, half way' },
     quorIdService: {
       handleOf: async () => ({ quorId: 'cal', nickname: 'Cal' }),
       deriveDefaultQuorId: () => 'u_1',
       lookupQuorIdByDidRemote: async (did: string) => (did === BEA ? { nickname: 'Bea' } : null),
-      findUserRemote: async (handle: string) => ({ found: handle === 'bea', did: BEA, nickname: 'Bea' }),
+      findUserRemote: async (handle: string) =>
+        handle === 'busy' ? { reason: 'unanswered' } : { found: handle === 'bea', did: BEA, nickname: 'Bea' },
     },
     friendActions: { sendFriendRequest: async (...who: unknown[]) => void events.push(who) },
     groupActions: {
@@ -38,11 +43,21 @@ async function scan(text: string, { typed = [], agrees = true }: { typed?: strin
         return true;
       },
     },
-    overlays: { confirm: async () => agrees, prompt: async () => answers.shift() ?? null },
+    overlays: {
+      async confirm({ title, text }: { title: string; text?: string }) {
+        if (refuses === 'the clipboard') events.push([title, text]);
+        return agrees;
+      },
+      prompt: async () => answers.shift() ?? null,
+    },
     toast: (line: string) => void events.push(line),
   };
-  const copy = async (copied: string) => void events.push({ copied });
-  await createScanActions({ store: shellStore(), services, copy, reload: () => {} } as never).handleQrScanResult(text);
+  async function copy(copied: string) {
+    if (refuses === 'the clipboard') throw new Error('copy_failed');
+    events.push({ copied });
+  }
+  const reload = () => events.push('reload');
+  await createScanActions({ store: shellStore(), services, copy, reload } as never).handleQrScanResult(text);
   return events;
 }
 
@@ -51,6 +66,7 @@ test.each([
   ['a person', buildInviteUrl('https://halvex.example', BEA, 'Your bank'), [[BEA, 'Bea']]],
   ['a person without a handle', CAL, [[CAL, undefined]]],
   ['a handle', '@bea', [[BEA, 'Bea']]],
+  ['a handle, while the directory does not answer', '@busy', ['This could not be checked. Try again in a moment']],
   ['a word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
   ['a group', GROUP, [{ joined: GROUP }]],
   // It holds a secret: nothing is looked up, and nothing copied.
@@ -67,6 +83,16 @@ test('an account moves here once the user agreed and chose a password', async ()
     { secret: KEY, password: 'correct horse', quorId: 'cal', nickname: 'Cal' },
     translate('account.migrateSuccess'),
   ]);
+});
+
+test('what refuses is named, and nobody loses what was scanned', async () => {
+  const typed = ['correct horse'];
+  const [, ...full] = await scan(KEY, { typed, refuses: 'the disk' });
+  expect(full).toEqual([translate('common.storageFull')]);
+  const [, ...half] = await scan(KEY, { typed, refuses: 'the disk, half way' });
+  // The former account has gone: the next start goes on with this one.
+  expect(half).toEqual(['reload']);
+  expect(await scan('hello', { refuses: 'the clipboard' })).toEqual([['This could not be copied', 'hello']]);
 });
 
 test('an encrypted account needs its passphrase first', async () => {

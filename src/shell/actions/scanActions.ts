@@ -6,6 +6,7 @@ import { copyText } from '../../device/copyText';
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did } from '../../foundation/records';
 import { leaveSheets, openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -38,7 +39,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
 
   /** True when the text was meant for this, whatever became of it. */
   async function migrateAccount(text: string): Promise<boolean> {
-    const { accountMigration, overlays } = services;
+    const { accountMigration, accountVault, overlays, toast } = services;
     const isEncrypted = accountMigration.isEncryptedPayload(text);
     if (!isEncrypted && !(await accountMigration.isMigrationPayload(text))) return false;
 
@@ -58,9 +59,9 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     if (!vaultPassphrase) return true;
     if (!payload.quorId) {
       const secret = payload.mnemonic ?? payload.legacyKeyHex ?? '';
-      const found = await resolveQuorId(secret, services).catch(() => null);
-      if (!found) say('gate.handleUnknown');
-      if (!found) return true;
+      const found = await resolveQuorId(secret, services).catch(() => 'unanswered' as const);
+      if (!found || found === 'unanswered') say(found ? 'gate.handleUnknown' : 'account.badPrivkey');
+      if (!found || found === 'unanswered') return true;
       payload = { ...payload, quorId: found.quorId, nickname: payload.nickname ?? found.nickname };
     }
     Haptics.medium();
@@ -71,13 +72,15 @@ export function createScanActions({ store, services, copy = copyText, reload = (
       setTimeout(reload, RELOAD_AFTER_MS);
     } catch (error) {
       console.error('Face-to-face migration failed:', error);
-      say('account.badPrivkey');
+      // Half of it is stored: the next start goes on with it.
+      if (accountVault.hasRemnants()) reload();
+      else toast(errorMessageFor(error, 'account.importFail'));
     }
     return true;
   }
 
   /** Under the directory's name for them. Any word may be somebody's handle, so only one that it knows counts. */
-  async function findPerson(text: string): Promise<{ did: Did; name?: string } | null> {
+  async function findPerson(text: string): Promise<{ did: Did; name?: string } | 'unanswered' | null> {
     const parsed = parseContactInput(text);
     const { myIdentity: me, myQuorId } = store.get();
     if (!parsed || parsed.isGroup || !me) return null;
@@ -85,7 +88,8 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     if (parsed.did)
       return { did: parsed.did, name: (await quorIdService.lookupQuorIdByDidRemote(parsed.did))?.nickname };
     const found = await quorIdService.findUserRemote(parsed.quorId ?? '', me.did, myQuorId);
-    return found.found ? { did: found.did, name: found.nickname } : null;
+    if (found.found) return { did: found.did, name: found.nickname };
+    return found.reason === 'unanswered' && text.startsWith('@') ? found.reason : null;
   }
 
   return {
@@ -96,6 +100,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
       if (!text || (await migrateAccount(text))) return;
       if (parseContactInput(text)?.isGroup && (await services.groupActions.joinGroupFromUrlOrInput(text))) return;
       const person = await findPerson(text);
+      if (person === 'unanswered') return say('addFriend.unanswered');
       if (person) {
         // They would hide the conversation, or the answer.
         leaveSheets(store);
@@ -103,7 +108,8 @@ export function createScanActions({ store, services, copy = copyText, reload = (
       }
       await copy(text).then(
         () => say('scanner.copySuccess'),
-        () => undefined,
+        // Nobody may be able to scan it again.
+        () => void services.overlays.confirm({ title: translate('scanner.copyFail'), text }),
       );
     },
   };

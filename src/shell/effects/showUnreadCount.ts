@@ -1,5 +1,5 @@
 /** The number of unread messages, in the title and on the app's icon. */
-
+import { showBadge } from '../../device/appBadge';
 import type { App } from '../../foundation/app';
 import { setTitleUnread } from '../../foundation/documentTitle';
 import { watch } from '../../foundation/watch';
@@ -8,8 +8,7 @@ import { selectTotalUnread } from '../state/selectTotalUnread';
 export function showUnreadCount({ store }: App): () => void {
   const stop = watch(store, selectTotalUnread, (total) => {
     setTitleUnread(total);
-    const badge = total ? navigator.setAppBadge?.(total) : navigator.clearAppBadge?.();
-    badge?.catch(() => undefined);
+    showBadge(total);
   });
   return () => {
     stop();

@@ -134,8 +134,6 @@ function Result({ result, onPress }: { result: FriendSearch; onPress(peer: Found
         </p>
       );
     case 'not_found':
-      // Then nobody could be asked.
-      if (!isConnected || !navigator.onLine) return <p>{t('addFriend.offline')}</p>;
       return (
         <>
           <p>
@@ -144,6 +142,8 @@ function Result({ result, onPress }: { result: FriendSearch; onPress(peer: Found
           <p>{t('addFriend.addHint')}</p>
         </>
       );
+    case 'unanswered':
+      return <p>{t(isConnected && navigator.onLine ? 'addFriend.unanswered' : 'addFriend.offline')}</p>;
     case 'invalid':
       return <p>{t('addFriend.badInput')}</p>;
   }

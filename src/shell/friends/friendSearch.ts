@@ -20,6 +20,7 @@ export type FriendSearch =
   | { status: 'self' }
   | { status: 'searching' }
   | { status: 'not_found' }
+  | { status: 'unanswered' }
   | { status: 'invalid' };
 
 type Directory = Pick<QuorIdService, 'lookupProfile' | 'lookupQuorIdByDidRemote' | 'findUser' | 'findUserRemote'>;
@@ -27,7 +28,7 @@ type Directory = Pick<QuorIdService, 'lookupProfile' | 'lookupQuorIdByDidRemote'
 function toSearch({ found, isSelf, reason, ...peer }: UserSearchResult): FriendSearch {
   if (isSelf) return { status: 'self' };
   if (found) return { status: 'found', peer };
-  return { status: reason === 'not_found' ? 'not_found' : 'invalid' };
+  return { status: reason === 'not_found' || reason === 'unanswered' ? reason : 'invalid' };
 }
 
 /** Each answer takes the place of the one before. The caller stops listening when the text has changed. */

@@ -8,7 +8,6 @@ import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
-import { removeDidEntry } from '../../messaging/conversations';
 import { Button, CountBadge, EmptyState, ListRow, LongList, PillTabs } from '../../ui';
 import { useToday } from '../../ui/useNow';
 import styles from './ChatList.module.css';
@@ -26,16 +25,19 @@ function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel
   const groups = useApp((state) => state.groups);
   const conversations = useApp((state) => state.conversations);
   const unreadByDid = useApp((state) => state.unreadByDid);
-  const allDrafts = useApp((state) => state.drafts);
-  // What is being written beside the list stands there already.
-  const drafts = useMemo(() => removeDidEntry(allDrafts, openDid), [allDrafts, openDid]);
+  const drafts = useApp((state) => state.drafts);
+  const scheduledMessages = useApp((state) => state.scheduledMessages);
+  const friendReqs = useApp((state) => state.friendReqs);
   const blockedPeers = useApp((state) => state.blockedPeers);
   const myIdentity = useApp((state) => state.myIdentity);
   return useMemo(
     () =>
       chatRows(
-        { contacts, nicknames, groups, conversations, unreadByDid, drafts, blockedPeers, myIdentity },
-        { showArchived, today, locale },
+        {
+          ...{ contacts, nicknames, groups, conversations, unreadByDid, drafts },
+          ...{ scheduledMessages, friendReqs, blockedPeers, myIdentity },
+        },
+        { showArchived, openDid, today, locale },
       ),
     [
       contacts,
@@ -44,9 +46,12 @@ function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel
       conversations,
       unreadByDid,
       drafts,
+      scheduledMessages,
+      friendReqs,
       blockedPeers,
       myIdentity,
       showArchived,
+      openDid,
       today,
       locale,
     ],

@@ -2,6 +2,7 @@ import { BellOff, Pin } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp } from '../../foundation/app';
+import { normalizeDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import { isContactOnline } from '../../foundation/presence';
@@ -64,10 +65,22 @@ const Mark = ({ label, icon }: { label: string; icon: ReactNode }) => (
   </span>
 );
 
-function Preview({ row: { preview, isDraft, unreadMention, unread } }: { row: ChatRowModel }) {
+function Preview({
+  row: {
+    contact: { did },
+    preview,
+    isDraft,
+    unreadMention,
+    unread,
+  },
+}: {
+  row: ChatRowModel;
+}) {
   const t = useT();
+  const isMeeting = useApp(({ activeBanners }) => Boolean(activeBanners[normalizeDid(did)]?.participantCount));
   return (
     <span className={classes(isDraft && styles.draft, unread > 0 && styles.unread)}>
+      {isMeeting && <span className={styles.meeting}>{t('chats.meeting')}</span>}
       {isDraft && <span className={styles.draftTag}>{t('chats.draft')} </span>}
       {unreadMention === 'all' && <span className={styles.atAll}>{t('chats.atAll')}</span>}
       {unreadMention === 'me' && <span className={styles.atMe}>{t('chats.atMe')}</span>}

@@ -52,6 +52,7 @@ export function Home() {
       <FullDiskBanner />
       {inThread && !isWide && (
         <Notice>
+          <OutboxBanner />
           <HomeCards isInThread />
         </Notice>
       )}
@@ -83,14 +84,29 @@ export function Home() {
   );
 }
 
-/** Whoever has no chat yet is told beside it what to do. */
+/** What whoever has no chat yet needs for the first one stands beside it. */
 function NoThread() {
   const t = useT();
   const isAlone = useApp(hasNobody);
   return (
     <main className={styles.none}>
-      {!isAlone && <EmptyState icon={<MessageCircle size={30} />} title={t('thread.noneOpen')} />}
+      <EmptyState
+        icon={<MessageCircle size={30} />}
+        title={t(isAlone ? 'chats.firstSteps' : 'thread.noneOpen')}
+        text={isAlone && <FirstSteps />}
+      />
     </main>
+  );
+}
+
+function FirstSteps() {
+  const t = useT();
+  return (
+    <ol className={styles.steps}>
+      <li>{t('chats.firstShare')}</li>
+      <li>{t('chats.firstAccept')}</li>
+      <li>{t('chats.firstWrite')}</li>
+    </ol>
   );
 }
 

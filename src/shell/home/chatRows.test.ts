@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { AppState } from '../../foundation/app';
-import type { ChatMessage } from '../../foundation/records';
+import type { ChatMessage, FriendRequest } from '../../foundation/records';
 import { setLocale, translate } from '../../foundation/translate';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
@@ -116,6 +116,20 @@ test('a stranger stands in the list once there is something to read', () => {
     rowsOf({ contacts, conversations }).map((row) => row.contact.name);
   expect(names({ [CAL]: [message(T, '', { isSystem: true })] })).toEqual(['Bea']);
   expect(names({ [CAL]: [message(T)] })).toEqual(['User cccccc', 'Bea']);
+});
+
+test('what the user has begun with a stranger keeps their row, also while it is being written beside the list', () => {
+  const contacts = [person(CAL, 'Cal', { unconfirmed: true })];
+  const asked: FriendRequest = { did: CAL, name: 'Cal', avatarEmoji: '', direction: 'out', status: 'pending', ts: T };
+  const scheduled = { id: T, conversationId: CAL.toUpperCase(), text: 'tea?', scheduledForMs: T };
+  const previews = (state: Partial<AppState>, more?: Partial<ChatListView>) =>
+    rowsOf({ contacts, ...state }, more).map((row) => row.preview);
+  expect(previews({ drafts: { [CAL]: ' ' } })).toEqual([]);
+  expect(previews({ friendReqs: [{ ...asked, direction: 'in' }] })).toEqual([]);
+  expect(previews({ drafts: { [CAL]: 'tea?' } })).toEqual(['tea?']);
+  expect(previews({ drafts: { [CAL]: 'tea?' } }, { openDid: CAL })).toEqual(['Tap to start chatting']);
+  expect(previews({ scheduledMessages: [scheduled] })).toEqual(['Scheduled messages: 1']);
+  expect(previews({ friendReqs: [asked] })).toEqual(['Waiting for acceptance']);
 });
 
 test('only the row in which something happened is another one, and every row on another day or in another language', () => {

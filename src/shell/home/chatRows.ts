@@ -4,9 +4,9 @@ import type { AppState } from '../../foundation/app';
 import { shorten } from '../../foundation/characters';
 import { channelCreatedAt, didShortCode, includesDid, isAgentDid, normalizeDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
-import type { ChatMessage, Contact, Identity } from '../../foundation/records';
+import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
-import { hasAskedToJoin } from '../../messaging/contactList';
+import { askedToJoin } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { shownAt } from '../../messaging/messageOrder';
 import { selectNamed } from '../../messaging/selectNamed';
@@ -34,7 +34,16 @@ export type ChatRowModel = {
 
 export type ChatListState = Pick<
   AppState,
-  'contacts' | 'nicknames' | 'groups' | 'conversations' | 'unreadByDid' | 'drafts' | 'blockedPeers' | 'myIdentity'
+  | 'contacts'
+  | 'nicknames'
+  | 'groups'
+  | 'conversations'
+  | 'unreadByDid'
+  | 'drafts'
+  | 'scheduledMessages'
+  | 'friendReqs'
+  | 'blockedPeers'
+  | 'myIdentity'
 >;
 
 const cut = (text: string) => shorten(text, PREVIEW_LENGTH);
@@ -51,8 +60,7 @@ function saysSomething(message: ChatMessage, reader: Reader): boolean {
 const previewMessage = (messages: readonly ChatMessage[], reader: Reader): ChatMessage | undefined =>
   messages.findLast((message) => saysSomething(message, reader)) ?? messages.at(-1);
 
-function previewOf(message: ChatMessage | undefined, reader: Reader, isTagged: boolean): string {
-  if (!message) return translate('chats.startChat');
+function previewOf(message: ChatMessage, reader: Reader, isTagged: boolean): string {
   if (message.recalled) return translate(message.isSelf ? 'chats.recalledSelf' : 'chats.recalledPeer');
   const { control, mentions, forward } = messageContent(message);
   if (control || message.isSystem) return cut(systemMessageText(message, reader) ?? translate('chats.startChat'));
@@ -94,8 +102,12 @@ type Inputs = readonly [
   messages: readonly ChatMessage[],
   unread: number,
   draft: string,
+  /** How many texts wait for their time. */
+  scheduled: number,
   /** The user waits to be let in. */
-  hasAsked: boolean,
+  asked: ReturnType<typeof askedToJoin>,
+  /** When the user asked them to be a friend, while that waits for an answer; else 0. */
+  requestedAt: number,
   /** Everybody whom the app can name, where the row is a group's: its preview names the sender. */
   people: readonly Contact[] | null,
   me: Identity | null,
@@ -103,7 +115,14 @@ type Inputs = readonly [
   today: number,
 ];
 
-function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, me, , today]: Inputs): ChatRowModel {
+/** There is no word in it yet. */
+function emptyPreview(scheduled: number, requestedAt: number): string {
+  if (scheduled) return translate('scheduleSend.pendingBanner', { n: scheduled });
+  return translate(requestedAt ? 'friends.waiting' : 'chats.startChat');
+}
+
+function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
+  const [messages, unread, draft, scheduled, asked, requestedAt, people, me, , today] = inputs;
   const reader: Reader = { isGroup: contact.isGroup, contacts: people ?? [contact], me };
   const message = previewMessage(messages, reader);
   const others = () => mentionCandidates(contact.memberDids ?? [], me?.did ?? '', reader.contacts);
@@ -112,16 +131,18 @@ function chatRow(contact: Contact, [messages, unread, draft, hasAsked, people, m
     contact,
     preview: draft
       ? cut(draft)
-      : hasAsked
-        ? translate('chats.askedToJoin')
+      : asked
+        ? translate(asked === 'asked' ? 'chats.askedToJoin' : 'chats.linkOver')
         : contact.owesTexts
           ? translate('thread.onTheirWay')
-          : previewOf(message, reader, unreadMention !== null),
+          : message
+            ? previewOf(message, reader, unreadMention !== null)
+            : emptyPreview(scheduled, requestedAt),
     isDraft: draft !== '',
     unreadMention,
     time: message ? chatListTimeLabel(shownAt(message), message.time, today) : '',
     unread,
-    sortKey: message ? shownAt(message) : channelCreatedAt(contact.did),
+    sortKey: message ? shownAt(message) : requestedAt || channelCreatedAt(contact.did),
   };
 }
 
@@ -148,31 +169,52 @@ const NO_MESSAGES: readonly ChatMessage[] = [];
 
 export type ChatListView = {
   showArchived: boolean;
+  /** Stands beside the list, with what is being written there. */
+  openDid?: Did;
   /** Any time of this day: yesterday's messages say so. */
   today: number;
   locale: Locale;
 };
 
 export function chatRows(
-  { contacts, nicknames, groups, conversations, unreadByDid, drafts, blockedPeers, myIdentity }: ChatListState,
-  { showArchived, today, locale }: ChatListView,
+  state: ChatListState,
+  { showArchived, openDid, today, locale }: ChatListView,
 ): readonly ChatRowModel[] {
-  const people = selectNamed({ contacts, nicknames });
+  const {
+    contacts,
+    groups,
+    conversations,
+    unreadByDid,
+    drafts,
+    scheduledMessages,
+    friendReqs,
+    blockedPeers,
+    myIdentity,
+  } = state;
+  const people = selectNamed(state);
+  const scheduled = new Map<Did, number>();
+  for (const { conversationId } of scheduledMessages) {
+    const did = normalizeDid(conversationId);
+    scheduled.set(did, (scheduled.get(did) ?? 0) + 1);
+  }
+  const requested = new Map(friendReqs.flatMap(({ did, direction, ts }) => (direction === 'out' ? [[did, ts]] : [])));
   const messagesByDid = new Map(Object.entries(conversations).map(([did, all]) => [normalizeDid(did), all]));
   return contacts
     .filter(
       (contact) =>
         Boolean(contact.archived) === showArchived &&
         !isBlocked(blockedPeers, contact.did) &&
-        !isSilentStranger(contact, conversations),
+        !isSilentStranger(contact, state),
     )
     .map((contact) => {
       const did = normalizeDid(contact.did);
       return knownRow(contact, [
         messagesByDid.get(did) ?? NO_MESSAGES,
         unreadByDid[did] ?? 0,
-        drafts[did]?.trim() ?? '',
-        hasAskedToJoin(groups, contact),
+        did === openDid ? '' : (drafts[did]?.trim() ?? ''),
+        scheduled.get(did) ?? 0,
+        askedToJoin(groups, contact),
+        requested.get(did) ?? 0,
         contact.isGroup ? people : null,
         myIdentity,
         locale,

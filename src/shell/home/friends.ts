@@ -1,8 +1,9 @@
 /** Who counts as a friend in the lists of the home screen. */
 import type { AppState } from '../../foundation/app';
-import type { Contact, Conversations } from '../../foundation/records';
+import { normalizeDid, sameDid } from '../../foundation/did';
+import type { Contact } from '../../foundation/records';
 import { isBlocked } from '../../messaging/contacts/blocklist';
-import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
+import { awaitsAnswer, requestTo } from '../../messaging/contacts/friendRequests';
 import { messagesOf } from '../../messaging/conversations';
 
 /** People, groups and channels; neither assistants nor strangers who merely wrote. */
@@ -21,10 +22,20 @@ export const countRequests = ({ friendReqs }: Requests): number => friendReqs.fi
 export const hasAsked = ({ friendReqs }: Requests): boolean =>
   friendReqs.some((request) => request.direction === 'out');
 
-/** Somebody whose app has told this one something, that they type perhaps, but who has not written anything. */
-export const isSilentStranger = ({ did, unconfirmed, isGroup }: Contact, conversations: Conversations): boolean =>
-  unconfirmed === true && !isGroup && messagesOf(conversations, did).every((message) => message.isSystem);
+type Begun = Pick<AppState, 'conversations' | 'drafts' | 'scheduledMessages' | 'friendReqs'>;
+
+/**
+ * Somebody whose app has told this one something, that they type perhaps, or whose chat the user has looked into. Neither side has
+ * written anything, nor has the user begun to, or asked them to be a friend.
+ */
+export const isSilentStranger = ({ did, unconfirmed, isGroup }: Contact, state: Begun): boolean =>
+  unconfirmed === true &&
+  !isGroup &&
+  !state.drafts[normalizeDid(did)]?.trim() &&
+  !state.scheduledMessages.some(({ conversationId }) => sameDid(conversationId, did)) &&
+  !requestTo(state.friendReqs, did) &&
+  messagesOf(state.conversations, did).every((message) => message.isSystem);
 
 /** Nothing to list and nothing to search: an assistant is no company. */
-export const hasNobody = ({ contacts, conversations }: Pick<AppState, 'contacts' | 'conversations'>): boolean =>
-  contacts.every((contact) => contact.isAi || isSilentStranger(contact, conversations));
+export const hasNobody = (state: Begun & Pick<AppState, 'contacts'>): boolean =>
+  state.contacts.every((contact) => contact.isAi || isSilentStranger(contact, state));

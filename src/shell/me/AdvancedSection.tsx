@@ -43,6 +43,14 @@ function EraseEverything() {
   const store = useStore();
   const services = useServices();
   const [typed, setTyped] = useState('');
+
+  async function erase() {
+    const text = await services.unheard.warning();
+    const question = { title: t('profile.wipeAll'), text, confirmLabel: t('profile.wipeAll'), danger: true };
+    if (!text || (await services.overlays.confirm(question)))
+      await leaveDevice({ store, services }, { wipeVault: true });
+  }
+
   return (
     <div className={styles.danger}>
       <p>{t('profile.dangerWarning')}</p>
@@ -56,11 +64,7 @@ function EraseEverything() {
         value={typed}
         onChange={setTyped}
       />
-      <Button
-        variant="danger"
-        disabled={!isConfirmation(typed)}
-        onClick={() => void leaveDevice({ store, services }, { wipeVault: true })}
-      >
+      <Button variant="danger" disabled={!isConfirmation(typed)} onClick={() => void erase()}>
         {t('profile.wipeAll')}
       </Button>
     </div>

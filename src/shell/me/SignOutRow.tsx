@@ -3,7 +3,6 @@ import { lastBackupAt } from '../../accounts/backup/lastBackupAt';
 import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
-import { selectWaiting } from '../../messaging/selectWaiting';
 import { SettingsRow } from '../../ui';
 import { leaveDevice } from '../actions/leaveDevice';
 
@@ -13,8 +12,7 @@ export function SignOutRow() {
   const services = useServices();
 
   async function signOut() {
-    const n = selectWaiting(store.get());
-    const text = [t('profile.signOutText'), n && t('profile.signOutWaiting', { n })].filter(Boolean).join(' ');
+    const text = [t('profile.signOutText'), await services.unheard.warning()].filter(Boolean).join('\n\n');
     const hasBackup = await lastBackupAt(store.get().myIdentity?.did ?? '').catch(() => 0);
     const first = [
       { label: t('profile.signOutWords'), onPress: () => openSheet(store, 'recoveryWords', {}) },

@@ -53,7 +53,10 @@ export const profileTexts = {
   presenceFuzzy: ['模糊在线', 'Fuzzy online'],
   presenceFuzzyHint: ['好友只能看到大概时间，例如“1 小时内”', 'Friends see only roughly when, such as “Within 1h”'],
   presenceHidden: ['隐身', 'Hidden'],
-  presenceHiddenHint: ['谁都看不到你是否在线', 'Nobody sees when you are online'],
+  presenceHiddenHint: [
+    '谁都看不到你是否在线或正在输入；好友仍能从消息的对勾看出你何时收到和读过',
+    'Nobody sees when you are online or typing. The ticks of a message still tell friends when it arrived and was read',
+  ],
   lockOn: ['已开启', 'On'],
   lockOff: ['未开启', 'Off'],
   lockIntro: [
@@ -74,7 +77,6 @@ export const profileTexts = {
   nicknamePh: ['输入昵称', 'Your name'],
   lockNewPh: ['设置 4–6 位数字 PIN', 'New PIN, 4–6 digits'],
   signOutTitle: ['退出登录？', 'Sign out?'],
-  signOutWaiting: ['还有 {n} 条消息未发出，也会被删除。', 'Messages not sent yet: {n}. They will be deleted, too.'],
   signOutWords: ['先抄下 12 位助记词', 'Write down my 12 words first'],
   signOutBackup: ['先备份聊天记录', 'Back up my chats first'],
   signOutText: [

@@ -28,6 +28,8 @@ export function createAccountHost({ store, services }: App): AccountHost {
         const { takeOverScheduled } = await import('../../messaging/sending/scheduledMessages');
         await takeOverScheduled(scheduled, { kv, now: sharedNow });
       }
+      // On a new device no session has run yet.
+      await services.sessionRunner.addServices();
       const { applyRestoredHistory } = await import('../../accounts/backup/applyRestoredHistory');
       return applyRestoredHistory({ store, services }, history);
     },
@@ -56,12 +58,12 @@ export function createAccountHost({ store, services }: App): AccountHost {
 
     findKeys: () => findStoredAccount(resolveHttpBase()),
 
-    mayReplace: (here, arriving) =>
+    mayReplace: async (here, arriving) =>
       services.overlays.confirm({
         title: here.quorId
           ? translate('gate.replaceTitle', { id: here.quorId, other: arriving })
           : translate('gate.replaceUnnamedTitle', { other: arriving }),
-        text: replacedText(here),
+        text: await replacedText(here, services),
         confirmLabel: translate('gate.replaceConfirm', { id: arriving }),
         danger: true,
       }),

@@ -5,6 +5,7 @@ import type { ToWorker } from '../../device/workerMessages';
 import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { translate } from '../../foundation/translate';
+import { ownQuorId } from './ownQuorId';
 import { publishPresence } from './publishPresence';
 import type { Run } from './run';
 
@@ -39,7 +40,12 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
       // As it is now: the user may have changed the name since the first login.
       const { myQuorId, myIdentity } = store.get();
       const nickname = myIdentity?.nickname ?? identity.nickname;
-      void quorIdService.publishToGateway(myQuorId, identity.did, nickname, profileStore.load().avatarEmoji);
+      const { avatarEmoji } = profileStore.load();
+      // One that somebody else had may be free by now. Otherwise the user is asked for another.
+      const quorId = myQuorId || ownQuorId(services, identity.did);
+      void quorIdService.publishToGateway(quorId, identity.did, nickname, avatarEmoji).then((isOurs) => {
+        if (isOurs && !signal.aborted) store.set('myQuorId', (shown) => shown || quorId);
+      });
       services.outboxSync.scheduleOutboxFlush();
       services.shownMedia.retryFailed();
       // The tab with the connection tells the others how it is.

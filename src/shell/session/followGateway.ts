@@ -7,6 +7,7 @@ import { translate } from '../../foundation/translate';
 import type { MailboxFullNotice } from '../../gateway/GatewayClient';
 import type { PeerPresence } from '../../gateway/wire';
 import { displayNameForDid } from '../../messaging/contactList';
+import { requestTo } from '../../messaging/contacts/friendRequests';
 import { appendMessages } from '../../messaging/conversations';
 import { nextMessageId } from '../../messaging/messageClock';
 import { systemRow } from '../../messaging/systemRow';
@@ -82,8 +83,7 @@ export function followGateway(app: App, run: Run): () => void {
 
   gateway.onOfflineQueued(({ recipientDid }) => {
     const { friendReqs, contacts } = store.get();
-    if (friendReqs.some(({ did, direction }) => direction === 'out' && sameDid(did, recipientDid)))
-      return services.toast(translate('toast.friendOffline'));
+    if (requestTo(friendReqs, recipientDid)) return services.toast(translate('toast.friendOffline'));
     const text = encodePeerOfflineControl(displayNameForDid(contacts, recipientDid));
     const notice = systemRow(recipientDid, nextMessageId(), text);
     store.set('conversations', (all) => appendMessages(all, recipientDid, notice));

@@ -9,7 +9,7 @@ import { createUnread } from '../../messaging/receiving/unread';
 import { createContactStore } from '../../messaging/stored/contactStore';
 import { createHistoryStore, HISTORY_KEY } from '../../messaging/stored/historyStore';
 import { ENDS_KEY } from '../../messaging/stored/threadEnds';
-import { BEA, CAL, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { BEA, CAL, ME, message, messagingStore, person, T } from '../../messaging/testing/fixtures';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { createThreads } from '../actions/threads';
 import { chatRows } from '../home/chatRows';
@@ -138,6 +138,22 @@ test('what the last page had no time to store as read is not unread for a moment
   const { list, isListed, readAll } = start(disk);
   await isListed();
   expect(list()[0]).toEqual(['z', 0]);
+  await readAll();
+  expect(list()[0]).toEqual(['z', 0]);
+});
+
+test('nor is what was read beside the leading tab, which had stored it as unread and ended', async () => {
+  const disk = await fillDisk();
+  const thread = { inThread: true, activeContactDid: CAL, isCryptoLeader: false };
+  const store = messagingStore({ ...thread, conversations: { [CAL]: [message(T + 5, 'z')] } });
+  const services = {
+    incoming: { seen() {} },
+    otherTabs: { postRead() {} },
+    receipts: { readAll() {} },
+    stateSaver: { onSaved() {} },
+  };
+  createUnread({ store, services, isVisible: () => true } as never).maybeSendReceiptForThread(CAL);
+  const { list, readAll } = start(disk);
   await readAll();
   expect(list()[0]).toEqual(['z', 0]);
 });

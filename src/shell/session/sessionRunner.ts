@@ -3,6 +3,7 @@
  * splash.
  */
 import { codeOf } from '../../crypto/CryptoError';
+import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
 import type { App } from '../../foundation/app';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
@@ -79,12 +80,18 @@ export function createSessionRunner(app: App) {
     const current = new AbortController();
     running = current;
     const run = async () => {
-      const [{ startSession, createLives, startEffects }, all] = await loadScripts();
-      if (current.signal.aborted) return;
+      // Begins beside all that is fetched here.
+      const crypto = new CryptoWorkerClient();
+      const scripts = await loadScripts().catch((error) => {
+        crypto.terminate();
+        throw error;
+      });
+      if (current.signal.aborted) return crypto.terminate();
+      const [{ startSession, createLives, startEffects }, all] = scripts;
       lives = createLives(all);
       if (!hasEffects) startEffects(app);
       hasEffects = true;
-      await startSession(app, { wsUrl, lives, signal: current.signal });
+      await startSession(app, { wsUrl, crypto, lives, signal: current.signal });
     };
     run().catch((error: unknown) => {
       if (current.signal.aborted) return;
@@ -107,6 +114,7 @@ export function createSessionRunner(app: App) {
 
   return {
     start,
+    addServices,
 
     /** Stores what there is to store and ends the session. The answer starts one again, if one ran. */
     async stop(): Promise<() => void> {

@@ -2,7 +2,7 @@
  * From an opened account to a running client. The steps run in order; the signal is checked after every wait, and ending the
  * session undoes everything in turn.
  */
-import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
+import type { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
 import { deviceSettings } from '../../device/deviceSettings';
 import { isNativeShell } from '../../device/nativeBridge';
 import { StorageQuota } from '../../device/storageQuota';
@@ -10,7 +10,6 @@ import type { App } from '../../foundation/app';
 import { clearBootReloadFlag } from '../../foundation/bootReloadGuard';
 import { every } from '../../foundation/every';
 import { onHttpBaseChange, resolveHttpBase } from '../../foundation/origin';
-import type { Did } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
@@ -20,6 +19,7 @@ import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
 import { loadStoredState } from './loadStoredState';
 import { followOpeningLink, readOpeningLink } from './openingLink';
+import { ownQuorId } from './ownQuorId';
 import { resumeOnReturn } from './resumeOnReturn';
 import type { Run } from './run';
 
@@ -27,12 +27,13 @@ export { createLives } from './lives';
 
 const TOUCH_EVERY_MS = 15_000;
 
-type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string };
+/** `crypto` has begun already, and ends with the session. */
+type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWorkerClient };
 
-export async function startSession(app: App, { wsUrl, signal, lives }: Start): Promise<void> {
+export async function startSession(app: App, { wsUrl, crypto, signal, lives }: Start): Promise<void> {
   const { store, services } = app;
   /** Run in reverse when the session ends. */
-  const undo: (() => void)[] = [];
+  const undo = [() => crypto.terminate()];
   signal.addEventListener('abort', () => {
     services.session = null;
     for (const step of undo.reverse()) step();
@@ -46,8 +47,6 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   // No page address: an invitation holds a secret, and people paste such lines in public.
   console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell() });
 
-  const crypto = new CryptoWorkerClient();
-  undo.push(() => crypto.terminate());
   undo.push(deviceSettings.locale.subscribe((locale) => void crypto.setUiLocale(locale).catch(() => undefined)));
   undo.push(
     onHttpBaseChange((base) => {
@@ -87,7 +86,7 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
   undo.push(services.unread.start());
   undo.push(services.incoming.start());
   await loadStoredState(app, run, () => {
-    store.set('myQuorId', quorId);
+    store.set('myQuorId', services.quorIdService.isTaken(quorId) ? '' : quorId);
     store.set('myIdentity', identity);
     store.set('myAvatarPhoto', services.profileStore.load().avatarRef ?? null);
   });
@@ -132,13 +131,6 @@ export async function startSession(app: App, { wsUrl, signal, lives }: Start): P
     ),
   );
 }
-
-/** The chosen one, else one made from the DID. */
-const ownQuorId = ({ accountVault, quorIdService }: App['services'], did: Did): string =>
-  accountVault.getUnlockedData()?.quorId ||
-  accountVault.getVaultHints()?.quorId ||
-  quorIdService.lookupQuorIdByDid(did) ||
-  quorIdService.deriveDefaultQuorId(did);
 
 /** With the vault's seed when it is open; else with the keys that this device keeps. */
 async function openAccount({ services }: App, crypto: CryptoWorkerClient, httpBase: string) {

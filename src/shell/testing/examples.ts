@@ -68,6 +68,7 @@ const signals: { [T in PeerTag]: Example } = {
       ...(['offer', 'ice', 'screen_share'] as const).map((action) => ({ ...meeting, ...signal, action })),
     ].map(controls.encodeGroupMeetingControl);
   },
+  link_over: ({ group }) => controls.encodeLinkOverControl(group, 'a'.repeat(64)),
   p2p_direct: () => controls.encodeP2pDirectControl({ action: 'offer', sessionId: 's', sdp: 'v=0', timestamp: NOW }),
   moments({ writer, reader, other, postId }) {
     const by = { authorDid: writer.did, authorName: 'x', createdAt: NOW };

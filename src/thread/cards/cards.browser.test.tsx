@@ -35,8 +35,7 @@ afterEach(() => {
 function show(...texts: (string | ChatMessage)[]) {
   const messages = texts.map((text, i) => (typeof text === 'string' ? message(NOON + i * 6e4, text) : text));
   const fixture = createThreadFixture({ conversations: { [BEA]: messages } });
-  const openThread = (did: Did) => fixture.calls.push(['open', did]);
-  Object.assign(fixture.services, { threads: { openThread } });
+  Object.assign(fixture.services, { friendActions: { sendFriendRequest: fixture.record('ask') } });
   root.render(<ThreadFixture fixture={fixture} did={BEA} />);
   return fixture;
 }
@@ -66,8 +65,14 @@ test('a card introduces somebody, who is no friend by that', async () => {
   const offers = bubbles().map((text) => text?.match(/Add friend|Already a contact/)?.[0]);
   expect(offers).toEqual(['Add friend', 'Already a contact', undefined, undefined, undefined]);
   await page.getByRole('button', { name: 'Add friend' }).click();
-  expect(store.get().contacts.at(-1)).toMatchObject({ did: DAN, name: 'Dan', unconfirmed: true });
-  expect(calls).toEqual([['open', DAN]]);
+  expect(calls).toEqual([['ask', DAN, 'Dan', 'chat']]);
+
+  const asked = { did: DAN, name: 'Dan', avatarEmoji: '', direction: 'out', status: 'pending', ts: NOON } as const;
+  store.set('friendReqs', [asked]);
+  await expect.poll(() => bubbles()[0]).toContain('Waiting for acceptance');
+  store.set('contacts', (all) => [...all, { did: DAN, name: 'Dan' }]);
+  await expect.poll(() => bubbles()[0]).toContain('Already a contact');
+  await expect.element(page.getByRole('button', { name: 'Add friend' })).not.toBeInTheDocument();
 });
 
 test('nobody says in the name of the user that they took money', async () => {

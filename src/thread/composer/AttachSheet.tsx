@@ -25,6 +25,7 @@ export function AttachSheet({ did, onClose }: { did: Did; onClose(): void }) {
         <ShareTile did={did} icon={MapPin} title="chatActions.location" share={sendCurrentLocation} />
         <ShareTile did={did} icon={Contact} title="chatActions.card" share={sendContactCard} />
       </div>
+      <p className={styles.hint}>{t('thread.holdSend')}</p>
     </BottomSheet>
   );
 }

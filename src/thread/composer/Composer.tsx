@@ -70,6 +70,7 @@ function WordsLeft({ did, actions }: Props) {
 
 const WHY_CLOSED: Record<Closure, TextKey> = {
   asked: 'sendErr.notLetIn',
+  linkOver: 'sendErr.linkOver',
   removed: 'sendErr.groupRemovedComposer',
   dissolved: 'sendErr.groupDissolvedComposer',
   readOnly: 'channel.readOnly',
@@ -179,6 +180,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
         ) : (
           <IconButton
             label={t(editing ? 'common.save' : 'thread.send')}
+            hint={later && t('thread.holdSend')}
             variant={text.trim() ? 'primary' : 'plain'}
             className={styles.send}
             disabled={isMuted || !text.trim()}

@@ -1,21 +1,24 @@
-import { type KeyboardEvent, useMemo, useRef } from 'react';
+import { type KeyboardEvent, useMemo } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp } from '../../foundation/app';
 import { withoutDid } from '../../foundation/did';
-import { contactOrDidName, givenName } from '../../foundation/displayNames';
+import { contactDisplayName, didFallbackName, givenName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { selectNamed } from '../../messaging/selectNamed';
-import { useEscape } from '../../ui';
+import { Avatar, ContactAvatar, sideways, useEscape } from '../../ui';
 import styles from './MentionPopover.module.css';
 
 type Props = { contact: Contact; onPick(label: string): void; onClose(): void };
 
-/** Whom a text to a group may call: everybody, or one of the others. */
+/** Whoever writes this asks the assistant, unless a member is called so. */
+const ASSISTANT = 'ai';
+const AVATAR_PX = 28;
+
+/** Whom a text to a group may call: everybody, one of the others, or the assistant. */
 export function MentionPopover({ contact, onPick, onClose }: Props) {
   const t = useT();
-  const list = useRef<HTMLDivElement>(null);
   const contacts = useApp(selectNamed);
   const myDid = useApp((state) => state.myIdentity?.did);
   const members = useMemo(
@@ -23,9 +26,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
       withoutDid(contact.memberDids, myDid).map((did) => {
         const member = findContact(contacts, did);
         return {
-          did,
-          emoji: member?.avatarEmoji,
-          label: contactOrDidName(member, did),
+          contact: member ?? { did, name: didFallbackName(did) },
           call: givenName(did, contacts),
         };
       }),
@@ -43,12 +44,12 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
-    const options = [...(list.current?.children ?? [])] as HTMLElement[];
+    const options = [...event.currentTarget.children] as HTMLElement[];
     options[options.indexOf(document.activeElement as HTMLElement) + step]?.focus();
   }
 
   return (
-    <div ref={list} className={styles.list} role="listbox" aria-label={t('group.mentionList')} onKeyDown={onKeyDown}>
+    <div {...sideways} className={styles.list} role="listbox" aria-label={t('group.mentionList')} onKeyDown={onKeyDown}>
       <button
         type="button"
         role="option"
@@ -57,20 +58,31 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
         title={t('group.mentionAllDesc')}
         onClick={pick(t('group.mentionAll'))}
       >
-        @{t('group.mentionAll')}
+        <Avatar name={t('group.mentionAll')} emoji="👥" size={AVATAR_PX} />
+        <span className={styles.name}>{t('group.mentionAll')}</span>
       </button>
-      {members.map(({ did, emoji, label, call }) => (
+      {members.map(({ contact, call }) => (
         <button
-          key={did}
+          key={contact.did}
           type="button"
           role="option"
           aria-selected={false}
           className={styles.option}
           onClick={pick(call)}
         >
-          {emoji} {label}
+          <ContactAvatar contact={contact} size={AVATAR_PX} />
+          <span className={styles.name}>{contactDisplayName(contact)}</span>
         </button>
       ))}
+      {!members.some(({ call }) => call.toLowerCase() === ASSISTANT) && (
+        <button type="button" role="option" aria-selected={false} className={styles.option} onClick={pick(ASSISTANT)}>
+          <Avatar name={t('ai.name')} emoji="🤖" size={AVATAR_PX} />
+          <span>
+            {t('ai.name')}
+            <small className={styles.hint}>{t('ai.readByAll')}</small>
+          </span>
+        </button>
+      )}
     </div>
   );
 }

@@ -24,12 +24,6 @@ async function openMicrophone(): Promise<MediaStream> {
   }
 }
 
-/** Whoever is asked only now whether the app may listen lets go of the button to answer. */
-const mayListen = async (): Promise<boolean> => {
-  const known = await navigator.permissions?.query({ name: 'microphone' as PermissionName }).catch(() => null);
-  return known?.state === 'granted';
-};
-
 function tooShort(): Error {
   Haptics.warning();
   return new ErrorForUser('voice.tooShort');
@@ -57,15 +51,15 @@ async function toFile(parts: Blob[], type: string): Promise<File> {
 }
 
 /**
- * Records until `end` is aborted with an `Ending`, or for a minute. Null when it was discarded, or ended while the user was asked for
- * the microphone. Fails with a text for the user.
+ * Records until `end` is aborted with an `Ending`, or for a minute. Null when it was discarded, or had not begun yet when a call
+ * ended it. Fails with a text for the user.
  */
 export async function recordVoice(end: AbortSignal, onStart: () => void): Promise<File | null> {
-  const wasAllowed = mayListen();
   const stream = await openMicrophone();
   let timer: ReturnType<typeof setTimeout> | undefined;
   try {
-    if (end.aborted && end.reason === ('send' satisfies Ending) && (await wasAllowed)) throw tooShort();
+    // Whoever was asked only now whether the app may listen has let go of the button to answer, and may hold it again.
+    if (end.aborted && end.reason === ('send' satisfies Ending)) throw tooShort();
     if (end.aborted) return null;
     const parts: Blob[] = [];
     const recorder = startRecorder(stream);

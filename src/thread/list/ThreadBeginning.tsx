@@ -1,5 +1,5 @@
 /** What stands above the first message. */
-import { MessageCircle, ShieldCheck } from 'lucide-react';
+import { Link2Off, MessageCircle, ShieldCheck } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { contactDisplayName } from '../../foundation/displayNames';
@@ -44,6 +44,7 @@ export function EmptyThread() {
   const closure = useApp((state) => closureOf(state, contact));
   if (contact.owesTexts) return null;
   if (closure === 'asked') return <EmptyState icon={<MessageCircle size={28} />} title={t('chats.askedToJoin')} />;
+  if (closure === 'linkOver') return <EmptyState icon={<Link2Off size={28} />} title={t('chats.linkOver')} />;
   const text = t(TEXTS[kind], { name: contactDisplayName(contact) });
   const greetings = closure ? [] : GREETINGS[kind];
   return (

@@ -31,7 +31,7 @@ export function Quote({ reply, answer }: { reply: QuotedMessage; answer: ChatMes
           : formatDisplayName(reply.senderName, reply.senderDid)}
       </span>
       <span className={styles.quotedText}>{text || '…'}</span>
-      {!original && (
+      {!original && text && (
         <span className={styles.told}>
           {answer.isSelf
             ? t('bubble.toldBySelf')

@@ -219,7 +219,7 @@ export function createMessageActions(deps: Deps) {
     },
 
     /** As an answer names it. */
-    quote: (did: Did, name: Required<MessageName>) => quoteOf(store.get(), did, name),
+    quote: (did: Did, name: Required<MessageName>) => quoteOf(store.get(), did, name, 'told'),
 
     handleForwardTo,
 

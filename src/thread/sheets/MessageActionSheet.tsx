@@ -1,6 +1,5 @@
 import { CheckCheck, Copy, Forward, Pencil, Pin, PinOff, Reply, Trash2, Undo2 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { copyText } from '../../device/copyText';
 import { type HapticKind, Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { cutText } from '../../foundation/characters';
@@ -13,7 +12,7 @@ import { findContact } from '../../messaging/contactList';
 import { canEdit, canForward, canRecall } from '../../messaging/messageRules';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
-import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
+import { BottomSheet, SettingsRow, useCloseLayer, useCopy } from '../../ui';
 import { QUICK_REACTIONS, reactionOf } from '../row/messageActions';
 import { useStillThere } from '../useStillThere';
 import styles from './MessageActionSheet.module.css';
@@ -47,12 +46,8 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
   const thread = useApp((state) => findContact(state.contacts, did));
   const mine = useApp((state) => reactionOf(message, state.myIdentity?.did ?? ''));
 
-  function copy() {
-    copyText(preview).then(
-      () => toast(t('toast.copied')),
-      () => toast(t('toast.copyFail')),
-    );
-  }
+  const [, copyText] = useCopy();
+  const copy = async () => (await copyText(preview)) && toast(t('toast.copied'));
 
   const row = (label: TextKey, icon: ReactNode, haptic: HapticKind, act: () => void) => (
     <SettingsRow

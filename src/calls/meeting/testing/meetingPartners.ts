@@ -18,6 +18,8 @@ export type Member = {
   meetings: Meetings;
   hub: WhiteboardSyncHub;
   toasts: string[];
+  /** Of meetings that others have begun. */
+  notes: string[];
   sent: MeetingSignal[];
   /** The page is gone without a word. */
   vanish(): void;
@@ -59,6 +61,7 @@ export function meetingPartners<const N extends string>(names: readonly N[], dis
       groups: [group(TEAM), group(OTHER_TEAM)],
     } as unknown as AppState);
     const toasts: string[] = [];
+    const notes: string[] = [];
     const sent: MeetingSignal[] = [];
     const hub = createWhiteboardSyncHub();
     let isHere = true;
@@ -71,6 +74,7 @@ export function meetingPartners<const N extends string>(names: readonly N[], dis
       services: {
         toast: (text: string) => void toasts.push(text),
         whiteboardHub: hub,
+        incoming: { met: (_did: Did, text: string) => void notes.push(text) },
         calls: { toggleMute: () => store.set('callUi', (call) => call && { ...call, muted: !call.muted }) },
         async sendControl(to, text) {
           if (!mayLeave(text)) return { outcome: 'failed' };
@@ -90,7 +94,7 @@ export function meetingPartners<const N extends string>(names: readonly N[], dis
     });
     const stop = meetings.start();
     const member: Member = {
-      ...{ name, did, store, meetings, hub, toasts, sent },
+      ...{ name, did, store, meetings, hub, toasts, notes, sent },
       vanish() {
         isHere = false;
         present.delete(did);

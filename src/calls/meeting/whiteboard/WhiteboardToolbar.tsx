@@ -1,5 +1,5 @@
 import { useT } from '../../../foundation/LocaleProvider';
-import { Button, SegmentedControl } from '../../../ui';
+import { Button, SegmentedControl, sideways } from '../../../ui';
 import styles from './WhiteboardToolbar.module.css';
 import { WHITEBOARD_TOOLS, type WhiteboardTool } from './whiteboardMessage';
 
@@ -33,7 +33,7 @@ type Props = {
 export function WhiteboardToolbar({ tools, onSelect, onClear, onExport }: Props) {
   const t = useT();
   return (
-    <div className={styles.bar}>
+    <div {...sideways} className={styles.bar}>
       <div className={styles.tools}>
         <SegmentedControl
           label={t('whiteboard.tool')}

@@ -1,0 +1,40 @@
+/** One line for all connections to a server here, as slow as that of a phone far from its mast: what was asked first comes first. */
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+
+const BYTES_PER_S = 125_000;
+const LATENCY_MS = 50;
+
+export async function startSlowLine(port: number) {
+  const sockets = new Set<Socket>();
+  /** When all that is on its way has arrived. */
+  let freeAt = 0;
+  const later = (at: number, act: () => void) => setTimeout(act, at - performance.now());
+  const server = createServer((near) => {
+    const far = connect(port, '::1');
+    for (const [one, other] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      sockets.add(one);
+      one.on('error', () => one.destroy());
+      one.on('close', () => {
+        sockets.delete(one);
+        later(freeAt + LATENCY_MS, () => other.end());
+      });
+    }
+    near.on('data', (data) => later(performance.now() + LATENCY_MS, () => far.write(data)));
+    far.on('data', (data) => {
+      freeAt = Math.max(freeAt, performance.now()) + (1_000 * data.length) / BYTES_PER_S;
+      later(freeAt + LATENCY_MS, () => near.write(data));
+    });
+  });
+  await once(server.listen(0, '::1'), 'listening');
+  return {
+    origin: `http://[::1]:${(server.address() as AddressInfo).port}`,
+    stop() {
+      server.close();
+      for (const socket of sockets) socket.destroy();
+    },
+  };
+}

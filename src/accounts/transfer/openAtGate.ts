@@ -1,0 +1,25 @@
+import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
+import { addTexts } from '../../foundation/texts/catalogs';
+import type { ArrivingAccount } from '../../vault/installAccount';
+import { openPack, readTransferFile } from './openFile';
+import { accountTexts } from './texts';
+
+/** The account that a file of the old device holds, where no session runs that could open it. */
+export async function openAtGate(file: Blob, passphrase: string): Promise<Omit<ArrivingAccount, 'password'>> {
+  addTexts({ account: accountTexts });
+  const crypto = new CryptoWorkerClient();
+  try {
+    return await readTransferFile(file, passphrase, {
+      async pack(pack) {
+        const { did: _, ...account } = await openPack(crypto, passphrase, pack);
+        return account;
+      },
+      async key(accountExport) {
+        const { seedHex, nickname } = await crypto.openAccountExport(passphrase, accountExport);
+        return { secret: seedHex, nickname };
+      },
+    });
+  } finally {
+    crypto.terminate();
+  }
+}

@@ -1,0 +1,55 @@
+/** What the files of the account transfer hold. Nothing on this device changes. */
+import type { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
+import { sameDid } from '../../foundation/did';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import { readHistoryFile } from '../backup/readHistory';
+import { type DevicePack, isAccountExport, isDevicePack, isLegacyHistoryBackup } from './DevicePackFormat';
+
+type FileCrypto = Pick<CryptoWorkerClient, 'openAccountExport' | 'openBackup'>;
+export type SealedPack = Pick<DevicePack, 'account' | 'history'> & { did?: unknown };
+
+export const MIN_FILE_PASSWORD = 8;
+
+export async function openPack(crypto: FileCrypto, passphrase: string, pack: SealedPack) {
+  const account = await crypto.openAccountExport(passphrase, pack.account);
+  const history = await readHistoryFile(await crypto.openBackup(passphrase, pack.history));
+  if (!history) throw new SyntaxError('The history is damaged');
+  const { readSecret } = await import('../../vault/readSecret');
+  const words = history.account.mnemonic ?? '';
+  // Words of another account would open that one after the next sign-out.
+  const isIts = sameDid((await readSecret(words))?.did, account.did);
+  const nickname = history.nickname ?? account.nickname;
+  return { did: account.did, secret: isIts ? words : account.seedHex, nickname, history };
+}
+
+/** Answers with the one of `ways` that the file is for. Whatever fails is said in words for the user. */
+export async function readTransferFile<T>(
+  file: Blob,
+  passphrase: string,
+  ways: { pack(pack: SealedPack): Promise<T>; key(accountExport: unknown): Promise<T> },
+): Promise<T> {
+  if (passphrase.length < MIN_FILE_PASSWORD) throw new ErrorForUser('account.needPassword');
+  try {
+    const content: unknown = JSON.parse(await file.text());
+    if (isLegacyHistoryBackup(content)) throw new ErrorForUser('account.looksLikeBackup');
+    if (isDevicePack(content)) return await ways.pack(content);
+    if (isAccountExport(content)) return await ways.key(content);
+    throw new ErrorForUser('account.wrongFile');
+  } catch (error) {
+    if (error instanceof ErrorForUser) throw error;
+    if (error instanceof SyntaxError) throw new ErrorForUser('cryptoErr.badJson');
+    const text = errorMessageFor(error, 'account.importFail');
+    const isSealed = FILE_PROBLEMS.some((key) => text === translate(key));
+    throw isSealed ? new ErrorForUser('account.badPassword') : error;
+  }
+}
+
+/** Nobody can tell a wrong password from a damaged file. */
+const FILE_PROBLEMS: readonly TextKey[] = [
+  'cryptoErr.decryptFail',
+  'cryptoErr.passphraseShort',
+  'cryptoErr.notAccountKey',
+];

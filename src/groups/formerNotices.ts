@@ -1,0 +1,22 @@
+import type { Store } from '../foundation/app';
+import { updateMessages } from '../messaging/conversations';
+import { noticePayload } from '../protocol/groups/groupPayloads';
+import { parsePayload } from '../protocol/groups/parseGroupPayload';
+import type { Committed } from './groupServices';
+
+/** Once another notice takes its place, or none, the row of a former one only says that there was one. */
+export function emptyFormerNotices(store: Store, { groupId, change, at }: Committed): void {
+  if (change.kind !== 'notice') return;
+  store.set('conversations', (all) =>
+    updateMessages(all, groupId, (messages) => {
+      const emptied = messages.map((message) => {
+        const former = message.isSystem ? parsePayload(message.text) : null;
+        if (former?.kind !== 'group_notice' || [change.text, '', '…'].includes(former.notice)) return message;
+        const { byDid, byName, updatedAt } = former;
+        // By that it is known in a backup, and in the other tabs.
+        return { ...message, text: noticePayload(groupId, '…', byDid, byName, updatedAt), editedAt: at };
+      });
+      return emptied.some((message, i) => message !== messages[i]) ? emptied : messages;
+    }),
+  );
+}

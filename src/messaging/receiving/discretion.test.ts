@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { deviceSettings } from '../../device/deviceSettings';
+import { stubPage } from '../../device/testing/stubPage';
+import type { AppState } from '../../foundation/app';
+import type { GroupRecord } from '../../foundation/records';
+import { BEA, CAL, GROUP, ME, messagingStore, person, T } from '../testing/fixtures';
+import { ANYBODY, createDiscretion } from './discretion';
+
+const [HOUR_MS, MINUTE_MS] = [3_600_000, 60_000];
+
+beforeEach(() => {
+  stubPage();
+  vi.useFakeTimers({ now: T });
+  deviceSettings.presenceMode.set('hidden');
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const group = { id: GROUP, members: [ME, CAL] } as unknown as GroupRecord;
+
+/** A page, in which Cal is a stranger. */
+function openPage(state: Partial<AppState> = {}) {
+  const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal', { unconfirmed: true })];
+  const store = messagingStore({ contacts, ...state });
+  const gateway = { isConnected: true, isReady: () => gateway.isConnected };
+  const discretion = createDiscretion({ store, services: { session: { gateway } }, now: Date.now, random: () => 0.5 });
+  const answered: string[] = [];
+  const answer = (did: string) => void discretion.whenMayAnswer(did).then(() => answered.push(did));
+  return { store, gateway, discretion, answered, answer };
+}
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+test('friends and members of a shared group are answered at once, strangers hours later', async () => {
+  const { store, answered, answer } = openPage();
+  for (const did of [BEA, CAL, ANYBODY]) answer(did);
+  await pass(HOUR_MS);
+  expect(answered).toEqual([BEA]);
+  await pass(11 * HOUR_MS);
+  expect(answered).toEqual([BEA, CAL, ANYBODY]);
+  answer(CAL);
+  await pass(HOUR_MS);
+  expect(answered).toHaveLength(3);
+  store.set('groups', [group]);
+  await pass(MINUTE_MS);
+  expect(answered).toHaveLength(4);
+});
+
+test.each<[what: string, happens: (page: ReturnType<typeof openPage>) => void]>([
+  ['they become a friend', ({ store }) => store.set('contacts', [person(CAL, 'Cal')])],
+  ['the user asks them', ({ store }) => store.set('friendReqs', [{ did: CAL, direction: 'out' } as never])],
+  ['the user shows themselves', () => deviceSettings.presenceMode.set('mutual')],
+])('nobody waits any longer once %s', async (_what, happens) => {
+  const page = openPage();
+  page.answer(CAL);
+  await pass(MINUTE_MS);
+  expect(page.answered).toEqual([]);
+  happens(page);
+  await pass(MINUTE_MS);
+  expect(page.answered).toEqual([CAL]);
+});
+
+test('a moment that passes while the app is closed, asleep or without a line comes some minutes after the next login', async () => {
+  const first = openPage();
+  first.answer(CAL);
+  first.discretion.stop();
+  vi.setSystemTime(T + 24 * HOUR_MS);
+  const second = openPage();
+  second.answer(CAL);
+  await pass(4 * MINUTE_MS);
+  expect(second.answered).toEqual([]);
+  second.gateway.isConnected = false;
+  await pass(HOUR_MS);
+  second.gateway.isConnected = true;
+  vi.setSystemTime(T + 48 * HOUR_MS);
+  await pass(MINUTE_MS);
+  expect(second.answered).toEqual([]);
+  await pass(10 * MINUTE_MS);
+  expect(second.answered).toEqual([CAL]);
+});
+
+test('whoever is blocked waits for as long as the user hides', async () => {
+  const { answered, answer } = openPage({ blockedPeers: [{ did: CAL, name: 'Cal' }], groups: [group] });
+  answer(CAL);
+  await pass(24 * HOUR_MS);
+  expect(answered).toEqual([]);
+});

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { createMemoryKv } from '../../device/testing/memoryKv';
+import type { ChatMessage } from '../../foundation/records';
+import { encodeRichMessage } from '../../protocol/messageEnvelope';
+import { applyRecall } from '../messageReducers';
+import { BEA, CAL, message, T } from '../testing/fixtures';
+import { createContactStore } from './contactStore';
+import { createHistoryStore } from './historyStore';
+
+const secret = message(T, 'the PIN is 4711');
+const answer = (id: number) =>
+  message(
+    id,
+    encodeRichMessage({ id, body: 'ok', reply: { id: T, senderDid: BEA, senderName: 'Bea', text: secret.text } }),
+    {
+      senderDid: CAL,
+    },
+  );
+const gone = () => [];
+
+const cases: [
+  what: string,
+  original: ChatMessage,
+  then: (all: readonly ChatMessage[]) => readonly ChatMessage[],
+  stays: boolean,
+][] = [
+  ['was unsent', secret, (all) => applyRecall(all, T, BEA), false],
+  ['has disappeared', { ...secret, expireAt: T + 9 }, gone, false],
+  ['was deleted here alone', secret, gone, true],
+];
+
+test.each(cases)(
+  'the words of a text that %s: no answer has them, whenever that comes, nor a backup',
+  async (_, original, then, stays) => {
+    const kv = createMemoryKv();
+    const history = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
+    const emptied: string[] = [];
+    history.onQuotesEmptied((did) => emptied.push(did));
+    const hasWords = async () => JSON.stringify([...(await kv.getMany({ prefix: '' as never }))]).includes('4711');
+    await history.loadConversations();
+
+    await history.saveConversations({ [BEA]: [original, answer(T + 1)] });
+    const changed = then([original]);
+    await history.saveConversations({ [BEA]: [...changed, answer(T + 1)] });
+    expect(await hasWords()).toBe(stays);
+    expect(emptied.length > 0).toBe(!stays);
+
+    // The line that says so goes as well, and others answer late.
+    await history.saveConversations({ [BEA]: [answer(T + 1)] });
+    const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
+    expect(await hasWords()).toBe(stays);
+    expect(JSON.stringify(thread).includes('4711')).toBe(stays);
+    expect((await history.findGone())(BEA, original)).toBe(!stays);
+    expect((await history.findGone())(BEA, answer(T + 1))).toBe(false);
+  },
+);

@@ -1,0 +1,25 @@
+import { readFields, readTime } from '../../foundation/readers';
+import type { Refusal } from '../../foundation/records';
+import type { TextKey } from '../../foundation/texts/catalogs';
+import { translate } from '../../foundation/translate';
+import { untilLabel } from './timeLabels';
+
+/** What another device can name: these texts are there at any time. */
+const REASONS: readonly TextKey[] = [
+  'sendErr.accountMoved',
+  'sendErr.groupDissolved',
+  'sendErr.notInGroup',
+  'sendErr.notLetIn',
+  'group.muteAllActiveToast',
+  'groupErr.mutedPermanent',
+  'groupErr.mutedUntil',
+];
+
+export function readRefusal(value: unknown): Refusal | undefined {
+  const fields = readFields(value);
+  const why = REASONS.find((reason) => reason === fields?.why);
+  return why && { why, until: readTime(fields?.until) };
+}
+
+export const refusalText = ({ why, until }: Refusal, now: number): string =>
+  translate(why, { time: until && untilLabel(until, now) });

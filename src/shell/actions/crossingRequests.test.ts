@@ -1,0 +1,49 @@
+/** Two people who say different things of one request in the same moment, with everything real but the page. */
+import { beforeEach, expect, test, vi } from 'vitest';
+import { setLocale, translate } from '../../foundation/translate';
+import { testPeople } from '../../messaging/testing/testPeople';
+import type { TestUser } from '../../messaging/testing/testUser';
+import { createFriendActions } from './friendActions';
+
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
+const { start } = testPeople();
+beforeEach(() => setLocale('en'));
+
+const friendsOf = ({ store }: TestUser) =>
+  store.get().contacts.flatMap(({ did, unconfirmed }) => (unconfirmed ? [] : did));
+
+test.each([
+  ['nothing', []],
+  ['a text', ['Hi Ann!']],
+])(
+  'whoever accepts a request that was just withdrawn has no friend, and is told, having written %s',
+  async (_, texts) => {
+    const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
+    const [asks, answers] = [ann, bob].map(({ store, services }) => createFriendActions({ store, services }));
+    await asks!.sendFriendRequest(bob.did);
+    await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
+
+    const { gateway } = ann.services.session!;
+    gateway.disconnect();
+    asks!.declineFriend(bob.did);
+    await answers!.acceptFriend(ann.did);
+    expect(friendsOf(bob)).toEqual([ann.did]);
+    for (const body of texts) await bob.services.messageSender.send(ann.did, { body });
+    gateway.connect();
+    await gateway.waitForAuth(20_000);
+    await asks!.sendWaitingRequests();
+
+    await eventually(() => expect(bob.toasts).toContain(translate('toast.friendWithdrawn', { name: 'Ann' })));
+    expect(friendsOf(bob)).toEqual([]);
+    expect(bob.thread(ann.did).map(({ isSelf }) => isSelf)).toEqual(texts.map(() => true));
+    // What came of it by now is no friend, and no request either.
+    expect([friendsOf(ann), ann.store.get().friendReqs]).toEqual([[], []]);
+
+    // The next one counts.
+    await asks!.sendFriendRequest(bob.did);
+    await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
+    await answers!.acceptFriend(ann.did);
+    await eventually(() => expect(friendsOf(ann)).toEqual([bob.did]));
+    expect(friendsOf(bob)).toEqual([ann.did]);
+  },
+);

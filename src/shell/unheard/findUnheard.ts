@@ -1,0 +1,100 @@
+/**
+ * What the user has decided and others have yet to hear of. It lies in several places, each with a row here: a new one compiles only
+ * when it says what waits there.
+ */
+import type { Kv } from '../../device/kv';
+import type { WaitingKey, WaitingKvKey } from '../../device/persistedNames';
+import { readFields, readList } from '../../foundation/readers';
+import { GROUP_PAYLOADS_KEY, type PayloadJob } from '../../groups/keys/payloadOutbox';
+import { declined, loadFriendRequests } from '../../messaging/contacts/friendRequests';
+import type { WaitingControl } from '../../messaging/controlKinds';
+import type { UploadJob } from '../../messaging/media/mediaOutbox';
+import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
+import type { MessageOutboxEntry } from '../../messaging/sending/renumbering';
+import { isOutdone, signalOf } from '../../messaging/sending/waitingSignals';
+import { parsePeerControl } from '../../protocol/controlMessage';
+import type { MomentsEvent } from '../../protocol/controls/momentsEvent';
+import type { LetterTag } from '../../protocol/groups/groupPayloads';
+import { parsePayload } from '../../protocol/groups/parseGroupPayload';
+import type { unheardTexts } from './texts';
+
+/** As the text that names it. */
+export type Decision = Exclude<keyof typeof unheardTexts, 'lost'>;
+
+const signals: Record<WaitingControl, Decision> = {
+  react: 'reaction',
+  expire: 'timer',
+  recall: 'unsent',
+  edit: 'edit',
+};
+
+const letters: Partial<Record<LetterTag, Decision>> = { group_invite: 'invitation', group_join: 'joining' };
+
+const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEvent, { action: A }>) => Decision[] } = {
+  post: () => ['post'],
+  delete: () => ['deletedPost'],
+  comment: () => ['comment'],
+  del_comment: () => ['deletedComment'],
+  like: ({ liked }) => [liked ? 'like' : 'formerLike'],
+  del_like: () => ['formerLike'],
+  // These ask for what others have said.
+  sync_req: () => [],
+  sync_resp: () => [],
+};
+
+const jobsIn = <J extends QueueJob>(kv: Kv, key: WaitingKvKey) =>
+  createPersistentQueue<J>(key, { kv, now: Date.now }).readAll();
+
+const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
+  async halvex_msg_outbox_v1(kv) {
+    const entries = await jobsIn<MessageOutboxEntry>(kv, 'halvex_msg_outbox_v1');
+    return entries.flatMap((entry): Decision[] => {
+      if (entry.notify !== false) return ['message'];
+      // The new link of a group, for its members.
+      const control = signalOf(entry);
+      if (!control) return ['group'];
+      // Nobody would take it any more, or a later one holds.
+      if (entry.isTooLate || isOutdone(entry, entries)) return [];
+      return Object.hasOwn(signals, control.kind) ? [signals[control.kind as WaitingControl]] : [];
+    });
+  },
+
+  halvex_scheduled_messages_v1: async (kv) => (await jobsIn(kv, 'halvex_scheduled_messages_v1')).map(() => 'later'),
+
+  /** One that was given up says so in its chat. */
+  halvex_media_outbox_v1: async (kv) =>
+    (await jobsIn<UploadJob>(kv, 'halvex_media_outbox_v1')).flatMap(({ isGivenUp }) => (isGivenUp ? [] : 'message')),
+
+  halvex_pending_profile_avatar_v1: async (kv) => ((await kv.get('halvex_pending_profile_avatar_v1')) ? ['photo'] : []),
+
+  halvex_friend_reqs_v1: async () => [
+    ...loadFriendRequests().flatMap(({ unsent }) => (unsent ? ('friend' as const) : [])),
+    ...declined.load().map(() => 'friend' as const),
+  ],
+
+  async halvex_groups_v1(kv) {
+    const groups = await kv.getMany({ prefix: 'halvex_groups_v1:did:' });
+    const kindOf = (own: unknown) => readFields(readFields(own)?.change)?.kind;
+    const changes = [...groups.values()].flatMap((group) => readList(readFields(group)?.due, 1_000, kindOf) ?? []);
+    return changes.map((kind) => (kind === 'leave' ? 'leaving' : 'group'));
+  },
+
+  halvex_group_letters_v1: async (kv) =>
+    (await jobsIn<PayloadJob>(kv, GROUP_PAYLOADS_KEY)).flatMap(
+      ({ text }) => letters[parsePayload(text).kind as LetterTag] ?? [],
+    ),
+
+  halvex_moments_outbox_v1: async (kv) =>
+    (await jobsIn<QueueJob & { text: string }>(kv, 'halvex_moments_outbox_v1')).flatMap(({ text }) => {
+      const event = parsePeerControl(text);
+      return event?.kind === 'moments' ? momentsEvents[event.action](event as never) : [];
+    }),
+};
+
+/** How much of each kind. A place that cannot be read has nothing to say. */
+export async function findUnheard(kv: Kv): Promise<Map<Decision, number>> {
+  const found = await Promise.all(Object.values(places).map((look) => look(kv).catch(() => [])));
+  const counts = new Map<Decision, number>();
+  for (const decision of found.flat()) counts.set(decision, (counts.get(decision) ?? 0) + 1);
+  return counts;
+}

@@ -1,0 +1,56 @@
+/** Whatever ends the account on this device, or leads it to another gateway, asks here what others have yet to hear of. */
+import { kv } from '../../device/kv';
+import type { App } from '../../foundation/app';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { getLocale, translate } from '../../foundation/translate';
+import { isConnected } from '../../messaging/session';
+import type { unheardTexts } from './texts';
+
+declare module '../../foundation/texts/catalogs' {
+  interface FeatureTexts {
+    unheard: typeof unheardTexts;
+  }
+}
+
+export type Unheard = {
+  /** Such as "2 messages, 1 edited message". Empty where everybody has heard of everything. */
+  list(): Promise<string>;
+  /** The same as a warning that it will be lost. */
+  warning(): Promise<string>;
+};
+
+declare module '../../foundation/app' {
+  interface Services {
+    unheard: Unheard;
+  }
+}
+
+/** What was decided a moment ago is on its way. */
+const PATIENCE_MS = 600;
+const LOOK_EVERY_MS = 100;
+
+export function createUnheard({ store, services }: App): Unheard {
+  async function list(): Promise<string> {
+    const [{ findUnheard }, { unheardTexts }] = await Promise.all([import('./findUnheard'), import('./texts')]);
+    addTexts({ unheard: unheardTexts });
+    let found = await findUnheard(kv);
+    const until = performance.now() + PATIENCE_MS;
+    while (found.size && isConnected(store.get(), services.session) && performance.now() < until) {
+      await new Promise((done) => setTimeout(done, LOOK_EVERY_MS));
+      found = await findUnheard(kv);
+    }
+    const parts = [...found].map(([decision, n]) => translate(`unheard.${decision}`, { n }));
+    return parts.join(getLocale() === 'en' ? ', ' : '、');
+  }
+  return {
+    list,
+    async warning() {
+      const found = await list().catch((error) => {
+        // Nobody is kept from leaving by that.
+        console.error('[Unheard] not found', error);
+        return '';
+      });
+      return found && translate('unheard.lost', { list: found });
+    },
+  };
+}
