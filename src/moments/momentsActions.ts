@@ -30,7 +30,7 @@ import {
 } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
 import { audienceOf, interactionRecipients, isMentioned, whoMayHave, whomItAlerts } from './audience';
-import { type CommentRef, findPost } from './feedChanges';
+import { type CommentRef, findPost, isPost, type PostRef } from './feedChanges';
 import { jsonOf } from './feedLimits';
 import { createMomentPhotos, isShareable } from './momentPhotos';
 import { createMomentsOutbox, type MomentsWord } from './momentsOutbox';
@@ -70,13 +70,16 @@ export function createMomentsActions(deps: Deps) {
   const friends = (): Did[] => selectFriends(store.get()).map(({ did }) => normalizeDid(did));
   const sentPosts = createSentPosts(deps.kv);
   const outbox = createMomentsOutbox({ ...deps, sentPosts });
-  const passOn = createPassOn({ store, outbox, friends, now });
+  const passOn = createPassOn({ store, services, outbox, friends, now });
   const photos = createMomentPhotos(deps);
-  const inTurn = createQueue();
+  const [inTurn, wordsInTurn] = [createQueue(), createQueue()];
+  /** Posts whose authors were to be woken, had the user not thought better of it just then. */
+  let notWoken: readonly PostRef[] = [];
   const answeredAt = new Map<Did, number>();
 
   const me = () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname ?? '' });
   const isMine = ({ authorDid }: MomentPost) => sameDid(authorDid, me().did);
+
   function dropPhotos(photos: readonly MediaDescriptor[]): void {
     services.mediaFiles.drop(photos).catch((error) => console.warn('[Moments] photos not removed', error));
   }
@@ -86,32 +89,31 @@ export function createMomentsActions(deps: Deps) {
       Object.entries(readFields(readLocalJson(ASKED_KEY)) ?? {}).map(([did, at]) => [did, readTime(at) ?? 0]),
     );
 
+  type Whom = Pick<MomentsWord, 'to' | 'alerts' | 'isLast'>;
   /** False, with a word to the user, where it cannot be kept until the others have it. */
-  async function tell(
-    post: MomentPost,
-    word: CommentRef,
-    event: NewMomentsEvent,
-    whom: Pick<MomentsWord, 'to' | 'alerts' | 'isLast'>,
-  ): Promise<boolean> {
-    const words = [deletedName(me().did, post, word)];
-    try {
-      await outbox.tell({ text: encodeMomentsControl(event), post, words, ...whom });
-      return true;
-    } catch (error) {
-      services.toast(errorMessageFor(error, 'common.storageFull'));
-      return false;
-    }
-  }
+  const tell = (post: MomentPost, word: CommentRef, event: NewMomentsEvent, whom: () => Whom): Promise<boolean> =>
+    wordsInTurn(async () => {
+      const words = [deletedName(me().did, post, word)];
+      try {
+        const { wokeNobody } = await outbox.tell({ text: encodeMomentsControl(event), post, words, ...whom() });
+        if (wokeNobody) notWoken = [...notWoken, post];
+        return true;
+      } catch (error) {
+        services.toast(errorMessageFor(error, 'common.storageFull'));
+        return false;
+      }
+    });
 
-  function takeBack(post: MomentPost, word: CommentRef, event: NewMomentsEvent, comment?: MomentComment) {
+  /** It goes from sight at once. The others hear first, though: whenever the page ends, its user sees what they see. */
+  async function takeBack(post: MomentPost, word: CommentRef, event: NewMomentsEvent, comment?: MomentComment) {
+    const { momentsStore } = services;
+    const show = momentsStore.hide(post, word);
     // To whoever has not got a friend's post, its id alone says nothing.
     const named = isMine(post) ? { postAuthorDid: post.authorDid } : {};
-    return tell(
-      post,
-      word,
-      { ...event, ...named },
-      { to: whoMayHave(post, me().did, friends(), comment), isLast: true },
-    );
+    const to = whoMayHave(post, me().did, friends(), comment);
+    if (await tell(post, word, { ...event, ...named }, () => ({ to, isLast: true })))
+      momentsStore.deleteWord(post, word);
+    show();
   }
 
   /**
@@ -119,26 +121,18 @@ export function createMomentsActions(deps: Deps) {
    * device of the account did.
    */
   async function tellDeleted(): Promise<void> {
-    const sent = await sentPosts.all();
-    const posts = [...sent.keys()].map((id) => ({ id, authorDid: me().did }));
-    for (const post of services.momentsStore.deletedAmong(posts)) {
+    const sent = await sentPosts.ids();
+    // Older versions did not note it, and no backup does: whoever may see a post is taken to have it.
+    for (const post of store.get().moments.posts)
+      if (isMine(post) && !sent.includes(post.id)) await sentPosts.note([post], audienceOf(post, friends()));
+    for (const post of services.momentsStore.deletedAmong(sent.map((id) => ({ id, authorDid: me().did })))) {
       const text = encodeMomentsControl({ action: 'delete', postId: post.id, at: now() });
-      await outbox.tell({ text, to: sent.get(post.id) ?? [], post, isLast: true }, sentPosts.forgetting(post));
+      const to = await sentPosts.readersOf(post);
+      await outbox.tell({ text, to, post, isLast: true }, sentPosts.forgetting(post));
     }
   }
-
-  /** Older versions did not note it, and no backup does: whoever may see a post is taken to have it. */
-  async function noteOlder(): Promise<void> {
-    const sent = await sentPosts.all();
-    for (const post of store.get().moments.posts)
-      if (isMine(post) && !sent.has(post.id)) await sentPosts.note([post], audienceOf(post, friends()));
-  }
-
   const settle = () =>
-    void inTurn(async () => {
-      await noteOlder();
-      await tellDeleted();
-    }).catch((error) => console.warn('[Moments] not told yet what was deleted', error));
+    void inTurn(tellDeleted).catch((error) => console.warn('[Moments] not told yet what was deleted', error));
 
   /** Whoever deleted the post, and wherever. */
   function clearUpPhotos(): () => void {
@@ -233,17 +227,25 @@ export function createMomentsActions(deps: Deps) {
     toggleLike(post: MomentPost): void {
       if (!mayTell()) return;
       const { did, name } = me();
+      const isMeant = isPost(post);
+      const event = { action: 'like', postId: post.id, name } as const;
+      const given = store
+        .get()
+        .moments.posts.find(isMeant)
+        ?.likes.find((one) => sameDid(one.did, did));
+      if (given) {
+        void takeBack(post, likeRef(did, given.createdAt), { ...event, liked: false, at: now() });
+        return;
+      }
       const toggle = () => services.momentsStore.toggleLike(post, did, name);
-      const toggled = toggle();
-      if (!toggled) return;
-      const { liked, like, isFirst } = toggled;
-      const word = likeRef(did, like.createdAt);
-      const event = { action: 'like', postId: post.id, liked, name, at: liked ? like.createdAt : now() } as const;
-      const to = interactionRecipients(post, did, friends());
-      const alerts = isFirst ? whomItAlerts(post, did) : [];
-      const isTold = liked
-        ? tell(post, word, { ...event, postAuthorDid: post.authorDid }, { to, alerts })
-        : takeBack(post, word, event);
+      const { like, isFirst } = toggle() ?? {};
+      if (!like) return;
+      const liked = { ...event, liked: true, at: like.createdAt, postAuthorDid: post.authorDid };
+      const isTold = tell(post, likeRef(did, like.createdAt), liked, () => {
+        const alerts = isFirst || notWoken.some(isMeant) ? whomItAlerts(post, did) : [];
+        notWoken = notWoken.filter((one) => !isMeant(one));
+        return { to: interactionRecipients(post, did, friends()), alerts };
+      });
       void isTold.then((isKept) => isKept || toggle());
     },
 
@@ -262,8 +264,8 @@ export function createMomentsActions(deps: Deps) {
       if (!comment) return false;
       const event = { action: 'comment', postId: post.id, comment, postAuthorDid: post.authorDid } as const;
       const to = interactionRecipients(post, did, friends(), comment);
-      void tell(post, comment, event, { to, alerts: whomItAlerts(post, did, comment) }).then(
-        (isKept) => isKept || momentsStore.deleteComment(post, comment),
+      void tell(post, comment, event, () => ({ to, alerts: whomItAlerts(post, did, comment) })).then(
+        (isKept) => isKept || momentsStore.deleteWord(post, comment),
       );
       return true;
     },
@@ -281,15 +283,8 @@ export function createMomentsActions(deps: Deps) {
     async deleteComment(post: MomentPost, comment: MomentComment): Promise<void> {
       if (!mayTell()) return;
       const named = { commentId: comment.id, commentAuthorDid: comment.authorDid };
-      const event = { action: 'del_comment', postId: post.id, ...named, at: now() } as const;
-      const show = services.momentsStore.hide(post, comment);
-      // The others hear first: whenever the page ends, its user sees what they see.
-      if (await takeBack(post, comment, event, comment)) services.momentsStore.deleteComment(post, comment);
-      show();
+      await takeBack(post, comment, { action: 'del_comment', postId: post.id, ...named, at: now() }, comment);
     },
-
-    /** What others have yet to hear, and never would if the account left the device now. */
-    unheard: outbox.unheard,
 
     /** Asks friends for their posts: everybody when the user wants it, else those who can answer now. False when nobody was asked. */
     requestMomentsSync(isWanted = false): boolean {

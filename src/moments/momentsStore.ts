@@ -28,6 +28,7 @@ import {
   type FeedChange,
   findPost,
   like,
+  mergePost,
   type PostRef,
   readNotices,
   removeNotices,
@@ -66,10 +67,11 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const getState = () => store.get().moments;
   /** What the user is deleting right now. */
   let leaving: readonly string[] = [];
-  function stand(feed: Feed): Feed {
-    const known = deleted.load();
-    return standing(feed, leaving.length ? describeDeleted([...known.names, ...leaving]) : known, me());
-  }
+  const known = () => {
+    const all = deleted.load();
+    return leaving.length ? describeDeleted([...all.names, ...leaving]) : all;
+  };
+  const stand = (feed: Feed): Feed => standing(feed, known(), me());
   function show(feed: Feed): void {
     const { posts, notices } = stand({
       posts: newestPosts(feed.posts, me()),
@@ -209,14 +211,15 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return null;
     },
 
-    /** Out of sight until the answer is called: whatever was not deleted by then is back. */
-    hide(post: MomentPost, comment?: MomentComment): () => void {
-      const name = deletedName(me(), post, comment);
+    /** A post, or what is said under it, is out of sight until the answer is called: whatever was not deleted by then is back. */
+    hide(ref: PostRef, word?: CommentRef): () => void {
+      const post = findPost(getState().posts, ref);
+      const name = deletedName(me(), ref, word);
       leaving = [...leaving, name];
       show(getState());
       return () => {
         leaving = leaving.filter((one) => one !== name);
-        apply(comment ? addComment(post, comment) : addPost(post));
+        if (post) apply(mergePost(post));
       };
     },
 
@@ -230,12 +233,12 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     toggleLike(ref: PostRef, did: Did, name: string): { liked: boolean; like: MomentLike; isFirst?: boolean } | null {
       const post = findPost(getState().posts, ref);
       if (!post) return null;
-      const known = post.likes.find((one) => sameDid(one.did, did));
-      if (known) {
-        if (forget([deletedName(me(), ref, likeRef(did, known.createdAt))])) save();
-        return { liked: false, like: known };
+      const given = post.likes.find((one) => sameDid(one.did, did));
+      if (given) {
+        if (forget([deletedName(me(), ref, likeRef(did, given.createdAt))])) save();
+        return { liked: false, like: given };
       }
-      const endedAt = likesEndedAt(deleted.load(), me(), ref, did);
+      const endedAt = likesEndedAt(known(), me(), ref, did);
       const one = { did, name, createdAt: Math.max(now(), (endedAt ?? 0) + 1) };
       apply(like(ref, one));
       return { liked: true, like: one, isFirst: endedAt === undefined };
@@ -251,8 +254,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return findPost(getState().posts, ref) ? created : null;
     },
 
-    deleteComment: (ref: PostRef, comment: CommentRef): void =>
-      void (forget([deletedName(me(), ref, comment)]) && save()),
+    /** What somebody said under it. */
+    deleteWord: (ref: PostRef, word: CommentRef): void => void (forget([deletedName(me(), ref, word)]) && save()),
 
     /** Once it has been uploaded. */
     replacePhoto: (ref: PostRef, cid: string, photo: MediaDescriptor): void =>

@@ -69,12 +69,12 @@ async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
   setTimeout(syncAccount, chance.below(500), person);
 }
 
-async function beQuiet({ user }: Person): Promise<void> {
+async function beQuiet({ user, disk }: Person): Promise<void> {
   goOnline(user);
   await user.services.session!.gateway.waitForAuth(30_000);
   await eventually(async () => {
     await user.services.momentsActions.flush();
-    expect(await user.services.momentsActions.unheard()).toEqual({ said: 0, deleted: 0 });
+    expect((await disk.kv.get('halvex_moments_outbox_v1')) ?? {}).toEqual({});
   });
 }
 
