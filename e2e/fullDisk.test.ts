@@ -99,6 +99,10 @@ test('a phone that is full goes on, says so, and gets what came meanwhile once t
   expect(await statuses(late.length)).toEqual(new Set(['sent']));
   await ben.page.getByRole('button', { name: 'Make room' }).click();
   await ben.page.getByRole('button', { name: 'Clear media cache' }).click();
+  // No gateway has it.
+  const more = { name: /^Delete \d+ more$/ };
+  await ben.page.getByRole('button', more).click();
+  await ben.page.getByRole('alertdialog').getByRole('button', more).click();
   await says.waitFor({ state: 'detached' });
   await expect.poll(() => textsOf(ben, adaDid)).toEqual([...early, ...late]);
   await expect.poll(() => statuses(late.length)).toEqual(new Set(['delivered']));

@@ -180,8 +180,13 @@ test('clearing the media cache leaves an app that opens without a network, and p
   await context.setOffline(true);
   await openSettings(page, 'Storage');
   await page.getByText(/^Media cache: 1 item,/).waitFor();
-  await page.getByRole('button', { name: 'Clear media cache' }).click();
+  const clear = page.getByRole('button', { name: 'Clear media cache' });
+  await clear.click();
+  await page.getByText(/^1 item .* stayed/).waitFor();
+  await context.setOffline(false);
+  await clear.click();
   await page.getByText(/^Removed 1 item and/).waitFor();
+  await context.setOffline(true);
   await page.reload();
   await openThread(page, ben.name);
   await page.getByRole('log').waitFor();

@@ -25,7 +25,7 @@ export async function showTransferCode(page: Page): Promise<Buffer> {
 
 /** Again, where an attempt has failed. */
 export async function scanTransferCode(page: Page, picture: Buffer, newPassword = 'paper boat'): Promise<void> {
-  const field = page.getByLabel('Set the password of this new device');
+  const field = page.getByLabel('Set a local password for this new device');
   if (!(await field.isVisible())) await openTransfer(page, /^This is the new device/);
   await field.fill(newPassword);
   await page.getByRole('button', { name: 'Scan the code on the old device' }).click();

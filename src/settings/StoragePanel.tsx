@@ -127,14 +127,14 @@ export function StoragePanel() {
         )}
         {left && t('storage.left', size(left))}
       </p>
+      <Button busy={isCleaning && t('storage.cleaning')} onClick={() => void clean(mediaCache.clear)}>
+        {t('profile.clearMediaCache')}
+      </Button>
       {left && (
         <Button disabled={isCleaning} onClick={() => void cleanMore(left)}>
           {t('storage.more', size(left))}
         </Button>
       )}
-      <Button busy={isCleaning && t('storage.cleaning')} onClick={() => void clean(mediaCache.clear)}>
-        {t('profile.clearMediaCache')}
-      </Button>
       {old.count > 0 && old.count < kept.count && (
         <Button disabled={isCleaning} onClick={() => void clean(mediaCache.clearOld)}>
           {t('storage.cleanOld', size(old))}

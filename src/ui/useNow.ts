@@ -6,10 +6,13 @@ function createTicker(stepMs: number) {
   const listeners = new Set<() => void>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
+  const tell = () => {
+    for (const listener of [...listeners]) listener();
+  };
   function wait() {
     timer = setTimeout(
       () => {
-        for (const listener of [...listeners]) listener();
+        tell();
         wait();
       },
       stepMs - (Date.now() % stepMs),
@@ -19,11 +22,17 @@ function createTicker(stepMs: number) {
   return {
     now: () => Math.floor(sharedNow() / stepMs) * stepMs,
     subscribe(listener: () => void) {
-      if (!listeners.size) wait();
+      if (!listeners.size) {
+        wait();
+        // The timer stands still while the device sleeps, and whoever comes back sees the day on which they left.
+        document.addEventListener('visibilitychange', tell);
+      }
       listeners.add(listener);
       return () => {
         listeners.delete(listener);
-        if (!listeners.size) clearTimeout(timer);
+        if (listeners.size) return;
+        clearTimeout(timer);
+        document.removeEventListener('visibilitychange', tell);
       };
     },
   };

@@ -41,7 +41,7 @@ export const thread = {
   dropSend: ['松手即可发送', 'Drop to send'],
   composerAi: ['问问 AI 助手…', 'Ask the assistant…'],
   send: ['发送', 'Send'],
-  holdSend: ['按住“发送”可以定时发送文字', 'Hold “Send” to send a text later'],
+  holdSend: ['按住“发送”键，就能定时发送文字', 'To send a text later, hold its “Send” button'],
   composerShort: ['发消息…', 'Message…'],
   connWaiting: ['正在连接…', 'Connecting…'],
   connReconnecting: ['正在重新连接…', 'Reconnecting…'],

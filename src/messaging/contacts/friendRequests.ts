@@ -20,7 +20,8 @@ import {
   readTime,
   readTrimmed,
 } from '../../foundation/readers';
-import type { Did, FriendRequest, PrekeyBundle, Time } from '../../foundation/records';
+import type { Contact, Did, FriendRequest, PrekeyBundle, Time } from '../../foundation/records';
+import { findContact } from '../contactList';
 import { lastingList } from '../stored/lastingList';
 
 export const FRIEND_REQUESTS_KEY = 'halvex_friend_reqs_v1' satisfies LocalKey;
@@ -184,10 +185,12 @@ export const withdrawn = storedPeople('withdrawn');
 
 const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};
 
-/** Notes when the user last exchanged a request with somebody. */
-export function markFriendGrace(did: Did): void {
+/** Notes when the user last exchanged a request with somebody who is no friend yet: from those who are, nobody takes anything back. */
+export function markFriendGrace(did: Did, contacts: readonly Contact[]): void {
   const key = normalizeDid(did);
-  if (key) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [key]: Date.now() });
+  const contact = findContact(contacts, did);
+  if (key && (!contact || contact.unconfirmed))
+    writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [key]: Date.now() });
 }
 
 /** Undefined where they never did. The chat may be deleted by now. */

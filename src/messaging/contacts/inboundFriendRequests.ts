@@ -115,7 +115,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
       // Asked on another device perhaps: the user decides.
       if (!isKnown) return ask(request);
-      markFriendGrace(request.sender_did);
+      markFriendGrace(request.sender_did, store.get().contacts);
       befriend(request);
       const { name } = findContact(store.get().contacts, request.sender_did) ?? {};
       services.toast(translate('toast.friendAcceptedPeer', { name: displayNickname(name) }));

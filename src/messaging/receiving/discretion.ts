@@ -138,11 +138,12 @@ export function createDiscretion({ store, services, now, random = Math.random }:
       return entry.isOver;
     },
 
-    /** With the session. */
+    /** The session is over, and nothing that still waits finds a line. */
     stop(): void {
       clearTimeout(moment?.timer);
       moment = undefined;
       stopFollowing();
+      for (const { end } of waiting.values()) end();
       waiting.clear();
     },
   };

@@ -162,7 +162,7 @@ describe('what each kind of envelope does', () => {
 test('a deleted friend who writes has a name, a stranger has none', async () => {
   const { store, services, receive, delivery, settle, follower } = open({ contacts: [] });
   for (const did of [BEA, CAL]) services.quorIdService.registerQuorId(did.slice(-8), did, 'Mum');
-  markFriendGrace(BEA);
+  markFriendGrace(BEA, []);
   for (const did of [BEA, CAL]) await receive(delivery(did, text(T, 'hi')));
   await settle();
   const names = [store, follower.store].map((tab) => tab.get().contacts.map(({ name }) => name));

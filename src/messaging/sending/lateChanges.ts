@@ -80,6 +80,8 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     const isStill = ({ recalled, editedAt }: ChatMessage) =>
       control?.kind === 'edit' ? !recalled && editedAt === control.editedAt : recalled;
     const { conversations } = store.get();
+    // Others still have it where the user has left the group or deleted the chat.
+    const isGone = !findNow(messagesOf(conversations, conversationId), former);
     store.set('conversations', (all) =>
       updateMessages(all, conversationId, (messages) => {
         const message = findNow(messages, former);
@@ -89,7 +91,7 @@ export function createLateChanges({ store, services, now, update }: Deps) {
       }),
     );
     // Where something else has been said since, that counts.
-    if (store.get().conversations !== conversations)
+    if (store.get().conversations !== conversations || (isGone && control?.kind === 'recall'))
       services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
   }
 

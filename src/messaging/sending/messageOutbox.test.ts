@@ -826,6 +826,27 @@ test.each<[how: string, world: Partial<World>]>([
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
+test('whoever unsends a text too late hears so, also where its chat is gone by then', async () => {
+  const { outbox, store, world } = outboxHarness();
+  const former = store.get().conversations[BEA]![0]!;
+  world.isOnline = false;
+  const word = {
+    id: T + 10,
+    conversationId: BEA,
+    isGroup: false,
+    text: encodeRecallControl(T),
+    notify: false,
+  } as const;
+  await outbox.deliver({ ...word, former });
+  store.set('conversations', {});
+  await outbox.dropConversation(BEA);
+  await vi.advanceTimersByTimeAsync(130_000);
+  world.isOnline = true;
+  await outbox.flush();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([world.toasts, await outbox.getPendingCount()]).toEqual([[translate('toast.recallTooLate')], 0]);
+});
+
 test('a word about later texts covers one whose receipt was lost, and none that had not left yet', async () => {
   const { outbox, store, world, text, statuses } = outboxHarness();
   const reportAll = () =>

@@ -1,6 +1,8 @@
 /** Two people who say different things of one request in the same moment, with everything real but the page. */
 import { beforeEach, expect, test, vi } from 'vitest';
 import { setLocale, translate } from '../../foundation/translate';
+import { buildFriendRequestEnvelope } from '../../messaging/contacts/friendRequests';
+import { person } from '../../messaging/testing/fixtures';
 import { testPeople } from '../../messaging/testing/testPeople';
 import type { TestUser } from '../../messaging/testing/testUser';
 import { createFriendActions } from './friendActions';
@@ -47,3 +49,21 @@ test.each([
     expect(friendsOf(bob)).toEqual([ann.did]);
   },
 );
+
+test('nobody loses a friend of long ago by what a gateway says in their name', async () => {
+  const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  const answers = createFriendActions(bob);
+  const request = { senderDid: ann.did, recipientDid: bob.did, nickname: 'Ann', avatarEmoji: '🙂', quorId: 'ann' };
+  for (const action of ['req', 'accept', 'decline'] as const) {
+    const envelope = buildFriendRequestEnvelope({ action, ...request });
+    const delivery = { envelope, relayed_at: Date.now(), delivery_id: action };
+    bob.services.session!.gateway.injectIncoming(delivery as never);
+    await eventually(() => expect(bob.services.mailLanes.isOpen(action)).toBe(false));
+    await answers.acceptFriend(ann.did);
+  }
+  expect([friendsOf(bob), bob.toasts]).toEqual([
+    [ann.did],
+    expect.not.arrayContaining([translate('toast.friendWithdrawn', { name: 'Ann' })]),
+  ]);
+});

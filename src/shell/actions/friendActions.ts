@@ -106,7 +106,7 @@ export function createFriendActions({ store, services }: Deps) {
 
   async function acceptFriend(did: Did): Promise<void> {
     if (!store.get().myIdentity) return;
-    markFriendGrace(did);
+    markFriendGrace(did, store.get().contacts);
     const request = requestFrom(did);
     const name = request?.name || didFallbackName(did);
     // The row that a stranger's message made becomes a friend's, with the name that the user has just agreed to.
@@ -135,7 +135,7 @@ export function createFriendActions({ store, services }: Deps) {
     if (!PERSON_DID.test(did))
       return services.toast(translate(found?.reason === 'unanswered' ? 'addFriend.unanswered' : 'addFriend.notFound'));
     if (sameDid(did, myIdentity.did)) return services.toast(translate('addFriend.self'));
-    markFriendGrace(did);
+    markFriendGrace(did, store.get().contacts);
 
     const { contacts, blockedPeers } = store.get();
     const contact = findContact(contacts, did);

@@ -1,4 +1,5 @@
 import { LogOut } from 'lucide-react';
+import { useRef } from 'react';
 import { lastBackupAt } from '../../accounts/backup/lastBackupAt';
 import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
@@ -11,9 +12,15 @@ export function SignOutRow() {
   const store = useStore();
   const services = useServices();
 
+  /** What is under way is given a moment to arrive. */
+  const isLooking = useRef(false);
+
   async function signOut() {
+    if (isLooking.current) return;
+    isLooking.current = true;
     const text = [t('profile.signOutText'), await services.unheard.warning()].filter(Boolean).join('\n\n');
     const hasBackup = await lastBackupAt(store.get().myIdentity?.did ?? '').catch(() => 0);
+    isLooking.current = false;
     const first = [
       { label: t('profile.signOutWords'), onPress: () => openSheet(store, 'recoveryWords', {}) },
       ...(hasBackup ? [] : [{ label: t('profile.signOutBackup'), onPress: () => openSheet(store, 'cloudBackup', {}) }]),

@@ -39,7 +39,8 @@ export function createUnheard({ store, services }: App): Unheard {
       await new Promise((done) => setTimeout(done, LOOK_EVERY_MS));
       found = await findUnheard(kv);
     }
-    const parts = [...found].map(([decision, n]) => translate(`unheard.${decision}`, { n }));
+    const named = (Object.keys(unheardTexts) as (keyof typeof unheardTexts)[]).filter((one) => one !== 'lost');
+    const parts = named.flatMap((one) => (found.has(one) ? translate(`unheard.${one}`, { n: found.get(one) }) : []));
     return parts.join(getLocale() === 'en' ? ', ' : '、');
   }
   return {

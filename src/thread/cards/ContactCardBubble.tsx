@@ -19,6 +19,7 @@ export function ContactCardBubble({ body: { did, nickname }, message }: BodyProp
       !message.isSelf && PERSON_DID.test(did) && !sameDid(did, myIdentity?.did) && !isBlocked(blockedPeers, did),
   );
   const isKnown = contact !== undefined && !contact.unconfirmed;
+  // Also when the user has written to them meanwhile.
   const isAsked = useApp((state) => requestTo(state.friendReqs, did) !== undefined);
   const name = formatDisplayName(nickname, did);
   const ask = () => void friendActions.sendFriendRequest(did, name, 'chat');
@@ -31,7 +32,7 @@ export function ContactCardBubble({ body: { did, nickname }, message }: BodyProp
     >
       <CardLine code>{did}</CardLine>
       {isOffered && (isKnown || isAsked) && (
-        <CardLine>{t(isKnown ? 'bubble.alreadyContact' : 'friends.waiting')}</CardLine>
+        <CardLine>{t(isAsked ? 'friends.waiting' : 'bubble.alreadyContact')}</CardLine>
       )}
     </CardFrame>
   );

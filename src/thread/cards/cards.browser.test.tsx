@@ -71,6 +71,8 @@ test('a card introduces somebody, who is no friend by that', async () => {
   store.set('friendReqs', [asked]);
   await expect.poll(() => bubbles()[0]).toContain('Waiting for acceptance');
   store.set('contacts', (all) => [...all, { did: DAN, name: 'Dan' }]);
+  await expect.poll(() => bubbles()[0]).toContain('Waiting for acceptance');
+  store.set('friendReqs', []);
   await expect.poll(() => bubbles()[0]).toContain('Already a contact');
   await expect.element(page.getByRole('button', { name: 'Add friend' })).not.toBeInTheDocument();
 });

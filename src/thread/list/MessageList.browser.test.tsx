@@ -83,6 +83,19 @@ test('days, clusters, names, times and the line above the unread messages', asyn
   ]);
 });
 
+test('whoever comes back the next day reads at once that a text is of yesterday', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  // A minute passes before the clock is looked at again.
+  const noon = new Date(2026, 0, 5, 12).getTime();
+  vi.setSystemTime(noon);
+  open([message(noon, 'one')]);
+  await expect.element(page.getByText('Today')).toBeVisible();
+  vi.setSystemTime(noon + 24 * 60 * MINUTE);
+  document.dispatchEvent(new Event('visibilitychange'));
+  await expect.element(page.getByText('Yesterday'), { timeout: 30_000 }).toBeVisible();
+});
+
 test('nothing that a peer writes becomes markup', async () => {
   open([message(NOON, '<img src=x onerror=alert(1)> javascript:alert(1) (HTTP://EXAMPLE.com/a).')]);
   await expect.element(page.getByText('<img src=x onerror=alert(1)> javascript:alert(1) (')).toBeVisible();
