@@ -94,6 +94,8 @@ test('recovery words, files, forwards and addresses reach no service', async () 
   const before = foreign.length;
   await write(page, '@ai legal winner thank year wave sausage worth useful legal winner thank yellow');
   await answers('legal winner').waitFor();
+  await write(page, '@ai 我的助记词是 sausage wave year thank winner legal useful worth thank year，还少两个，怎么办');
+  await answers('sausage wave').waitFor();
   await write(page, 'write to mail@ai.com');
   await attach(page, 'Encrypted File', {
     name: 'plan @ai .pdf',

@@ -12,13 +12,13 @@ export const brokenText = (page: Page): Promise<string[]> =>
       element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
       !element.closest('[inert], [aria-hidden=true], .visually-hidden');
 
-    /** Whether something that does not scroll cuts the text off. */
+    /** Whether something that does not scroll, or not under a finger, cuts the text off. */
     function isCut(text: Text): boolean {
       range.selectNodeContents(text);
       const { left, right } = range.getBoundingClientRect();
       for (let around = text.parentElement; around; around = around.parentElement) {
-        const { overflowX } = getComputedStyle(around);
-        if (overflowX === 'auto' || overflowX === 'scroll') return false;
+        const { overflowX, touchAction } = getComputedStyle(around);
+        if (/auto|scroll/.test(overflowX) && /auto|manipulation|pan-(x|right)/.test(touchAction)) return false;
         const box = around.getBoundingClientRect();
         if (overflowX !== 'visible' && (right > box.right + 2 || left < box.left - 2)) return true;
       }

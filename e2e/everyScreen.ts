@@ -296,5 +296,17 @@ export async function everyWayIn(page: Page, locale: Locale): Promise<Screen[]> 
         await button(inGate('openLegacy')).click();
       },
     },
+    {
+      name: 'restore by file',
+      async open() {
+        await start(false);
+        await forms.restore();
+        const chooser = page.waitForEvent('filechooser');
+        await button(inGate('fileCardTitle')).click();
+        const name = 'halvex-transfer-friends-0a1b2c3d-1790000000000.json';
+        await (await chooser).setFiles({ name, mimeType: 'application/json', buffer: Buffer.from('{}') });
+        await page.getByLabel(inGate('filePassword')).waitFor();
+      },
+    },
   ];
 }

@@ -10,7 +10,7 @@ const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ada, cal);
 await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
-for (const { page } of [ben, cal]) await openThread(page, GROUP);
+await openThread(cal.page, GROUP);
 
 const press = ({ page }: Person, name: string) => page.getByRole('button', { name, exact: true }).click();
 const joinMeeting = (person: Person) => press(person, 'Join');
@@ -41,6 +41,8 @@ const hangUp = (person: Person) => press(person, 'End');
 test('two who join at once see and hear each other and the host, and the gateway learns nothing of it', async () => {
   const before = app.gateway.frames.length;
   await press(ada, 'Group video meeting');
+  // The list of chats says so, and leads there.
+  await ben.page.getByRole('main').getByText('[Meeting]').click();
   await ben.page.getByText('1 joined').waitFor();
   await cal.page.getByText('1 joined').waitFor();
   await Promise.all([joinMeeting(ben), joinMeeting(cal)]);

@@ -50,6 +50,7 @@ test('without a gateway the app opens a chat, and what is written leaves once, w
   await openThread(page, ada.name);
   await write(page, 'on my way');
   await message(page, 'on my way').waitFor();
+  await page.getByRole('button', { name: '1 message pending offline' }).waitFor();
   setAway(false);
   await openThread(ada.page, ben.name);
   await message(ada.page, 'on my way').waitFor();

@@ -11,17 +11,17 @@ import { QuorIdField } from './QuorIdField';
 import type { VaultGateState } from './useVaultGate';
 import styles from './VaultGate.module.css';
 
-/** What is typed decides the way back: a link with its passphrase, a phrase or key, or handle and password alone. */
-function wayOf({ restoreMnemonic }: VaultGateState): 'pass' | 'secret' | 'cloud' {
+/** A link with its passphrase, a phrase or key, or handle and password alone. */
+function wayOf({ restoreMnemonic, legacyOpen }: VaultGateState): 'pass' | 'secret' | 'cloud' {
   if (isEncryptedPayload(restoreMnemonic)) return 'pass';
-  return restoreMnemonic.trim() ? 'secret' : 'cloud';
+  return legacyOpen ? 'secret' : 'cloud';
 }
 
 function canRestore(gate: VaultGateState): boolean {
   if (isTooShort(gate.password) || gate.isResolvingId || gate.isHandleAwaited) return false;
   const typed = gate.manualRestoreQuorId.trim();
-  const isLongEnough = typed.length >= MIN_HANDLE_LENGTH;
-  return { pass: true, secret: Boolean(gate.resolvedQuorId || typed), cloud: isLongEnough }[wayOf(gate)];
+  const hasSecret = gate.restoreMnemonic.trim() !== '' && Boolean(gate.resolvedQuorId || typed);
+  return { pass: true, secret: hasSecret, cloud: typed.length >= MIN_HANDLE_LENGTH }[wayOf(gate)];
 }
 
 export function VaultRestoreForm({ gate }: GateFormProps) {
@@ -32,7 +32,7 @@ function TypedForm({ gate }: GateFormProps) {
   const t = useT();
   const { isLoading, change } = gate;
   const way = wayOf(gate);
-  const isOpen = gate.legacyOpen && way !== 'pass';
+  const isOpen = way === 'secret';
   return (
     <GateForm onSubmit={gate.handleRestore}>
       <div className={styles.bring}>
@@ -156,7 +156,7 @@ function FileForm({ gate, file }: GateFormProps & { file: File }) {
         wide
         icon={<LogIn size={18} />}
         disabled={!isLoading && !isReady}
-        busy={isLoading && t('vault.unlockDecrypting')}
+        busy={isLoading && t('profile.processing')}
       >
         {t('vault.restoreSubmitBtn')}
       </Button>
@@ -239,11 +239,13 @@ function RestoredAccount({ gate }: Pick<GateFormProps, 'gate'>) {
         }
       />
     );
+  // The words tell whose they are.
+  if (gate.legacyOpen && !gate.autoResolveOff) return null;
   return (
     <QuorIdField
       label={`${t('gate.idLabel').trim()}\u00a0*`}
       placeholder={t('gate.idPlaceholder')}
-      autoFocus={gate.autoResolveOff || !gate.legacyOpen}
+      autoFocus
       value={gate.manualRestoreQuorId}
       onChange={(manualRestoreQuorId) => change({ manualRestoreQuorId })}
     />

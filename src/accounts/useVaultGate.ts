@@ -9,6 +9,7 @@ import { parsePayload } from '../vault/AccountMigration';
 import type { GateResult } from '../vault/gateActions';
 import { isEncryptedPayload } from '../vault/migrationLink';
 import type { VaultData } from '../vault/vaultRecord';
+import { isPairingUri } from './isPairingUri';
 import { useQuorIdAvailability } from './useQuorIdAvailability';
 import { useResolvedQuorId } from './useResolvedQuorId';
 
@@ -107,6 +108,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
 
   /** What another device shows or copies: a link, a phrase or a key. */
   async function takeAccount(text: string, taken: Partial<Fields>, refusal: string) {
+    if (isPairingUri(text.trim())) return refuse(t('gate.pairingScanned'));
     const isPass = isEncryptedPayload(text);
     const { mnemonic, legacyKeyHex } = (await parsePayload(text)) ?? {};
     if (!isPass && !mnemonic && !legacyKeyHex) return refuse(refusal);
@@ -149,6 +151,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     async handleSmartPaste() {
       change({ error: null });
       const text = await readClipboardText();
+      if (text === null) return refuse(t('vault.pasteRefused'));
       await takeAccount(text, { smartPasted: true, notice: t('vault.pasteSuccess') }, t('vault.pasteFailed'));
     },
 

@@ -287,6 +287,14 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       // Nobody need wait for its log.
       reader.isRead(id);
     },
-    left: () => entries.all().flatMap(({ id, goneAt }) => (goneAt === undefined ? [] : id)),
+
+    left() {
+      const { contacts } = store.get();
+      const isOut = (entry: GroupEntry) => {
+        const record = entry.isWhole && entry.standing !== 'asked' && loggedRecord(entry);
+        return record && !isIn(record, entries.me()) && !findContact(contacts, entry.id);
+      };
+      return entries.all().flatMap((entry) => (entry.goneAt !== undefined || isOut(entry) ? entry.id : []));
+    },
   };
 }

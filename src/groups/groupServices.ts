@@ -83,7 +83,7 @@ export type GroupLogs = {
   onCommitted(listener: (committed: Committed) => void | Promise<void>): () => void;
   /** The user left, or deletes everything: nothing brings it back but a new invitation. */
   forget(groupId: GroupId): Promise<void>;
-  /** Those that the user has left. */
+  /** Those that the user has left, and those that they were put out of and whose chat they have deleted. */
   left(): GroupId[];
 };
 export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };
@@ -99,7 +99,7 @@ export type GroupKeys = GroupSending & {
   afterLogin(): void;
   handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;
   handleSyncGroupKey(groupId: GroupId): Promise<void>;
-  /** The user has left: nothing here opens what others wrote there. */
+  /** Where the user has left: nothing here opens any more what others wrote there. */
   forget(groupId: GroupId): Promise<void>;
   /** Keys that still wait to be handed over. */
   pendingKeys(groupId: GroupId): Promise<number>;

@@ -119,17 +119,26 @@ test('of 500 texts in a group, the keys on the disk open the last 200 before eac
 });
 
 test('of a group that was left, nothing opens once nobody can ask for its keys any more', async () => {
-  const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(bob, 'Lab', [ann]);
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(bob, 'Lab', [ann, cal]);
   for (const one of [ann, bob]) await write(one, lab, one.name);
-  for (const one of [ann, bob]) await eventually(() => expect(texts(one, lab).sort()).toEqual(['Ann', 'Bob']));
+  for (const one of [ann, bob, cal]) await eventually(() => expect(texts(one, lab).sort()).toEqual(['Ann', 'Bob']));
   const inWorker = async ({ disk }: TestUser) =>
     [...(await disk.crypto.getMany({ prefix: 'sessions:' })).keys()].filter((key) => key.includes(lab));
-  expect(await inWorker(ann)).toHaveLength(2);
+  expect(await inWorker(ann)).not.toEqual([]);
   await ann.services.groupActions.leaveGroup(lab);
   await eventually(async () => expect(await inWorker(ann)).toEqual([]));
   // What Ann wrote there, Bob may still have to read on another device.
   expect(await (await thiefOf(ann.disk)).read(lab)).toEqual(['Ann']);
+
+  // Whoever was put out keeps the chat for as long as they like.
+  await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await seesGroup(cal, lab, { members: [] });
+  cal.services.groupKeys.afterLogin();
+  expect(await inWorker(cal)).not.toEqual([]);
+  await cal.services.conversationActions.deleteConversationLocal(lab);
+  cal.services.groupKeys.afterLogin();
+  await eventually(async () => expect(await inWorker(cal)).toEqual([]));
 
   await seesGroup(bob, lab, { members: [bob.did] });
   ann.close();

@@ -20,9 +20,6 @@ export const isPost: (ref: PostRef) => (post: PostRef) => boolean = isOne;
 export type CommentRef = Pick<MomentComment, 'id' | 'authorDid'>;
 export const isComment: (ref: CommentRef) => (comment: CommentRef) => boolean = isOne;
 
-/** By which a like is known: each person has one. */
-export const likeOf = (did: Did): CommentRef => ({ id: 'like', authorDid: did });
-
 export const findPost = (posts: readonly MomentPost[], ref: PostRef): MomentPost | undefined => posts.find(isPost(ref));
 
 const changePost =
@@ -54,12 +51,6 @@ export const like = (ref: PostRef, one: MomentLike): FeedChange =>
   changePost(ref, (post) =>
     post.likes.some(({ did }) => sameDid(did, one.did)) ? post : { ...post, likes: [...post.likes, one] },
   );
-
-export const unlike = (ref: PostRef, did: Did): FeedChange =>
-  changePost(ref, (post) => {
-    const likes = post.likes.filter((one) => !sameDid(one.did, did));
-    return likes.length === post.likes.length ? post : { ...post, likes };
-  });
 
 export const addComment = (ref: PostRef, comment: MomentComment): FeedChange =>
   changePost(ref, (post) =>

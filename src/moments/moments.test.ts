@@ -1,44 +1,19 @@
 /** What friends get of one another's Moments, over a real gateway. */
 import { expect, test, vi } from 'vitest';
-import { createMemoryKv } from '../device/testing/memoryKv';
 import { departure } from '../foundation/departure';
 import type { MediaDescriptor } from '../foundation/records';
 import { eventually, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
-import { createMessageClock } from '../messaging/messageClock';
-import { knownClock } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
-import { createMomentsActions, type MomentDraft } from './momentsActions';
-import { emptyMoments } from './momentsState';
-import { createMomentsStore } from './momentsStore';
-import { createSharedRecords } from './testing/sharedRecords';
+import { addMoments, draft, postOf } from './testing/withMoments';
 
 const people = peopleInGroups();
 
 /** Their devices know Moments from here on. */
 function withMoments<P extends readonly TestUser[]>(users: P): P {
-  for (const { store, services } of users) {
-    const deps = { store, services, kv: createMemoryKv(), now: Date.now, nextMessageId: createMessageClock(Date.now) };
-    store.set('moments', emptyMoments);
-    services.momentsStore = createMomentsStore({ ...deps, records: createSharedRecords().openTab() });
-    const prepare = async ({ name, type }: File) => ({ content: new Blob([name]), mime: type, name });
-    services.momentsActions = createMomentsActions({ ...deps, clock: knownClock(Date.now), prepare });
-    services.features = {
-      ...services.features,
-      controls: { moments: services.momentsActions.takeEvent },
-      outbound: { ...services.features.outbound, moments: services.momentsActions },
-    };
-    services.mediaFiles = { ...services.mediaFiles, drop: async () => 0 };
-    services.mediaCache = { ...services.mediaCache, put: async () => {}, remove: async () => {} };
-    services.momentsActions.start();
-  }
+  for (const user of users) addMoments(user);
   return users;
 }
 
-const draft = (text: string, more: Partial<MomentDraft> = {}): MomentDraft => ({
-  ...{ text, images: [], visibility: 'all', selectedDids: [], reminderDids: [] },
-  ...more,
-});
-const postOf = ({ store }: TestUser, text: string) => store.get().moments.posts.find((post) => post.text === text)!;
 const notices = ({ store }: TestUser) =>
   store.get().moments.notices.map(({ kind, actorName }) => `${kind} ${actorName}`);
 /** Envelopes that the gateway took from them since, with whom they woke. */
@@ -129,6 +104,58 @@ test('whoever is blocked before a post leaves does not get it any more', async (
   expect(mailOf(ann, before).map(({ to }) => to)).toEqual([bob.did]);
 });
 
+test('a deleted post leaves everybody who was sent it, whoever has left whom since', async () => {
+  const [ann, ...readers] = withMoments(await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve'));
+  const [bob, cal, dan, eve] = readers as [TestUser, TestUser, TestUser, TestUser];
+  await ann.services.momentsActions.publish(draft('regretted'));
+  await eventually(() => expect(readers.map((one) => postOf(one, 'regretted'))).not.toContain(undefined));
+  const removes = (user: TestUser, friend: TestUser) =>
+    user.store.set('contacts', (all) => all.filter(({ did }) => did !== friend.did));
+  const blocks = (user: TestUser, friend: TestUser) =>
+    user.store.set('blockedPeers', [{ did: friend.did, name: friend.name }]);
+  removes(ann, bob);
+  blocks(ann, cal);
+  removes(dan, ann);
+  blocks(eve, ann);
+  await ann.services.momentsActions.deletePost(postOf(ann, 'regretted'));
+  expect(postOf(ann, 'regretted')).toBeUndefined();
+  for (const reader of readers)
+    await eventually(() => expect(postOf(reader, 'regretted'), reader.name).toBeUndefined());
+
+  // Nobody else's word counts, and of people who are no friends nothing is noted that was never here.
+  await bob.services.momentsActions.publish(draft('his'));
+  await eventually(() => expect(postOf(cal, 'his')).toBeDefined());
+  const gone = { kind: 'moments', action: 'delete', postId: postOf(cal, 'his').id, at: Date.now() } as const;
+  await cal.services.momentsActions.takeEvent(gone, { senderDid: dan.did, relayedAt: Date.now() } as never);
+  await dan.services.momentsActions.takeEvent(gone, { senderDid: ann.did, relayedAt: Date.now() } as never);
+  expect(postOf(cal, 'his')).toBeDefined();
+  expect(dan.services.momentsStore.deletedAmong([{ id: gone.postId, authorDid: ann.did }])).toEqual([]);
+});
+
+test('the author’s device tells friends who do not know one another what is said and taken back', async () => {
+  const [ann, bob, cal] = withMoments(await people.friends('Ann', 'Bob', 'Cal'));
+  for (const [one, other] of [[bob, cal] as const, [cal, bob] as const])
+    one.store.set('contacts', (all) => all.filter(({ did }) => did !== other.did));
+  await ann.services.momentsActions.publish(draft('Lake day'));
+  await eventually(() => expect([postOf(bob, 'Lake day'), postOf(cal, 'Lake day')]).not.toContain(undefined));
+  const before = people.gateway().frames.length;
+  const shown = (user: TestUser) => {
+    const { likes, comments } = postOf(user, 'Lake day');
+    return [...likes.map(({ did }) => did), ...comments.map(({ text }) => text)];
+  };
+  bob.services.momentsActions.comment(postOf(bob, 'Lake day'), 'My new number is 555');
+  for (let i = 0; i < 5; i++) bob.services.momentsActions.toggleLike(postOf(bob, 'Lake day'));
+  await eventually(() => expect(shown(cal)).toEqual([bob.did, 'My new number is 555']));
+  expect(notices(ann)).toEqual(['like Bob', 'comment Bob']);
+  // However often they thought better of it, the like wakes its reader once.
+  expect(mailOf(bob, before).filter(({ notify }) => notify)).toHaveLength(2);
+
+  bob.services.momentsActions.toggleLike(postOf(bob, 'Lake day'));
+  await bob.services.momentsActions.deleteComment(postOf(bob, 'Lake day'), postOf(bob, 'Lake day').comments[0]!);
+  for (const user of [bob, ann, cal]) await eventually(() => expect(shown(user), user.name).toEqual([]));
+  expect(notices(ann)).toEqual([]);
+});
+
 test('what was taken back without a connection does not return with the answers of friends', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('Hello'));
@@ -138,10 +165,10 @@ test('what was taken back without a connection does not return with the answers 
 
   goOffline(bob);
   bob.services.momentsActions.deleteComment(postOf(bob, 'Hello'), postOf(bob, 'Hello').comments[0]!);
-  const before = people.gateway().frames.length;
+  const answer = vi.spyOn(ann.services, 'sendControl');
   goOnline(bob);
   await eventually(() => expect(bob.services.momentsActions.requestMomentsSync(true)).toBe(true));
-  await eventually(() => expect(mailOf(ann, before)).toHaveLength(1));
+  await eventually(() => expect(answer).toHaveBeenCalled());
   // Behind the answer.
   await ann.services.momentsActions.publish(draft('Next'));
   await eventually(() => expect(postOf(bob, 'Next')).toBeDefined());
@@ -150,12 +177,12 @@ test('what was taken back without a connection does not return with the answers 
   // Nor with one that was on its way by then.
   bob.services.momentsActions.toggleLike(postOf(bob, 'Hello'));
   await eventually(() => expect(postOf(ann, 'Hello').likes).toHaveLength(1));
-  const answer = { kind: 'moments', action: 'sync_resp', posts: [postOf(ann, 'Hello')], at: Date.now() };
+  const late = { kind: 'moments', action: 'sync_resp', posts: [postOf(ann, 'Hello')], at: Date.now() };
   const asked = people.gateway().frames.length;
   bob.services.momentsActions.requestMomentsSync(true);
   await eventually(() => expect(mailOf(bob, asked)).toHaveLength(1));
   bob.services.momentsActions.toggleLike(postOf(bob, 'Hello'));
-  await bob.services.momentsActions.takeEvent(answer as never, { senderDid: ann.did, relayedAt: Date.now() } as never);
+  await bob.services.momentsActions.takeEvent(late as never, { senderDid: ann.did, relayedAt: Date.now() } as never);
   await eventually(() => expect(postOf(bob, 'Hello').likes).toEqual([]));
 });
 
@@ -191,4 +218,11 @@ test('a photo posted before the first friend was there is uploaded before they s
   await eventually(() => expect(postOf(ann, 'Lake').images[0]?.cid).toMatch(/^[0-9a-f]{64}$/));
   bob.services.momentsActions.requestMomentsSync(true);
   await eventually(() => expect(postOf(bob, 'Lake')?.images).toEqual(postOf(ann, 'Lake').images));
+
+  // A full disk keeps none of it.
+  ann.store.set('contacts', []);
+  goOffline(ann);
+  Object.assign(ann.services.mediaCache, { put: async () => {} });
+  const lost = ann.services.momentsActions.addPhoto(new File(['…'], 'lake.jpg', { type: 'image/jpeg' }));
+  await expect(lost).rejects.toThrow();
 });

@@ -21,7 +21,7 @@ import type { PreparedFile } from '../messaging/media/prepareFile';
 import { isHidden } from '../messaging/receiving/discretion';
 import type { QueueDeps } from '../messaging/sending/persistentQueue';
 import { isConnected } from '../messaging/session';
-import { deletedName } from '../messaging/stored/deletedMoments';
+import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
 import {
   encodeMomentsControl,
   MAX_SYNCED_POSTS,
@@ -30,13 +30,13 @@ import {
 } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
 import { audienceOf, interactionRecipients, isMentioned, whoMayHave, whomItAlerts } from './audience';
-import { type CommentRef, findPost, likeOf } from './feedChanges';
+import { type CommentRef, findPost, isPost, type PostRef } from './feedChanges';
 import { jsonOf } from './feedLimits';
 import { createMomentPhotos, isShareable } from './momentPhotos';
 import { createMomentsOutbox, type MomentsWord } from './momentsOutbox';
 import type { MomentsProfile } from './momentsState';
 import { createPassOn } from './passOn';
-import { deletedBy } from './remoteChange';
+import { deletedBy, isDeletion } from './remoteChange';
 import { createSentPosts } from './sentPosts';
 
 /** One friend's feed is opened no more often than that. */
@@ -70,25 +70,15 @@ export function createMomentsActions(deps: Deps) {
   const friends = (): Did[] => selectFriends(store.get()).map(({ did }) => normalizeDid(did));
   const sentPosts = createSentPosts(deps.kv);
   const outbox = createMomentsOutbox({ ...deps, sentPosts });
-  const passOn = createPassOn({ store, outbox, friends, now });
+  const passOn = createPassOn({ store, services, outbox, friends, now });
   const photos = createMomentPhotos(deps);
-  const inTurn = createQueue();
+  const [inTurn, wordsInTurn] = [createQueue(), createQueue()];
+  /** Posts whose authors were to be woken, had the user not thought better of it just then. */
+  let notWoken: readonly PostRef[] = [];
   const answeredAt = new Map<Did, number>();
 
   const me = () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname ?? '' });
   const isMine = ({ authorDid }: MomentPost) => sameDid(authorDid, me().did);
-  const isLiked = ({ likes }: MomentPost) => likes.some(({ did }) => sameDid(did, me().did));
-  const likedPosts = () => store.get().moments.posts.filter(isLiked);
-  let likedWhenAsked: readonly MomentPost[] = [];
-
-  /** Answers may cross what the user takes back, in whichever tab. */
-  function withoutTakenBack(posts: readonly MomentPost[]): MomentPost[] {
-    const liked = likedPosts();
-    const isGone = (post: MomentPost) => findPost(likedWhenAsked, post) && !findPost(liked, post);
-    return posts.map((post) =>
-      isGone(post) ? { ...post, likes: post.likes.filter(({ did }) => !sameDid(did, me().did)) } : post,
-    );
-  }
 
   function dropPhotos(photos: readonly MediaDescriptor[]): void {
     services.mediaFiles.drop(photos).catch((error) => console.warn('[Moments] photos not removed', error));
@@ -99,32 +89,31 @@ export function createMomentsActions(deps: Deps) {
       Object.entries(readFields(readLocalJson(ASKED_KEY)) ?? {}).map(([did, at]) => [did, readTime(at) ?? 0]),
     );
 
+  type Whom = Pick<MomentsWord, 'to' | 'alerts' | 'isLast'>;
   /** False, with a word to the user, where it cannot be kept until the others have it. */
-  async function tell(
-    post: MomentPost,
-    word: CommentRef,
-    event: NewMomentsEvent,
-    whom: Pick<MomentsWord, 'to' | 'alerts' | 'isLast'>,
-  ): Promise<boolean> {
-    const words = [deletedName(me().did, post, word)];
-    try {
-      await outbox.tell({ text: encodeMomentsControl(event), post, words, ...whom });
-      return true;
-    } catch (error) {
-      services.toast(errorMessageFor(error, 'common.storageFull'));
-      return false;
-    }
-  }
+  const tell = (post: MomentPost, word: CommentRef, event: NewMomentsEvent, whom: () => Whom): Promise<boolean> =>
+    wordsInTurn(async () => {
+      const words = [deletedName(me().did, post, word)];
+      try {
+        const { wokeNobody } = await outbox.tell({ text: encodeMomentsControl(event), post, words, ...whom() });
+        if (wokeNobody) notWoken = [...notWoken, post];
+        return true;
+      } catch (error) {
+        services.toast(errorMessageFor(error, 'common.storageFull'));
+        return false;
+      }
+    });
 
-  function takeBack(post: MomentPost, word: CommentRef, event: NewMomentsEvent, comment?: MomentComment) {
+  /** It goes from sight at once. The others hear first, though: whenever the page ends, its user sees what they see. */
+  async function takeBack(post: MomentPost, word: CommentRef, event: NewMomentsEvent, comment?: MomentComment) {
+    const { momentsStore } = services;
+    const show = momentsStore.hide(post, word);
     // To whoever has not got a friend's post, its id alone says nothing.
     const named = isMine(post) ? { postAuthorDid: post.authorDid } : {};
-    return tell(
-      post,
-      word,
-      { ...event, ...named },
-      { to: whoMayHave(post, me().did, friends(), comment), isLast: true },
-    );
+    const to = whoMayHave(post, me().did, friends(), comment);
+    if (await tell(post, word, { ...event, ...named }, () => ({ to, isLast: true })))
+      momentsStore.deleteWord(post, word);
+    show();
   }
 
   /**
@@ -132,26 +121,18 @@ export function createMomentsActions(deps: Deps) {
    * device of the account did.
    */
   async function tellDeleted(): Promise<void> {
-    const sent = await sentPosts.all();
-    const posts = [...sent.keys()].map((id) => ({ id, authorDid: me().did }));
-    for (const post of services.momentsStore.deletedAmong(posts)) {
+    const sent = await sentPosts.ids();
+    // Older versions did not note it, and no backup does: whoever may see a post is taken to have it.
+    for (const post of store.get().moments.posts)
+      if (isMine(post) && !sent.includes(post.id)) await sentPosts.note([post], audienceOf(post, friends()));
+    for (const post of services.momentsStore.deletedAmong(sent.map((id) => ({ id, authorDid: me().did })))) {
       const text = encodeMomentsControl({ action: 'delete', postId: post.id, at: now() });
-      await outbox.tell({ text, to: sent.get(post.id) ?? [], post, isLast: true }, sentPosts.forgetting(post));
+      const to = await sentPosts.readersOf(post);
+      await outbox.tell({ text, to, post, isLast: true }, sentPosts.forgetting(post));
     }
   }
-
-  /** Older versions did not note it, and no backup does: whoever may see a post is taken to have it. */
-  async function noteOlder(): Promise<void> {
-    const sent = await sentPosts.all();
-    for (const post of store.get().moments.posts)
-      if (isMine(post) && !sent.has(post.id)) await sentPosts.note([post], audienceOf(post, friends()));
-  }
-
   const settle = () =>
-    void inTurn(async () => {
-      await noteOlder();
-      await tellDeleted();
-    }).catch((error) => console.warn('[Moments] not told yet what was deleted', error));
+    void inTurn(tellDeleted).catch((error) => console.warn('[Moments] not told yet what was deleted', error));
 
   /** Whoever deleted the post, and wherever. */
   function clearUpPhotos(): () => void {
@@ -246,20 +227,25 @@ export function createMomentsActions(deps: Deps) {
     toggleLike(post: MomentPost): void {
       if (!mayTell()) return;
       const { did, name } = me();
+      const isMeant = isPost(post);
+      const event = { action: 'like', postId: post.id, name } as const;
+      const given = store
+        .get()
+        .moments.posts.find(isMeant)
+        ?.likes.find((one) => sameDid(one.did, did));
+      if (given) {
+        void takeBack(post, likeRef(did, given.createdAt), { ...event, liked: false, at: now() });
+        return;
+      }
       const toggle = () => services.momentsStore.toggleLike(post, did, name);
-      const { liked, isFirst } = toggle();
-      const event = { action: 'like', postId: post.id, liked, name, at: now() } as const;
-      const isTold = liked
-        ? tell(
-            post,
-            likeOf(did),
-            { ...event, postAuthorDid: post.authorDid },
-            {
-              to: interactionRecipients(post, did, friends()),
-              alerts: isFirst ? whomItAlerts(post, did) : [],
-            },
-          )
-        : takeBack(post, likeOf(did), event);
+      const { like, isFirst } = toggle() ?? {};
+      if (!like) return;
+      const liked = { ...event, liked: true, at: like.createdAt, postAuthorDid: post.authorDid };
+      const isTold = tell(post, likeRef(did, like.createdAt), liked, () => {
+        const alerts = isFirst || notWoken.some(isMeant) ? whomItAlerts(post, did) : [];
+        notWoken = notWoken.filter((one) => !isMeant(one));
+        return { to: interactionRecipients(post, did, friends()), alerts };
+      });
       void isTold.then((isKept) => isKept || toggle());
     },
 
@@ -278,8 +264,8 @@ export function createMomentsActions(deps: Deps) {
       if (!comment) return false;
       const event = { action: 'comment', postId: post.id, comment, postAuthorDid: post.authorDid } as const;
       const to = interactionRecipients(post, did, friends(), comment);
-      void tell(post, comment, event, { to, alerts: whomItAlerts(post, did, comment) }).then(
-        (isKept) => isKept || momentsStore.deleteComment(post, comment),
+      void tell(post, comment, event, () => ({ to, alerts: whomItAlerts(post, did, comment) })).then(
+        (isKept) => isKept || momentsStore.deleteWord(post, comment),
       );
       return true;
     },
@@ -297,15 +283,8 @@ export function createMomentsActions(deps: Deps) {
     async deleteComment(post: MomentPost, comment: MomentComment): Promise<void> {
       if (!mayTell()) return;
       const named = { commentId: comment.id, commentAuthorDid: comment.authorDid };
-      const event = { action: 'del_comment', postId: post.id, ...named, at: now() } as const;
-      const show = services.momentsStore.hide(post, comment);
-      // The others hear first: whenever the page ends, its user sees what they see.
-      if (await takeBack(post, comment, event, comment)) services.momentsStore.deleteComment(post, comment);
-      show();
+      await takeBack(post, comment, { action: 'del_comment', postId: post.id, ...named, at: now() }, comment);
     },
-
-    /** What others have yet to hear, and never would if the account left the device now. */
-    unheard: outbox.unheard,
 
     /** Asks friends for their posts: everybody when the user wants it, else those who can answer now. False when nobody was asked. */
     requestMomentsSync(isWanted = false): boolean {
@@ -324,18 +303,13 @@ export function createMomentsActions(deps: Deps) {
         const { outcome } = await services.sendControl(did, text);
         if (outcome === 'sent') writeLocalJson(ASKED_KEY, { ...readAsked(), [did]: now() });
       };
-      // Or the answers would bring back what the user has deleted meanwhile.
-      void outbox.sendWaiting().then(() => {
-        likedWhenAsked = likedPosts();
-        return fewAtOnce(AT_ONCE, dids, ask);
-      });
+      void fewAtOnce(AT_ONCE, dids, ask);
       return dids.length > 0;
     },
 
     /** Resolves once it is stored: the gateway forgets it then. */
-    async takeEvent(told: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<void> {
-      if (told.action === 'sync_req') return void answer(senderDid, told.since);
-      const event = told.action === 'sync_resp' ? { ...told, posts: withoutTakenBack(told.posts) } : told;
+    async takeEvent(event: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<void> {
+      if (event.action === 'sync_req') return void answer(senderDid, event.since);
       const { contacts, moments } = store.get();
       const contact = findContact(contacts, senderDid);
       // Never the user's own name for them: comments travel on from here.
@@ -345,7 +319,7 @@ export function createMomentsActions(deps: Deps) {
         me: me().did,
         at: relayedAt,
       };
-      if (event.action === 'delete' || event.action === 'del_comment') {
+      if (isDeletion(event)) {
         // Of people who are no friends nothing is noted but what has been here.
         const isHere = event.action !== 'delete' || findPost(moments.posts, { id: event.postId, authorDid: senderDid });
         if (!isHere && !includesDid(friends(), senderDid)) return;

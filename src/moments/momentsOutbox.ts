@@ -95,10 +95,10 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
   /** Nothing more is said of what bears these names, and with a post of anything under it. */
   const drop = (names: readonly string[], isOver: (job: Job) => boolean) =>
     queue.update((jobs) => {
-      for (const job of Object.values(jobs)) {
-        const about = [nameOf(job.post), ...(job.words ?? [])];
-        if (isOver(job) && names.some((name) => about.includes(name))) delete jobs[job.id];
-      }
+      const isAbout = ({ post, words = [] }: Job) => names.some((name) => [nameOf(post), ...words].includes(name));
+      const dropped = Object.values(jobs).filter((job) => isOver(job) && isAbout(job));
+      for (const { id } of dropped) delete jobs[id];
+      return dropped;
     });
 
   return {
@@ -108,29 +108,23 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       return flush();
     },
 
-    /** Resolves when there is nothing more to send for now. */
-    sendWaiting: flush,
-
-    /** Stored when this resolves, in one step with what changes `beside` it: it leaves now or with a later connection. */
-    async tell(event: MomentsWord, beside: KvChanges = []): Promise<void> {
+    /**
+     * Stored when this resolves, in one step with what changes `beside` it: it leaves now or with a later connection. `wokeNobody`: it takes
+     * something back before that had woken those whom it was to wake.
+     */
+    async tell(event: MomentsWord, beside: KvChanges = []): Promise<{ wokeNobody: boolean }> {
       const [conversationId] = event.to;
       // Two tabs may each tell something in the same millisecond.
       const id = nextMessageId() + Math.random();
       if (conversationId) await queue.enqueue({ id, conversationId, ...event }, beside);
       else await queue.update(() => {}, beside);
-      if (event.isLast) await drop(event.words ?? [nameOf(event.post)], (job) => job.id !== id);
+      const over = event.isLast ? await drop(event.words ?? [nameOf(event.post)], (job) => job.id !== id) : [];
       void flush();
+      return { wokeNobody: over.some(({ to, alerts }) => to.some((did) => includesDid(alerts, did))) };
     },
 
     /** Somebody else has deleted them. */
-    drop: (names: readonly string[]): Promise<void> => drop(names, ({ isLast }) => !isLast),
-
-    /** What has yet to reach somebody, and would not if the account left now: what the user said, and what they took back. */
-    async unheard(): Promise<{ said: number; deleted: number }> {
-      const jobs = await queue.getAll();
-      const deleted = jobs.filter(({ isLast }) => isLast).length;
-      return { said: jobs.length - deleted, deleted };
-    },
+    drop: async (names: readonly string[]): Promise<void> => void (await drop(names, ({ isLast }) => !isLast)),
 
     stop: (): void => clearTimeout(timer),
   };

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { MediaDescriptor } from '../foundation/records';
+import { createDeletedMoments } from '../messaging/stored/deletedMoments';
 import { BEA, CAL, ME, messagingStore, T } from '../messaging/testing/fixtures';
 import type { NewMomentsEvent } from '../protocol/controls/momentsEvent';
 import type { MomentPost } from '../protocol/moments';
@@ -219,6 +220,60 @@ test('events change what their sender may change, once, at a time that can be tr
   expect(feed().notices.filter(({ postId }) => postId === 'p')).toEqual([]);
 });
 
+test('what was deleted comes back with no late letter and no answer, and nobody is told of it', async () => {
+  const records = createSharedRecords();
+  const { moments, feed, receive } = openTab(records);
+  const own = moments.createPost(draft('lake'))!;
+  const comment = { id: 'c', authorDid: BEA, authorName: 'Bea', text: 'rude', createdAt: T };
+  const said: NewMomentsEvent = { action: 'comment', postId: own.id, postAuthorDid: ME, comment };
+  const hers: NewMomentsEvent = { action: 'sync_resp', posts: [post('hers', { comments: [comment] })], at: T };
+  await receive(said);
+  await receive(hers);
+  expect(feed().notices).toHaveLength(1);
+  moments.deleteWord(own, comment);
+  await receive({ action: 'del_comment', postId: 'hers', commentId: 'c', at: T });
+  for (let round = 0; round < 2; round++) {
+    await receive(said);
+    await receive(hers);
+    expect(feed().posts.flatMap(({ comments }) => comments)).toEqual([]);
+    expect(feed().notices).toEqual([]);
+    await receive({ action: 'delete', postId: 'hers', at: T });
+  }
+  expect(feed().posts).toHaveLength(1);
+  expect(openTab(records).feed().posts).toHaveLength(1);
+
+  // Whoever takes their like back may give another one.
+  const like = { action: 'like', postId: own.id, postAuthorDid: ME, liked: true } as const;
+  await receive({ ...like, at: T + 1 });
+  const former = { ...feed().posts[0]!.likes[0]! };
+  await receive({ ...like, liked: false, at: T + 2 });
+  expect(feed().posts[0]!.likes).toEqual([]);
+  now += 10;
+  await receive({ ...like, at: T + 3 });
+  expect(feed().posts[0]!.likes).toHaveLength(1);
+  expect(feed().posts[0]!.likes).not.toEqual([former]);
+});
+
+test('a lively album leaves the newest posts of friends their room, and loses likes before comments', async () => {
+  const tab = openTab(createSharedRecords(100_000));
+  const by = (i: number) => ({ authorDid: `did:quor:${i}`, authorName: 'Friend', createdAt: T });
+  for (let i = 0; i < 20; i++) {
+    now++;
+    const own = tab.moments.createPost(draft(`own ${i}`));
+    for (let k = 0; k < 30; k++) {
+      tab.moments.toggleLike(own!, by(k).authorDid, 'Friend');
+      if (k < 20) tab.moments.addComment(own!, { ...by(k), text: 'Looks great, next time I come along!' });
+    }
+  }
+  now += 1_000;
+  await tab.receive({ action: 'post', post: post('hers', { createdAt: now }) });
+  const { posts } = tab.feed();
+  expect(posts).toHaveLength(21);
+  expect(posts[0]).toMatchObject({ id: 'hers' });
+  expect(posts.flatMap(({ comments }) => comments)).toHaveLength(400);
+  expect(posts.flatMap(({ likes }) => likes).length).toBeLessThan(600);
+});
+
 test('two people’s comments with one id are two comments', async () => {
   const { moments, feed, receive } = openTab();
   const own = moments.createPost(draft('mine'))!;
@@ -262,6 +317,15 @@ test('the own album goes to another device, before and after its account runs th
   phone.moments.updateProfile({ signature: 'newer' });
   phone.moments.takeIn(JSON.parse(packed), ME);
   expect([phone.texts(), phone.feed().profile.signature]).toEqual([['four', 'one', 'three'], 'newer']);
+  // Nor does it come back to a device that has only heard what the account's copy says.
+  const { deleted } = phone.feed();
+  const [third, other] = [createSharedRecords(), openTab(createSharedRecords())];
+  const late = openTab(third);
+  for (const one of [late, other]) one.moments.takeIn(JSON.parse(packed), ME);
+  expect(late.texts()).toContain('two');
+  createDeletedMoments(third.openTab()).add(deleted);
+  third.settle();
+  expect([late.texts(), other.texts()]).toEqual([['one', 'three'], expect.arrayContaining(['two'])]);
   // A damaged file must not keep the feed from being drawn.
   phone.moments.takeIn({ posts: [post('wild', { authorDid: ME, createdAt: 1e300 })] }, ME);
   expect(new Date(phone.feed().posts[0]!.createdAt).getTime()).not.toBeNaN();

@@ -9,8 +9,15 @@ import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readFields, readList } from '../foundation/readers';
 import type { Did, MediaDescriptor } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
-import { createDeletedMoments, deletedName } from '../messaging/stored/deletedMoments';
-import { type MomentComment, type MomentPost, parseStoredMoment } from '../protocol/moments';
+import {
+  createDeletedMoments,
+  deletedName,
+  describeDeleted,
+  likeRef,
+  likesEndedAt,
+} from '../messaging/stored/deletedMoments';
+import type { MomentsEvent } from '../protocol/controls/momentsEvent';
+import { type MomentComment, type MomentLike, type MomentPost, parseStoredMoment } from '../protocol/moments';
 import { maySee } from './audience';
 import {
   addComment,
@@ -21,18 +28,17 @@ import {
   type FeedChange,
   findPost,
   like,
-  likeOf,
+  mergePost,
   type PostRef,
   readNotices,
   removeNotices,
   removePost,
   replacePhoto,
-  unlike,
 } from './feedChanges';
 import { newestNotices, newestPosts } from './feedLimits';
 import { emptyMoments, type MomentsProfile } from './momentsState';
 import { newMomentId } from './newMomentId';
-import { type Deletion, deletedBy, type Receipt, remoteChange } from './remoteChange';
+import { deletedBy, isDeletion, type Receipt, remoteChange } from './remoteChange';
 import { standing } from './standing';
 import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readProfile } from './storedFeed';
 
@@ -61,10 +67,11 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const getState = () => store.get().moments;
   /** What the user is deleting right now. */
   let leaving: readonly string[] = [];
-  function stand(feed: Feed): Feed {
-    const names = deleted.load();
-    return standing(feed, leaving.length ? new Set([...names, ...leaving]) : names, me());
-  }
+  const known = () => {
+    const all = deleted.load();
+    return leaving.length ? describeDeleted([...all.names, ...leaving]) : all;
+  };
+  const stand = (feed: Feed): Feed => standing(feed, known(), me());
   function show(feed: Feed): void {
     const { posts, notices } = stand({
       posts: newestPosts(feed.posts, me()),
@@ -204,33 +211,37 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return null;
     },
 
-    /** Out of sight until the answer is called: whatever was not deleted by then is back. */
-    hide(post: MomentPost, comment?: MomentComment): () => void {
-      const name = deletedName(me(), post, comment);
+    /** A post, or what is said under it, is out of sight until the answer is called: whatever was not deleted by then is back. */
+    hide(ref: PostRef, word?: CommentRef): () => void {
+      const post = findPost(getState().posts, ref);
+      const name = deletedName(me(), ref, word);
       leaving = [...leaving, name];
       show(getState());
       return () => {
         leaving = leaving.filter((one) => one !== name);
-        apply(comment ? addComment(post, comment) : addPost(post));
+        if (post) apply(mergePost(post));
       };
     },
 
     deletePost: (ref: PostRef): void => void (forget([deletedName(me(), ref)]) && save()),
     deletedAmong<P extends PostRef>(posts: readonly P[]): P[] {
-      const names = deleted.load();
+      const { names } = deleted.load();
       return posts.filter((post) => names.has(deletedName(me(), post)));
     },
 
-    /** `isFirst`: the user likes it, and has not taken that back before. */
-    toggleLike(ref: PostRef, did: Did, name: string): { liked: boolean; isFirst?: boolean } {
-      const known = findPost(getState().posts, ref);
-      if (!known) return { liked: false };
-      const liked = !known.likes.some((one) => sameDid(one.did, did));
-      const takenBack = deletedName(me(), ref, likeOf(did));
-      const isFirst = liked && !deleted.load().has(takenBack);
-      if (!liked) deleted.add([takenBack]);
-      apply(liked ? like(ref, { did, name, createdAt: now() }) : unlike(ref, did));
-      return { liked, isFirst };
+    /** Null where the post is gone. `isFirst`: the user likes it, and has not taken that back before. */
+    toggleLike(ref: PostRef, did: Did, name: string): { liked: boolean; like: MomentLike; isFirst?: boolean } | null {
+      const post = findPost(getState().posts, ref);
+      if (!post) return null;
+      const given = post.likes.find((one) => sameDid(one.did, did));
+      if (given) {
+        if (forget([deletedName(me(), ref, likeRef(did, given.createdAt))])) save();
+        return { liked: false, like: given };
+      }
+      const endedAt = likesEndedAt(known(), me(), ref, did);
+      const one = { did, name, createdAt: Math.max(now(), (endedAt ?? 0) + 1) };
+      apply(like(ref, one));
+      return { liked: true, like: one, isFirst: endedAt === undefined };
     },
 
     /** Null for a blank text, and where the post is gone. */
@@ -243,8 +254,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return findPost(getState().posts, ref) ? created : null;
     },
 
-    deleteComment: (ref: PostRef, comment: CommentRef): void =>
-      void (forget([deletedName(me(), ref, comment)]) && save()),
+    /** What somebody said under it. */
+    deleteWord: (ref: PostRef, word: CommentRef): void => void (forget([deletedName(me(), ref, word)]) && save()),
 
     /** Once it has been uploaded. */
     replacePhoto: (ref: PostRef, cid: string, photo: MediaDescriptor): void =>
@@ -256,9 +267,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     clearNotices: (): void => void apply(removeNotices(getState().notices)),
 
     /** Resolves once it is stored. */
-    applyRemoteEvent(event: Deletion | Parameters<typeof remoteChange>[0], receipt: Receipt): Promise<void> {
-      const isDeletion = event.action === 'delete' || event.action === 'del_comment';
-      const hasChanged = isDeletion
+    applyRemoteEvent(event: MomentsEvent, receipt: Receipt): Promise<void> {
+      const hasChanged = isDeletion(event)
         ? forget(deletedBy(event, receipt, getState().posts))
         : begin(remoteChange(event, receipt));
       if (hasChanged) timer ??= setTimeout(save, TOGETHER_MS);

@@ -5,11 +5,12 @@
 import type { App } from '../foundation/app';
 import { sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
-import { deletedName } from '../messaging/stored/deletedMoments';
+import { isHidden } from '../messaging/receiving/discretion';
+import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
 import { encodeMomentsControl, type MomentsEvent, type NewMomentsEvent } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentPost } from '../protocol/moments';
 import { audienceOf, maySee } from './audience';
-import { findPost, isComment, isPost, likeOf } from './feedChanges';
+import { findPost, isComment, isPost } from './feedChanges';
 import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
@@ -17,7 +18,10 @@ import type { MomentsOutbox } from './momentsOutbox';
 const EVERY_MS = 5_000;
 const FIRST_MS = 500;
 
-type Deps = Pick<App, 'store'> & {
+/** So long the next letter of a friend waits for each that theirs has cost. */
+const LETTER_MS = 5;
+
+type Deps = App & {
   outbox: Pick<MomentsOutbox, 'tell'>;
   friends(): readonly Did[];
   now(): number;
@@ -25,7 +29,7 @@ type Deps = Pick<App, 'store'> & {
 
 const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid(one.did, did));
 
-export function createPassOn({ store, outbox, friends, now }: Deps) {
+export function createPassOn({ store, services, outbox, friends, now }: Deps) {
   /** Posts with the words of which the others have heard. */
   let before: readonly MomentPost[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -45,7 +49,9 @@ export function createPassOn({ store, outbox, friends, now }: Deps) {
       const comments = post.comments.filter((one) => !old.comments.some(isComment(one))).slice(-MAX_INTERACTIONS);
       if (!likes.length && !comments.length) continue;
       const said: NewMomentsEvent = { action: 'sync_resp', posts: [{ ...post, likes, comments }], at: now() };
-      const words = [...likes.map(({ did }) => likeOf(did)), ...comments].map((word) => deletedName(me(), post, word));
+      const words = [...likes.map(({ did, createdAt }) => likeRef(did, createdAt)), ...comments].map((word) =>
+        deletedName(me(), post, word),
+      );
       await outbox.tell({
         text: encodeMomentsControl(said),
         to: audienceOf(post, friends()),
@@ -58,9 +64,10 @@ export function createPassOn({ store, outbox, friends, now }: Deps) {
 
   /** How the others hear that this is gone, if it stands there. */
   function goneBy(event: MomentsEvent, by: Did, post: MomentPost) {
-    if (event.action === 'like' && !event.liked && hasLike(post, by)) {
-      const told = { action: 'del_like', postId: post.id, likeAuthorDid: by, at: event.at } as const;
-      return { told, word: likeOf(by) };
+    const like = post.likes.find(({ did }) => sameDid(did, by));
+    if (like && event.action === 'like' && !event.liked) {
+      const named = { postId: post.id, likeAuthorDid: by, likedAt: like.createdAt };
+      return { told: { action: 'del_like', ...named, at: event.at } as const, word: likeRef(by, like.createdAt) };
     }
     if (event.action !== 'del_comment') return null;
     const word = { id: event.commentId, authorDid: by };
@@ -79,20 +86,17 @@ export function createPassOn({ store, outbox, friends, now }: Deps) {
       if (!gone) return;
       const told: NewMomentsEvent = gone.told;
       const words = [deletedName(me(), post, gone.word)];
-      await outbox.tell({
-        text: encodeMomentsControl(told),
-        to: audienceOf(post, friends()),
-        post,
-        words,
-        isLast: true,
-      });
+      const to = audienceOf(post, friends());
+      await outbox.tell({ text: encodeMomentsControl(told), to, post, words, isLast: true });
+      services.mailLanes.charge(by, to.length * LETTER_MS);
     },
 
     /** `posts` as they were before that. */
     said(event: MomentsEvent, posts: readonly MomentPost[]): void {
       if (event.action !== 'comment' && !(event.action === 'like' && event.liked)) return;
       const post = findPost(posts, { id: event.postId, authorDid: me() });
-      if (!post) return;
+      // Whoever hides is seen by nobody who has not written: the others hear when they ask.
+      if (!post || isHidden()) return;
       const old = findPost(before, post) ?? post;
       const likes = post.likes.filter(({ did }) => hasLike(old, did));
       const comments = post.comments.filter((one) => old.comments.some(isComment(one)));

@@ -1,7 +1,7 @@
 /** What a friend's event does to the feed. Its actor is always whoever sent it. */
 import { sameDid } from '../foundation/did';
 import type { Did, MediaDescriptor } from '../foundation/records';
-import { deletedName } from '../messaging/stored/deletedMoments';
+import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
 import type { MomentsEvent } from '../protocol/controls/momentsEvent';
 import type { MomentComment, MomentPost } from '../protocol/moments';
 import { isMentioned, maySee } from './audience';
@@ -15,7 +15,6 @@ import {
   isComment,
   like,
   mergePost,
-  unlike,
 } from './feedChanges';
 import type { MomentNotice } from './momentsState';
 import { newMomentId } from './newMomentId';
@@ -91,7 +90,6 @@ function takeLike(event: EventOf<'like'>, receipt: Receipt): FeedChange {
   const { sender, me } = receipt;
   const createdAt = Math.min(event.at, receipt.at);
   return onPost(event, receipt, (post) => {
-    if (!event.liked) return unlike(post, sender.did);
     const liked = like(post, { did: sender.did, name: sender.name, createdAt });
     if (!sameDid(post.authorDid, me)) return liked;
     const id = `ntc_${createdAt}_${sender.did.slice(-6)}`;
@@ -124,12 +122,20 @@ function wordDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment
   return post.comments.find(isComment(own)) ?? post.comments.find((one) => one.id === id);
 }
 
+/** Whether it only takes something away, for good. */
+export const isDeletion = (event: MomentsEvent): event is Deletion =>
+  ['delete', 'del_comment', 'del_like'].includes(event.action) || (event.action === 'like' && !event.liked);
+
 /** What its sender has deleted, as far as it is theirs, by name. */
 export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly MomentPost[]): string[] {
   const { sender, me } = receipt;
-  if (event.action === 'delete') return [deletedName(me, { id: event.postId, authorDid: sender.did })];
+  const theirs = { id: event.postId, authorDid: sender.did };
+  if (event.action === 'delete') return [deletedName(me, theirs)];
+  if (event.action === 'del_like') return [deletedName(me, theirs, likeRef(event.likeAuthorDid, event.likedAt))];
   return posts.filter(isMeant(event, receipt)).flatMap((post) => {
-    const word = wordDeletedBy(event, sender.did, post);
+    const like = post.likes.find(({ did }) => sameDid(did, sender.did));
+    const word =
+      event.action === 'like' ? like && likeRef(like.did, like.createdAt) : wordDeletedBy(event, sender.did, post);
     return word ? [deletedName(me, post, word)] : [];
   });
 }
@@ -142,14 +148,9 @@ function takeAnswer({ posts }: EventOf<'sync_resp'>, receipt: Receipt): FeedChan
   return all(...theirs.map((post) => mergePost(fromSender(post, receipt))));
 }
 
-/** What takes something away for good. */
-export type Deletion = EventOf<'delete' | 'del_comment'>;
+type Deletion = EventOf<'delete' | 'del_comment' | 'del_like' | 'like'>;
 
-export function remoteChange(
-  event: Exclude<MomentsEvent, Deletion | EventOf<'sync_req'>>,
-  receipt: Receipt,
-): FeedChange {
-  const { sender } = receipt;
+export function remoteChange(event: MomentsEvent, receipt: Receipt): FeedChange {
   switch (event.action) {
     case 'post':
       return event.post.visibility === 'private' ? all() : takePost(event, receipt);
@@ -157,9 +158,9 @@ export function remoteChange(
       return takeAnswer(event, receipt);
     case 'like':
       return takeLike(event, receipt);
-    case 'del_like':
-      return unlike({ id: event.postId, authorDid: sender.did }, event.likeAuthorDid);
     case 'comment':
       return takeComment(event, receipt);
+    default:
+      return all();
   }
 }

@@ -31,13 +31,14 @@ export function createSentPosts(kv: Kv) {
         .catch((error) => console.warn('[Moments] not noted who gets a post', error));
     },
 
-    /** By the ids of the posts, which say when each was made. */
-    async all(): Promise<ReadonlyMap<string, readonly Did[]>> {
+    /** The ids of these posts, which say when each was made. */
+    async ids(): Promise<string[]> {
       const keys = [...(await kv.getKeys(`${KEY}:`))].sort();
-      if (keys.length > MOST_POSTS) await kv.delete(keys.slice(0, -MOST_POSTS));
-      const stored = await kv.getSmall(`${KEY}:`);
-      return new Map([...stored].map(([key, dids]) => [key.slice(KEY.length + 1), readDids(dids)]));
+      if (keys.length > MOST_POSTS) await kv.delete(keys.splice(0, keys.length - MOST_POSTS));
+      return keys.map((key) => key.slice(KEY.length + 1));
     },
+
+    readersOf: async (post: Pick<PostRef, 'id'>): Promise<readonly Did[]> => readDids(await kv.get(keyOf(post))),
 
     /** What changes when all of them have been told that it is gone. */
     forgetting: (post: Pick<PostRef, 'id'>): KvChanges => [[keyOf(post), null]],

@@ -1,7 +1,7 @@
 /** What of a feed still stands there. Everything that is shown or stored has come through here, from wherever it arrived. */
 import { sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
-import { deletedName, thinnedPosts } from '../messaging/stored/deletedMoments';
+import { type Deleted, deletedName, likesEndedAt } from '../messaging/stored/deletedMoments';
 import type { MomentPost } from '../protocol/moments';
 import type { Feed } from './feedChanges';
 import type { MomentNotice } from './momentsState';
@@ -22,15 +22,17 @@ const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid
 const hasComment = ({ comments }: MomentPost, did: Did, noticeId: string) =>
   comments.some((one) => sameDid(one.authorDid, did) && noticeId.endsWith(`_${one.id}`));
 
-/** `deleted`: the names of what the user or its author has deleted. The same feed when all of it stands. */
-export function standing(feed: Feed, deleted: ReadonlySet<string>, me: Did): Feed {
-  const thinned = thinnedPosts(deleted);
+/** `deleted`: what the user or its author has deleted. The same feed when all of it stands. */
+export function standing(feed: Feed, deleted: Deleted, me: Did): Feed {
+  const { names, thinned } = deleted;
   const withoutWords = (post: MomentPost): MomentPost => {
     if (!thinned.has(deletedName(me, post))) return post;
-    const comments = those(post.comments, (one) => !deleted.has(deletedName(me, post, one)));
-    return comments === post.comments ? post : { ...post, comments: [...comments] };
+    const comments = those(post.comments, (one) => !names.has(deletedName(me, post, one)));
+    const likes = those(post.likes, (one) => one.createdAt > (likesEndedAt(deleted, me, post, one.did) ?? -1));
+    if (comments === post.comments && likes === post.likes) return post;
+    return { ...post, comments: [...comments], likes: [...likes] };
   };
-  let posts = those(feed.posts, (post) => !deleted.has(deletedName(me, post)));
+  let posts = those(feed.posts, (post) => !names.has(deletedName(me, post)));
   const thinner = posts.map(withoutWords);
   if (thinner.some((post, i) => post !== posts[i])) posts = thinner;
   const notices = those(feed.notices, (notice) => isThere(notice, { posts }));

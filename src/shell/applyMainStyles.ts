@@ -6,7 +6,8 @@ export function applyMainStyles(): Promise<unknown> {
   const link = document.querySelector<HTMLLinkElement>('link[rel=preload][as=style]');
   if (!link) return Promise.resolve();
   return new Promise((arrived) => {
-    link.addEventListener('load', arrived, { once: true });
+    // What was fetched ahead may tell of its arrival, too.
+    link.addEventListener('load', () => link.sheet && arrived(null));
     link.rel = 'stylesheet';
   });
 }

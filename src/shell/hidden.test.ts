@@ -5,7 +5,7 @@ import type { Did } from '../foundation/records';
 import type { RelayEnvelope } from '../gateway/wire';
 import { eventually, foundAndSeen, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
 import { buildFriendRequestEnvelope } from '../messaging/contacts/friendRequests';
-import { person } from '../messaging/testing/fixtures';
+import { confirmContact } from '../messaging/contacts/isConfirmedPeer';
 import type { TestUser } from '../messaging/testing/testUser';
 import { parsePeerControl } from '../protocol/controlMessage';
 import { publishPresence } from './session/publishPresence';
@@ -82,7 +82,7 @@ test('whoever hides is seen by friends alone, whatever the others send', async (
   expect(kindsFor(sam)).toEqual([]);
   expect(await keys()).toBe(before);
 
-  bob.store.set('contacts', (all) => [...all, person(sam.did, 'Sam')]);
+  bob.store.set('contacts', (all) => confirmContact(all, sam.did, { name: 'Sam', avatarEmoji: 'x' }));
   await eventually(() => expect(kindsFor(sam)).toEqual(expect.arrayContaining(['delivered', 'new session'])));
   expect(await keys()).toBe(before);
   deviceSettings.presenceMode.set('mutual');

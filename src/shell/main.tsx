@@ -29,6 +29,7 @@ quorTelemetry.init();
 installBootReloadGuard();
 refuseDroppedFiles();
 
+const styles = applyMainStyles();
 const root = createRoot(document.getElementById('root')!);
 let starts = 0;
 
@@ -50,15 +51,17 @@ function begin() {
       services.sessionRunner.start();
     } catch {}
 
-  root.render(
-    <LocaleProvider key={++starts}>
-      <BootErrorBoundary>
-        <AppContext value={{ store, services }}>
-          <AppRoot />
-        </AppContext>
-      </BootErrorBoundary>
-    </LocaleProvider>,
+  void styles.then(() =>
+    root.render(
+      <LocaleProvider key={++starts}>
+        <BootErrorBoundary>
+          <AppContext value={{ store, services }}>
+            <AppRoot />
+          </AppContext>
+        </BootErrorBoundary>
+      </LocaleProvider>,
+    ),
   );
 }
 onWindowEvent('halvex:account:ended', begin);
-void applyMainStyles().then(begin);
+begin();

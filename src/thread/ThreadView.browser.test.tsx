@@ -410,6 +410,8 @@ test('the sheets of what is sent later, or waits, pass the rules of WCAG in both
   store.set('scheduledMessages', [
     { id: 1, ...timed, refusal: 'You are muted' },
     { id: 2, ...timed },
+    // In the language of then, which its reader has changed since.
+    { id: 3, ...timed, refusal: '账号已转移到另一台设备', refusedFor: { why: 'sendErr.accountMoved' } },
   ]);
   const sheets = [
     () => openSheet(store, 'scheduleSend', { did: BEA, draftText: text }),
@@ -423,6 +425,8 @@ test('the sheets of what is sent later, or waits, pass the rules of WCAG in both
       document.documentElement.dataset.theme = theme;
       expect(await accessibilityFaults(), theme).toEqual([]);
     }
+    if (show === sheets[1])
+      await expect.element(page.getByText('This account has moved to another device')).toBeVisible();
     await userEvent.click(button('Close'));
     await noSheet();
   }

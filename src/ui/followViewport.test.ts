@@ -19,7 +19,7 @@ function openPage(windowHeight: number, navigator: object = {}) {
     navigator: { userAgent: '', ...navigator },
     matchMedia: () => ({ matches: false }),
     visualViewport: seen,
-    document: { documentElement: { style }, activeElement: null as { tagName: string } | null },
+    document: { documentElement: { style, toggleAttribute() {} }, activeElement: null as { tagName: string } | null },
   });
   const stop = followViewport(page as unknown as Window);
   return { page, seen, told, stop };

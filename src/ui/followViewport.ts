@@ -64,9 +64,11 @@ export function followViewport(page: Page = window): () => void {
 
   function followKeyboard() {
     if (!seen) return;
+    const isMagnified = seen.scale > 1.01;
+    root.toggleAttribute('data-magnified', isMagnified);
     const covered = (pageHeight ?? page.innerHeight) - seen.height;
     // A magnified page is covered, too, but by nothing.
-    const isCovered = covered >= LEAST_KEYBOARD_PX && seen.scale <= 1.01;
+    const isCovered = covered >= LEAST_KEYBOARD_PX && !isMagnified;
     set('--seen-top', isCovered ? seen.offsetTop : null);
     set('--seen-bottom', isCovered ? covered - seen.offsetTop : null);
   }

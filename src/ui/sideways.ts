@@ -1,7 +1,7 @@
 const LINE_PX = 16;
 
-/** A mouse has one wheel: it also moves a row that is wider than its place. */
-function rollSideways(row: HTMLElement | null): (() => void) | undefined {
+/** A mouse has one wheel: it also moves a row that is wider than its place. The styles hear whether it has moved. */
+function follow(row: HTMLElement | null): (() => void) | undefined {
   if (!row) return undefined;
   function roll(event: WheelEvent) {
     const { deltaX, deltaY, deltaMode, ctrlKey, shiftKey } = event;
@@ -12,9 +12,14 @@ function rollSideways(row: HTMLElement | null): (() => void) | undefined {
     // At its end, what lies around it moves on.
     if (row!.scrollLeft !== before) event.preventDefault();
   }
+  const tell = () => void row.toggleAttribute('data-moved', row.scrollLeft > 0);
   row.addEventListener('wheel', roll, { passive: false });
-  return () => row.removeEventListener('wheel', roll);
+  row.addEventListener('scroll', tell);
+  return () => {
+    row.removeEventListener('wheel', roll);
+    row.removeEventListener('scroll', tell);
+  };
 }
 
 /** The properties of whatever scrolls sideways. Elsewhere a finger moves nothing that way, as `base.css` says. */
-export const sideways = { ref: rollSideways, 'data-sideways': true };
+export const sideways = { ref: follow, 'data-sideways': true };

@@ -51,23 +51,26 @@ test.each<[what: string, answers: (() => Promise<Response>)[], ends: number]>([
   ['one of them cannot be reached', [async () => new Response(), async () => Promise.reject(new TypeError())], 1],
   ['one does not answer in time', [async () => new Response(), () => new Promise<never>(() => {})], 1],
   ['one refuses', [async () => new Response(null, { status: 401 })], 1],
-  ['nobody knows whom to ask', [], 1],
-])('a signed-out browser can be woken no more: %s', async (_what, answers, ends) => {
-  vi.useFakeTimers();
-  const unsubscribe = vi.fn(async () => true);
-  const pushManager = { getSubscription: async () => ({ endpoint: ENDPOINT, unsubscribe }) };
-  vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
-  localStorage.setItem('halvex_native_push_token_v1', 'phone');
-  answers.forEach((_, i) => void saveDaemonToken('did:quor:a', 'token', `https://${i}.example`));
-  const done = createClearAccount({
-    resetStores: async () => {},
-    fetch: (url) => answers[Number(new URL(url).hostname[0])]!(),
-  })();
-  await vi.advanceTimersByTimeAsync(1_200);
-  await done;
-  expect(unsubscribe).toHaveBeenCalledTimes(ends);
-  expect(localStorage.getItem('halvex_native_push_token_v1')).toBe(ends ? null : 'phone');
-});
+  ['the start after a sign-out clears again, and has nobody to ask', [], 0],
+])(
+  'a signed-out browser can be woken no more, and is only unsubscribed where a gateway might still try: %s',
+  async (_what, answers, ends) => {
+    vi.useFakeTimers();
+    const unsubscribe = vi.fn(async () => true);
+    const pushManager = { getSubscription: async () => ({ endpoint: ENDPOINT, unsubscribe }) };
+    vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
+    localStorage.setItem('halvex_native_push_token_v1', 'phone');
+    answers.forEach((_, i) => void saveDaemonToken('did:quor:a', 'token', `https://${i}.example`));
+    const done = createClearAccount({
+      resetStores: async () => {},
+      fetch: (url) => answers[Number(new URL(url).hostname[0])]!(),
+    })();
+    await vi.advanceTimersByTimeAsync(1_200);
+    await done;
+    expect(unsubscribe).toHaveBeenCalledTimes(ends);
+    expect(localStorage.getItem('halvex_native_push_token_v1')).toBe(ends ? null : 'phone');
+  },
+);
 
 test('what waits for an account to come back goes before another one arrives', async () => {
   const me = `did:quor:${'a'.repeat(32)}`;

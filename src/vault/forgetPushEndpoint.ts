@@ -32,7 +32,6 @@ export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood
   );
   const isForgotten =
     !forGood &&
-    requests.length > 0 &&
     (await Promise.race([
       Promise.all(requests).then(
         () => true,

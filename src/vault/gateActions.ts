@@ -195,7 +195,8 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     async restoreWhole(passwords: Passwords, open: () => Promise<ArrivingAccount>): Promise<GateResult> {
       const refusal = checkPasswords(passwords);
       if (refusal) return refusal;
-      return welcomeBack(await install({ ...(await open()), password: passwords.password }, 'vault.restoreFailed'));
+      const account = { ...(await open()), password: passwords.password, mayLackChats: true };
+      return welcomeBack(await install(account, 'vault.restoreFailed'));
     },
 
     async restore(input: RestoreInput): Promise<GateResult> {

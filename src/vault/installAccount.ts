@@ -55,6 +55,8 @@ export type ArrivingAccount = {
   contacts?: readonly CarriedContact[];
   /** From another device: its chats, and everything else that hangs on the account. */
   history?: RestoredHistory;
+  /** Where there is no room for them, it comes without. */
+  mayLackChats?: boolean;
 };
 export type InstalledAccount = {
   did: Did;
@@ -174,8 +176,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       return result;
     }
 
-    if (history && !(await hasRoomFor(sizeOfChats(history.conversations))))
-      throw new ErrorForUser('common.storageFull');
+    const hasRoom = !history || (await hasRoomFor(sizeOfChats(history.conversations)));
+    if (!hasRoom && !account.mayLackChats) throw new ErrorForUser('common.storageFull');
 
     // Somebody who signed out here and now comes back by another way.
     const sealed = await readSealed(quorSeedHex);
@@ -200,7 +202,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
             const { avatarEmoji, avatarRef } = history.account;
             port.saveProfile({ nickname, avatarEmoji, avatarRef });
             try {
-              await restoreHistory(history);
+              await restoreHistory(hasRoom ? history : { ...history, conversations: {} });
+              if (!hasRoom) throw new ErrorForUser('common.storageFull');
               return { lacksHistory: undefined };
             } catch (error) {
               // Without its chats it is still the account, and these lie where they came from.

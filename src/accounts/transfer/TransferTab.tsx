@@ -51,7 +51,9 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
       {contactsCount > 0 && (
         <span className={styles.count}>✓ {t('account.contactsCount', { n: String(contactsCount) })}</span>
       )}
-      <p className={styles.hint}>{t('account.faceToFaceDesc')}</p>
+      <p className={styles.hint}>
+        {t('account.faceToFaceDesc')} {t('account.orSignIn', { id: userQuorId })}
+      </p>
       <PasswordField
         label={t('account.codePassword')}
         placeholder={t('vault.newPasswordPlaceholder')}

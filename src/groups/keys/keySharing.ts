@@ -232,7 +232,7 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     forget: (groupId: GroupId): Promise<void> =>
       alone(groupId, async () => {
         // They may have been let in again meanwhile.
-        if (findGroup(store.get().groups, groupId)) return;
+        if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
         await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
         await services.session?.crypto.groupForget(groupId);
       }),

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Gateway, startGateway } from '../../../server/gateway';
+import { deviceSettings } from '../../device/deviceSettings';
 import { stubPage } from '../../device/testing/stubPage';
 import { createTestDisk, startTestUser, type TestDisk, type TestUser } from '../testing/testUser';
 
@@ -15,26 +16,33 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a device that was signed out knows its former keys, and takes those of another one for what they are', async () => {
-  const seedHex = `0x${'7a'.repeat(32)}`;
-  const open = async (disk: TestDisk) => {
-    const user = await startTestUser({ name: 'ann', origin: gateway.origin, seedHex, disk });
-    users.push(user);
-    await user.connect();
-    await vi.waitFor(async () => {
-      const own = await user.services.session!.crypto.publicBundle();
-      const there = await (await fetch(`${gateway.origin}/prekeys/${user.did}`)).json();
-      expect(there).toEqual(own.bundle);
-    });
-    const isOtherKnown = user.services.otherDevice.isKnown();
-    user.close();
-    return isOtherKnown;
-  };
-  const [laptop, phone] = [createTestDisk(), createTestDisk()];
-  /** Signing out leaves nothing of the account but what it published. */
-  const signedOut = ({ published }: TestDisk): TestDisk => ({ ...createTestDisk(), published });
-  expect(await open(laptop)).toBe(false);
-  expect(await open(signedOut(laptop))).toBe(false);
-  expect(await open(phone)).toBe(true);
-  expect(await open(signedOut(laptop))).toBe(true);
-});
+test.each([
+  ['mutual', '7a'],
+  ['hidden', '7b'],
+] as const)(
+  'a device that was signed out knows its former keys, and takes those of another one for what they are: %s',
+  async (mode, seed) => {
+    deviceSettings.presenceMode.set(mode);
+    const seedHex = `0x${seed.repeat(32)}`;
+    const open = async (disk: TestDisk) => {
+      const user = await startTestUser({ name: 'ann', origin: gateway.origin, seedHex, disk });
+      users.push(user);
+      await user.connect();
+      await vi.waitFor(async () => {
+        const own = await user.services.session!.crypto.publicBundle();
+        const there = await (await fetch(`${gateway.origin}/prekeys/${user.did}`)).json();
+        expect(there).toEqual(own.bundle);
+      });
+      const isOtherKnown = user.services.otherDevice.isKnown();
+      user.close();
+      return isOtherKnown;
+    };
+    const [laptop, phone] = [createTestDisk(), createTestDisk()];
+    /** Signing out leaves nothing of the account but what it published. */
+    const signedOut = ({ published }: TestDisk): TestDisk => ({ ...createTestDisk(), published });
+    expect(await open(laptop)).toBe(false);
+    expect(await open(signedOut(laptop))).toBe(false);
+    expect(await open(phone)).toBe(true);
+    expect(await open(signedOut(laptop))).toBe(true);
+  },
+);

@@ -64,7 +64,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
 
   /** Whose keys are there was seen on this connection. */
   let isSeen = false;
-  /** Those that lie there, if they are this device's. They are good for weeks, also after others have used some. */
+  /** Those that lie there, if this device still has their secrets. They are good for weeks, also after others have used some. */
   let former: PrekeyBundle | undefined;
   let isRenewing = false;
   const followers = new Set<() => void>();
@@ -76,13 +76,10 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const answer = await fetch(url, { cache: 'no-store' }, LOOK_LIMIT_MS);
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
+    const isHeld = bundle && (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => undefined));
     // What cannot be read is of no use to anybody, and gives way.
-    const isOwn =
-      !bundle ||
-      published().includes(hashOf(bundle)) ||
-      (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => true));
-    if (!isOwn) otherDevice.note();
-    former = isOwn ? (bundle as PrekeyBundle | undefined) : undefined;
+    if (bundle && isHeld === false && !published().includes(hashOf(bundle))) otherDevice.note();
+    former = isHeld ? (bundle as PrekeyBundle) : undefined;
     isSeen = services.session === session;
   }
 

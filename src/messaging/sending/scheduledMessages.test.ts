@@ -120,6 +120,7 @@ test('what may not be sent stays, with the reason, until its writer says so agai
   ann.store.set('groups', [group]);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann)).toEqual([['good morning', expect.stringMatching(/muted/i)]]);
+  expect(ann.store.get().scheduledMessages[0]!.refusedFor).toEqual({ why: 'group.muteAllActiveToast' });
   expect(ann.thread(GROUP)).toEqual([]);
 
   ann.store.set('groups', [{ ...group, muteAll: false }]);

@@ -20,5 +20,5 @@ test.each([
   const comment = deletedName(ann, { id: 'mom_1', authorDid: bob }, { id: 'cmt_1', authorDid: cal });
   deleted.add([comment]);
   deleted.add(more);
-  expect([...deleted.load()]).toContain(comment);
+  expect([...deleted.load().names]).toContain(comment);
 });

@@ -5,7 +5,7 @@
 import { type LocalName, readLocal, writeLocal } from '../../device/localStore';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { readList, readText } from '../../foundation/readers';
-import type { Did } from '../../foundation/records';
+import type { Did, Time } from '../../foundation/records';
 
 export const DELETED_KEY = 'halvex_moments_deleted_v1';
 
@@ -25,13 +25,37 @@ export function deletedName(me: Did, post: Ref, word?: Ref): string {
   return [...parts, ...(word ? partsOf(word) : [])].join(' ');
 }
 
-/** Under which posts words were deleted. */
-export const thinnedPosts = (deleted: ReadonlySet<string>): ReadonlySet<string> =>
-  new Set(
-    [...deleted]
-      .map((name) => name.split(' '))
-      .flatMap((parts) => (parts.length > 2 ? parts.slice(0, -2).join(' ') : [])),
-  );
+/** A like goes by when it was given: whoever takes it back may give another one. */
+export const likeRef = (did: Did, at: Time): Ref => ({ id: `like_${at}`, authorDid: did });
+const LIKE = / like_(\d+)$/;
+
+/** What the names say, once for each change of them. */
+export type Deleted = {
+  names: ReadonlySet<string>;
+  /** Posts under which something is gone. */
+  thinned: ReadonlySet<string>;
+  /** By post and person: no like that was given until then stands. */
+  likesUntil: ReadonlyMap<string, Time>;
+};
+
+export function describeDeleted(all: Iterable<string>): Deleted {
+  const names = new Set(all);
+  const thinned = new Set<string>();
+  const likesUntil = new Map<string, Time>();
+  for (const name of names) {
+    const parts = name.split(' ');
+    if (parts.length < 3) continue;
+    thinned.add(parts.slice(0, -2).join(' '));
+    const [, at] = LIKE.exec(name) ?? [];
+    const whose = parts.slice(0, -1).join(' ');
+    if (at) likesUntil.set(whose, Math.max(Number(at), likesUntil.get(whose) ?? 0));
+  }
+  return { names, thinned, likesUntil };
+}
+
+/** No like of theirs that was given until then stands under the post. */
+export const likesEndedAt = ({ likesUntil }: Deleted, me: Did, post: Ref, did: Did): Time | undefined =>
+  likesUntil.get(deletedName(me, post, { id: '', authorDid: did }).trimEnd());
 
 /** Whose album it was in, none for the own one, and who had written it there. */
 function peopleOf(name: string): { owner?: Did; writer?: Did } {
@@ -53,6 +77,8 @@ function newest(names: readonly string[]): string[] {
         ]
       : [['own', MOST_OF_OWN]];
     if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MOST_OF_WRITER]);
+    // The last one says it of all before.
+    if (LIKE.test(name)) shares.push([name.replace(LIKE, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;
     for (const [share] of shares) counts.set(share, (counts.get(share) ?? 0) + 1);
     return true;
@@ -76,14 +102,14 @@ type Place = { read(key: LocalName): string | null; write(key: LocalName, value:
 
 export function createDeletedMoments({ read, write }: Place = { read: readLocal, write: writeLocal }) {
   let text: string | null = null;
-  let names: ReadonlySet<string> = new Set();
+  let deleted = describeDeleted([]);
   let own: readonly string[] = [];
   /** Another tab may write at the same moment, without having seen these. */
   let latest: readonly string[] = [];
   let isStored = true;
 
   function know(all: readonly string[]): void {
-    names = new Set(all);
+    deleted = describeDeleted(all);
     const next = readDeletedMoments(all);
     if (next.join() !== own.join()) own = next;
   }
@@ -96,25 +122,25 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   }
 
   /** What all tabs know by now. */
-  function load(): ReadonlySet<string> {
+  function load(): Deleted {
     const stored = read(DELETED_KEY);
     // There may be room for them by now.
-    if (stored === text && !isStored) keep([...names]);
-    if (stored === text) return names;
+    if (stored === text && !isStored) keep([...deleted.names]);
+    if (stored === text) return deleted;
     text = stored;
     know(parseNames(stored));
     // Without any value, the account has left.
-    const missing = stored === null ? [] : latest.filter((name) => !names.has(name));
+    const missing = stored === null ? [] : latest.filter((name) => !deleted.names.has(name));
     latest = [];
-    if (missing.length) keep([...names, ...missing]);
-    return names;
+    if (missing.length) keep([...deleted.names, ...missing]);
+    return deleted;
   }
 
   return {
     load,
 
     add(more: readonly string[]): void {
-      const known = load();
+      const known = load().names;
       const news = more.filter((name) => !known.has(name));
       if (!news.length) return;
       latest = [...latest, ...news];

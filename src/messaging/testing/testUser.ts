@@ -131,7 +131,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     threads: { openThread: (did: Did) => store.set('activeContactDid', did) },
     conversationActions: createConversationActions({ store, services }),
     offlineCatchUp: { countMessage: () => {} },
-    incoming: { arrived: () => {}, seen: () => {} },
+    incoming: { arrived: () => {}, seen: () => {}, met: () => {} },
     platformPush: { showNotification: async () => undefined },
     mayInterrupt: () => true,
     // A script writes faster than a thumb.
@@ -180,7 +180,9 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
-      await services.ownKeys.publish();
+      // As the app does: on a busy machine the first look at the gateway's keys may take too long.
+      for (let tries = 0; tries < 10 && (await services.ownKeys.publish()) === 'unknown'; tries++)
+        await new Promise((rested) => setTimeout(rested, 500));
     },
 
     /** The user takes the device in hand. */

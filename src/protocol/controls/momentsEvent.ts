@@ -25,7 +25,7 @@ export type MomentsEvent = { kind: 'moments' } & (
   | { action: 'sync_resp'; posts: MomentPost[]; at: Time }
   | ({ action: 'like'; liked: boolean; name?: string; at: Time } & OnPost)
   /** Somebody has taken their like back, as the author of the post tells the others. Older versions drop it. */
-  | { action: 'del_like'; postId: string; likeAuthorDid: Did; at: Time }
+  | { action: 'del_like'; postId: string; likeAuthorDid: Did; likedAt: Time; at: Time }
   | ({ action: 'comment'; comment: MomentComment } & OnPost)
   | { action: 'delete'; postId: string; at: Time }
   | ({ action: 'del_comment'; commentId: string; commentAuthorDid?: Did; at: Time } & OnPost)
@@ -74,8 +74,9 @@ export function parseMomentsEvent(fields: Fields): MomentsEvent | null {
       return { kind, action: 'like', postId, liked, name: readLine(fields.name, 32), at, postAuthorDid };
     }
     case 'del_like': {
-      const likeAuthorDid = readDid(fields.likeAuthorDid);
-      return postId && likeAuthorDid ? { kind, action: 'del_like', postId, likeAuthorDid, at } : null;
+      const [likeAuthorDid, likedAt] = [readDid(fields.likeAuthorDid), readTime(fields.likedAt)];
+      if (!postId || !likeAuthorDid || likedAt === undefined) return null;
+      return { kind, action: 'del_like', postId, likeAuthorDid, likedAt, at };
     }
     case 'comment': {
       const comment = parseMomentComment(fields.comment);

@@ -69,17 +69,22 @@ test.each([
   if (isMentioned) expect(shown[0]!.body).toContain('@');
 });
 
-test.each<[string, Partial<AppState>, number]>([
-  ['is told', {}, 1],
-  ['is told behind the lock, where nobody sees the open chat', { inThread: true, appLocked: true }, 1],
-  ['stands before the user already', { inThread: true }, 0],
-  ['of a muted group is not told', { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] }, 0],
-  ['is not told during a call', { callUi: {} as never }, 0],
-  ['is not told during another one', { meetingUi: {} as never }, 0],
-])('a meeting %s', (_what, state, count) => {
+test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
+  ['is told', {}, 1, 1],
+  [
+    'is heard behind the lock, where nobody sees the open chat',
+    { inThread: true, appLocked: true, vaultUnlocked: true },
+    0,
+    1,
+  ],
+  ['stands before the user already', { inThread: true }, 0, 0],
+  ['of a muted group is not told', { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] }, 0, 0],
+  ['is not told during a call', { callUi: {} as never }, 0, 0],
+  ['is not told during another one', { meetingUi: {} as never }, 0, 0],
+])('a meeting %s', (_what, state, inApp, outside) => {
   const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP, ...state });
   incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
-  expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([count, count, count]);
+  expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([inApp, outside, outside]);
   // Whoever finds the device reads no names.
   for (const { body } of shown) expect(body).toBe('Video meeting');
 });

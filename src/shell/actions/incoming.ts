@@ -11,6 +11,7 @@ import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { isBeingRead } from '../../messaging/isBeingRead';
+import { selectIsLocked } from '../state/selectIsLocked';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 
 const PAUSE_MS = 500;
@@ -128,7 +129,9 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       const state = store.get();
       if (state.callUi || state.meetingUi || findContact(state.contacts, did)?.muted || isBeingRead(state, did)) return;
       const onPress = () => services.threads.openThread(did);
-      services.toast(text, MEETING_TOAST_MS, { label: translate('toast.friendActionView'), onPress });
+      // Behind the lock it would wait, and the meeting may be over by then.
+      if (!selectIsLocked(state))
+        services.toast(text, MEETING_TOAST_MS, { label: translate('toast.friendActionView'), onPress });
       playSound();
       void show(did, body);
     },

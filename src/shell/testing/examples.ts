@@ -87,7 +87,7 @@ const signals: { [T in PeerTag]: Example } = {
       controls.encodeMomentsControl({ action: 'comment', comment, ...on }),
       controls.encodeMomentsControl({ action: 'delete', postId, at: NOW }),
       controls.encodeMomentsControl({ action: 'del_comment', commentId: 'cmt_1', at: NOW, ...on }),
-      controls.encodeMomentsControl({ action: 'del_like', postId, likeAuthorDid: other, at: NOW }),
+      controls.encodeMomentsControl({ action: 'del_like', postId, likeAuthorDid: other, likedAt: 1, at: NOW }),
     ];
   },
 };

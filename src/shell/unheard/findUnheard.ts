@@ -36,7 +36,8 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
-  del_like: () => ['formerLike'],
+  // Somebody else has taken it back.
+  del_like: () => [],
   // These ask for what others have said.
   sync_req: () => [],
   sync_resp: () => [],

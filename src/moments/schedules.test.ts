@@ -1,0 +1,191 @@
+/**
+ * Three friends post, comment and like, and take all of that back, while their lines break, their pages end at any moment, and they move
+ * to new phones with backups of any age. In the end nothing is anywhere that somebody has deleted, and everybody sees the same.
+ * `SCHEDULES=50` plays more of it, `SEED=123` one again.
+ */
+import { expect, test, vi } from 'vitest';
+import type { Chance } from '../crypto/core/testing/chance';
+import type { Did } from '../foundation/records';
+import { eventually, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
+import { playSchedules } from '../groups/testing/playSchedules';
+import { createDeletedMoments } from '../messaging/stored/deletedMoments';
+import type { TestUser } from '../messaging/testing/testUser';
+import type { MomentPost } from '../protocol/moments';
+import { addMoments, createMomentsDisk, draft, type MomentsDisk } from './testing/withMoments';
+
+const people = peopleInGroups();
+const NAMES = ['Ann', 'Bob', 'Cal'] as const;
+
+type Person = {
+  user: TestUser;
+  disk: MomentsDisk;
+  closeFeed(): void;
+  seedHex: string;
+  backups: string[];
+  /** What the gateway's copy of the account says. */
+  copy: readonly string[];
+  hasMoved?: boolean;
+};
+type World = {
+  persons: Person[];
+  /** Nobody may have any of these words. */
+  gone: Set<string>;
+  said: number;
+};
+
+const postsOf = ({ user }: Person): readonly MomentPost[] => user.store.get().moments.posts;
+const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
+
+/** As after each login, and whenever something was deleted. */
+function syncAccount(person: Person): void {
+  const place = createDeletedMoments(person.disk.records.openTab());
+  place.add(person.copy);
+  person.copy = place.own();
+  person.disk.records.settle();
+}
+
+async function restart(person: Person, disk = person.user.disk): Promise<void> {
+  const { name, store } = person.user;
+  const { contacts } = store.get();
+  person.closeFeed();
+  person.user.close();
+  person.user = await people.start(name, { disk, seedHex: person.seedHex, contacts });
+  person.closeFeed = addMoments(person.user, person.disk);
+  await person.user.connect();
+  await person.user.touch();
+}
+
+/** The user goes on with it once the others have heard what they did on the last one. */
+async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
+  await beQuiet(person);
+  syncAccount(person);
+  person.hasMoved = true;
+  person.disk = createMomentsDisk();
+  await restart(person, undefined);
+  if (person.backups.length) {
+    person.user.services.momentsStore.takeIn(JSON.parse(chance.pick(person.backups)), person.user.did);
+  }
+  // It arrives when it may.
+  setTimeout(syncAccount, chance.below(500), person);
+}
+
+async function beQuiet({ user, disk }: Person): Promise<void> {
+  goOnline(user);
+  await user.services.session!.gateway.waitForAuth(30_000);
+  await eventually(async () => {
+    await user.services.momentsActions.flush();
+    expect((await disk.kv.get('halvex_moments_outbox_v1')) ?? {}).toEqual({});
+  });
+}
+
+const [RESTARTS, MOVES] = ['restarts', 'has a new phone'];
+type Act = (world: World, person: Person, chance: Chance) => unknown;
+const ACTS: readonly [weight: number, name: string, act: Act][] = [
+  [4, 'posts', (world, { user }) => user.services.momentsActions.publish(draft(`post ${++world.said}.`))],
+  [
+    5,
+    'comments',
+    (world, person, chance) => {
+      const posts = postsOf(person);
+      if (posts.length) person.user.services.momentsActions.comment(chance.pick(posts), `word ${++world.said}.`);
+    },
+  ],
+  [
+    3,
+    'likes',
+    (_, person, chance) => {
+      const posts = postsOf(person);
+      if (posts.length) person.user.services.momentsActions.toggleLike(chance.pick(posts));
+    },
+  ],
+  [
+    2,
+    'deletes a post',
+    async (world, person, chance) => {
+      const own = postsOf(person).filter(isOf(person.user.did));
+      if (!own.length) return;
+      const post = chance.pick(own);
+      await person.user.services.momentsActions.deletePost(post);
+      world.gone.add(post.text);
+    },
+  ],
+  [
+    4,
+    'deletes a comment',
+    async (world, person, chance) => {
+      const { did } = person.user;
+      const own = postsOf(person).flatMap((post) =>
+        post.comments.filter(isOf(did)).map((comment) => ({ post, comment })),
+      );
+      if (!own.length) return;
+      const { post, comment } = chance.pick(own);
+      await person.user.services.momentsActions.deleteComment(post, comment);
+      world.gone.add(comment.text);
+    },
+  ],
+  [2, 'is offline', (_, { user }) => goOffline(user)],
+  [3, 'is online', (_, { user }) => goOnline(user)],
+  [2, 'looks at the feed', (_, { user }) => user.services.momentsActions.requestMomentsSync(true)],
+  [2, 'makes a backup', (_, person) => person.backups.push(JSON.stringify(person.user.services.momentsStore.pack()))],
+  [2, RESTARTS, (_, person) => restart(person)],
+  [1, MOVES, (_, person, chance) => moveToNewPhone(person, chance)],
+];
+const DRAWN = ACTS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+
+const wordsUnder = (post?: MomentPost): string[] =>
+  post ? [...post.comments.map(({ text }) => text), ...post.likes.map(({ did }) => did), post.text].sort() : [];
+
+async function everythingOn({ user, disk }: Person): Promise<string> {
+  const tab = disk.records.openTab();
+  const local = ['halvex_moments_posts_v1', 'halvex_moments_notices_v1'] as const;
+  const stored = await disk.kv.getMany({ prefix: 'halvex_' as never });
+  return JSON.stringify([user.store.get().moments, local.map(tab.read), [...stored]]);
+}
+
+async function run(chance: Chance, log: string[]): Promise<void> {
+  const users = await people.friends(...NAMES);
+  const persons = await Promise.all(
+    users.map(async (user): Promise<Person> => {
+      const disk = createMomentsDisk();
+      const seedHex = await user.services.session!.crypto.exportPrivateKey();
+      return { user, disk, closeFeed: addMoments(user, disk), seedHex, backups: [], copy: [] };
+    }),
+  );
+  const world: World = { persons, gone: new Set(), said: 0 };
+  const length = 20 + chance.below(40);
+  for (let i = 0; i < length; i++) {
+    const person = chance.pick(persons);
+    const [, name, act] = chance.pick(DRAWN);
+    log.push(`${person.user.name} ${name}`);
+    const acting = Promise.resolve(act(world, person, chance));
+    // The page may end before that is over.
+    if (chance.below(3) || name === RESTARTS || name === MOVES) await acting;
+    await new Promise((then) => setTimeout(then, chance.below(2) ? 0 : chance.below(200)));
+  }
+  for (const person of persons) await beQuiet(person);
+  for (const person of persons) syncAccount(person);
+
+  await eventually(async () => {
+    for (const { user } of persons) user.services.momentsActions.requestMomentsSync(true);
+    await new Promise((then) => setTimeout(then, 300));
+    for (const person of persons) {
+      const { name } = person.user;
+      const everything = await everythingOn(person);
+      for (const words of world.gone) expect(everything.includes(`"${words}"`), `${name} has ${words}`).toBe(false);
+      for (const author of persons)
+        for (const post of postsOf(author).filter(isOf(author.user.did))) {
+          const [theirs, all] = [person, author].map((one) =>
+            wordsUnder(postsOf(one).find(({ id }) => id === post.id)),
+          );
+          // Backups lack what was said since.
+          const expected = author.hasMoved ? expect.arrayContaining(all!) : all;
+          expect(theirs, `${name} sees ${post.text} of ${author.user.name}`).toEqual(expected);
+        }
+    }
+  });
+}
+
+test('what somebody has deleted in Moments is nowhere, and everybody sees the same', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await playSchedules(run, people.endAll);
+}, 3_600_000);
