@@ -102,4 +102,5 @@ export const vaultTexts = {
   unlockLoginBtn: ['解锁 Halvex', 'Unlock Halvex'],
   scanSuccessToast: ['扫码成功，正在同步数据…', 'Scan successful, syncing data…'],
   pasteFailed: ['剪贴板内容无效', 'Invalid clipboard contents'],
+  pasteRefused: ['无法读取剪贴板，请粘贴到输入框', 'The clipboard cannot be read. Paste into the field instead'],
 } satisfies Rows;
