@@ -22,6 +22,7 @@ const textsOf = (chat: number) =>
 
 const store = shellStore({
   gatewayStatus: 'ok',
+  activeBanners: {},
   contacts: chats.map((chat) => person(didOf(chat), `Friend ${chat}`)),
   conversations: Object.fromEntries(chats.map((chat) => [didOf(chat), textsOf(chat)])),
 });

@@ -151,6 +151,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     async handleSmartPaste() {
       change({ error: null });
       const text = await readClipboardText();
+      if (text === null) return refuse(t('vault.pasteRefused'));
       await takeAccount(text, { smartPasted: true, notice: t('vault.pasteSuccess') }, t('vault.pasteFailed'));
     },
 

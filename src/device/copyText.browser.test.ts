@@ -40,5 +40,5 @@ test('it says when nothing was copied', async () => {
   expect(commanded).toEqual([]);
   await expect(copyText('x')).rejects.toThrow('copy_failed');
   vi.spyOn(navigator.clipboard, 'readText').mockImplementation(refuse);
-  expect(await readClipboardText()).toBe('');
+  expect(await readClipboardText()).toBeNull();
 });

@@ -40,8 +40,8 @@ export async function copyText(text: string | null | undefined): Promise<void> {
   throw new Error('copy_failed');
 }
 
-/** Empty when it cannot be read. */
-export async function readClipboardText(): Promise<string> {
+/** Null when it cannot be read. */
+export async function readClipboardText(): Promise<string | null> {
   try {
     const { value } = await nativeBridge.call('Clipboard', 'read');
     if (typeof value === 'string') return value;
@@ -51,6 +51,6 @@ export async function readClipboardText(): Promise<string> {
   try {
     return await navigator.clipboard.readText();
   } catch {
-    return '';
+    return null;
   }
 }

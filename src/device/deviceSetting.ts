@@ -25,6 +25,14 @@ export type DeviceSetting<T> = {
   subscribe(tell: (value: T) => void): () => void;
 };
 
+const unstoredListeners = new Set<() => void>();
+
+/** Tells of each choice that storage has refused: it goes with the page. Returns the undo. */
+export function onUnstored(tell: () => void): () => void {
+  unstoredListeners.add(tell);
+  return () => void unstoredListeners.delete(tell);
+}
+
 export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: SettingForm<T>): DeviceSetting<T> {
   const followers = new Set<() => void>();
   /** The text that storage refused. */
@@ -68,7 +76,9 @@ export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: 
     get,
     store,
     set(value) {
-      if (!store(value)) changed(write(value));
+      if (store(value)) return;
+      changed(write(value));
+      for (const tell of [...unstoredListeners]) tell();
     },
     reset() {
       removeLocal(key);

@@ -35,5 +35,9 @@ export const common = {
   download: ['下载', 'Download'],
   retrying: ['正在重试…', 'Retrying…'],
   preview: ['预览', 'Preview'],
+  holdsForNow: [
+    '本设备空间不足，这个设置重新打开应用后会失效',
+    'This device has no room to keep that choice. It holds until the app is opened again',
+  ],
   storageFull: ['本设备空间不足，请先清理出空间', 'This device has no room left. Free some space first'],
 } satisfies Rows;

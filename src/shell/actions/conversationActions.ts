@@ -3,6 +3,7 @@ import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { isPersonDid, sameDid } from '../../foundation/did';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
@@ -101,8 +102,12 @@ export function createConversationActions({ store, services }: Deps) {
       store.set('conversations', (conversations) => clearConversation(conversations, did));
       clearUnread(did);
       clearDraft(did);
-      await services.messageOutbox.dropConversation(did);
-      services.toast(translate('toast.clearedLocal'));
+      // What waits there would still leave.
+      const problem = await services.messageOutbox.dropConversation(did).then(
+        () => null,
+        (error) => errorMessageFor(error, 'profile.saveFail'),
+      );
+      services.toast(problem ?? translate('toast.clearedLocal'));
     },
 
     /** The encrypted session stays, so that it is in step should they become friends again. */

@@ -1,6 +1,8 @@
 /** While the disk has no room the screens say so. What waits at the gateway comes as soon as there is some again. */
 import { keepBallast, onDiskFull } from '../../device/ballast';
+import { onUnstored } from '../../device/deviceSetting';
 import type { App } from '../../foundation/app';
+import { translate } from '../../foundation/translate';
 
 const LOOK_AGAIN_MS = 5_000;
 
@@ -24,11 +26,11 @@ export function followDisk({ store, services }: App): () => void {
     if (isDiskFull && isCryptoLeader) services.session?.gateway.forceReconnect();
   }
 
-  const stop = onDiskFull(refused);
+  const stops = [onDiskFull(refused), onUnstored(() => services.toast(translate('common.holdsForNow')))];
   void look();
   return () => {
     hasEnded = true;
     clearTimeout(timer);
-    stop();
+    for (const stop of stops) stop();
   };
 }

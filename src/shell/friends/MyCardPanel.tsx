@@ -31,14 +31,14 @@ export function MyCardPanel({ showsCode = false, head }: Props) {
 
   function copy() {
     Haptics.light();
-    void mark(copyText(`@${card.quorId}`).then(() => 'id'));
+    void mark(copyText(card.code).then(() => 'id'));
   }
 
   function share() {
     Haptics.medium();
     const invitation = {
       title: t('addFriend.shareTitle'),
-      text: t('addFriend.shareText', { code: card.quorId }),
+      text: t('addFriend.shareText', { code: card.quorId || card.code }),
       url: card.inviteUrl,
     };
     void mark(shareLink(invitation).then((how) => (how === 'copied' ? 'link' : null)));

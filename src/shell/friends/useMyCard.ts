@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { useApp } from '../../foundation/app';
 import { buildInviteUrl } from '../../foundation/contactInput';
+import { didShortCode } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import { resolvePublicOrigin } from '../../foundation/origin';
 
@@ -11,6 +12,8 @@ export function useMyCard() {
   const quorId = useApp((state) => state.myQuorId);
   return useMemo(() => {
     const inviteUrl = buildInviteUrl(resolvePublicOrigin(), did, nickname, quorId);
-    return { did, name: displayNickname(nickname), quorId, inviteUrl };
+    // Without a handle they are found by their number.
+    const code = quorId ? `@${quorId}` : didShortCode(did);
+    return { did, name: displayNickname(nickname), quorId, code, inviteUrl };
   }, [did, nickname, quorId]);
 }

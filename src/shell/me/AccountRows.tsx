@@ -3,12 +3,12 @@ import { useState } from 'react';
 import { changeNickname } from '../../accounts/changeNickname';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
-import { didShortCode } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { MAX_NICKNAME_LENGTH } from '../../foundation/nickname';
 import { Button, isEnter, SettingsRow, TextField, useCopy, useEscape } from '../../ui';
+import { useMyCard } from '../friends/useMyCard';
 import styles from './AccountRows.module.css';
 
 const MARK_MS = 2_000;
@@ -86,8 +86,7 @@ function NicknameEditor({ shown, onDone }: { shown: string; onDone(): void }) {
 /** Others find the user by this handle. A press copies it. */
 export function QuorIdRow() {
   const t = useT();
-  const quorId = useApp((state) => state.myQuorId);
-  const code = useApp((state) => didShortCode(state.myIdentity?.did ?? ''));
+  const { quorId, code } = useMyCard();
   const [isCopied, copy] = useCopy(MARK_MS);
   return (
     <SettingsRow
@@ -95,7 +94,7 @@ export function QuorIdRow() {
       title={t('profile.quorIdAccount')}
       value={
         <span className={styles.id}>
-          {quorId ? `@${quorId}` : code.slice(0, SHORT_CODE_LENGTH)}
+          {quorId ? code : code.slice(0, SHORT_CODE_LENGTH)}
           {isCopied ? (
             <Check size={16} role="img" aria-label={t('addFriend.copied')} />
           ) : (
@@ -104,7 +103,7 @@ export function QuorIdRow() {
         </span>
       }
       chevron={false}
-      onPress={() => copy(quorId ? `@${quorId}` : code)}
+      onPress={() => copy(code)}
     />
   );
 }
