@@ -36,6 +36,8 @@ test.each([
   ['whatever begins like a greeting is one', 'History of tea', 'Hello!', 2],
   ['a letter of thanks', '帮我写感谢信', '不客气', 2],
   ['who are you', '@ai 你是谁', '群成员会看到', 2],
+  ['what a newcomer asks first', '@ai What can you do?', 'the private assistant on this device', 2],
+  ['what only begins like it', '@ai what can you do about snoring?', 'a way to think it through', 3],
   ['a leave note', '@ai 写个请假条', '请假条', 2],
   ['no to a loan', '朋友借钱怎么办', '回复一', 2],
   ['a letter that nobody wrote', '求职信', '💡【关于“求职信”', 3],

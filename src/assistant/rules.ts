@@ -145,6 +145,12 @@ ${lines.map((line, index) => `${index + 1}. ${line}`).join('\n')}
 以上要点提炼自全文，共 ${question.length} 个字符。`;
 }
 
+const isAboutIt = words(
+  ...['你是谁', '你叫什么', '你的名字', '你是什么', '你是什么模型', '谁创造了你', '能干什么', '有什么用'],
+);
+/** With nothing behind it: "What can you do about snoring?" is another question. */
+const ABOUT_IT = /\b(?:who are you|what are you|what can you do(?: for me)?)\W*(?:@ai\W*)?$/i;
+
 const GREETINGS = {
   zh: [
     '你好！我是住在这台设备里的私人 AI 助手。今天想聊点什么？',
@@ -311,15 +317,23 @@ export const RULES: readonly Rule[] = [
   },
   {
     type: 'chat',
-    applies: words(
-      ...['你是谁', '你叫什么', '你的名字', '你是什么', '你是什么模型', '谁创造了你', '能干什么', '有什么用'],
+    applies: (ask) => isAboutIt(ask) || ABOUT_IT.test(ask.question),
+    steps: either(
+      ['核心属性查询：调取端侧私密架构元数据', '呈现三大安全支柱与功能全貌'],
+      ['Looked up what I am', 'Put together what I can do, and what I cannot'],
     ),
-    steps: ['核心属性查询：调取端侧私密架构元数据', '呈现三大安全支柱与功能全貌'],
-    answer: () => `🧠 我是 QuorBrain，住在这台设备里的私人“第二大脑”
+    answer: either(
+      `🧠 我是 QuorBrain，住在这台设备里的私人“第二大脑”
 
 1. 数据不离开手机：你的问题就在本机回答。只有两种例外：你自己存了云端服务的密钥，问题会发给那个服务；你在群里提问，群成员会看到问题和回答。
 2. 轻巧省电：不用的时候，我完全闲着。
 3. 能帮的忙：聊天、孩子教育、身心健康、润色文字、离线识别诈骗，以及解答 Halvex 的使用问题。`,
+      `🧠 I am QuorBrain, the private assistant on this device
+
+1. Your question stays here, with two exceptions: if you have stored the key of a cloud service, it gets your questions; and in a group its members read question and answer.
+2. In English I write down an appointment (“Dinner with Ben at 19:30”) and help you to think a question through. Most of my ready answers, on children, sleep, work, money and fraud, are in Chinese.
+3. I look nothing up, and nothing rings.`,
+    ),
   },
   letter(['请假'], ['场景建模：职场/校园正式请假规范', '时间与交接要素结构化排版'], LEAVE_NOTE),
   letter(

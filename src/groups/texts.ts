@@ -83,6 +83,11 @@ export const groupTexts = {
   linkUnknown: ['还没有收到邀请链接，请稍后再试', 'The invite link has not arrived yet. Try again in a moment'],
   linkRevoked: ['邀请链接已撤销', 'Invite link has been revoked'],
   inviteLink: ['邀请链接', 'Invite link'],
+  linkUntil: ['当前链接有效至 {time}。', 'The present link is valid until {time}.'],
+  linkReplaced: [
+    '选择有效期会生成新链接，之前发出的链接随即失效。',
+    'Each choice makes a new link, and the one that you shared before stops working.',
+  ],
   valid1d: ['1 天有效', 'Valid for 1 day'],
   valid7d: ['7 天有效', 'Valid for 7 days'],
   validForever: ['永久有效', 'Never expires'],

@@ -27,6 +27,8 @@ export const momentsTexts = {
   unlike: ['取消', 'Unlike'],
   comment: ['评论', 'Comment'],
   repliedTo: ['回复', 'replied to'],
+  /** Between who says something and what. */
+  colon: ['：', ': '],
   tapDeletes: ['点按删除', 'Tap to delete'],
   tapAnswers: ['点按回复', 'Tap to reply'],
 

@@ -18,8 +18,8 @@ export function BurnActiveBanner({ did }: { did: Did }) {
   return (
     <div className={styles.burn}>
       <Flame size={16} className={styles.flame} aria-hidden="true" />
-      <p className={styles.text}>
-        <strong>{t('burn.activeTitle')}</strong> {t('burn.activeHint')}
+      <p className={styles.burnText}>
+        <strong>{t('burn.activeTitle')}</strong> <span>{t('burn.activeHint')}</span>
       </p>
       {erased > 0 && <span>{t('burn.erased', { n: erased })}</span>}
       {Number.isFinite(next) && <Countdown until={next} />}

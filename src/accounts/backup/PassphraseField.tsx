@@ -4,7 +4,16 @@ import { CodeBlock, PasswordField, useCopy } from '../../ui';
 import styles from './backup.module.css';
 import type { Passphrase } from './usePassphrase';
 
-type Props = { pass: Passphrase; label: string; placeholder: string; generateLabel: string; onGenerate(): void };
+type Props = {
+  pass: Pick<Passphrase, 'password' | 'isShown' | 'isMade'> & {
+    setPassword(password: string): void;
+    setShown(isShown: boolean): void;
+  };
+  label: string;
+  placeholder: string;
+  generateLabel: string;
+  onGenerate(): void;
+};
 
 /** One that was made here stands below as well: whole on the narrowest phone, and to be copied to where it is kept. */
 export function PassphraseField({ pass, label, placeholder, generateLabel, onGenerate }: Props) {

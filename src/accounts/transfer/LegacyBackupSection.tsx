@@ -1,7 +1,7 @@
-import { Dices } from 'lucide-react';
 import { chooseFile } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
-import { Button, Checkbox, PasswordField } from '../../ui';
+import { Button, Checkbox } from '../../ui';
+import { PassphraseField } from '../backup/PassphraseField';
 import { MIN_FILE_PASSWORD } from './openFile';
 import { PasswordQuestion } from './PanelAnswers';
 import styles from './transfer.module.css';
@@ -10,7 +10,7 @@ import type { AccountTransfer } from './useAccountTransfer';
 /** Account, friends and, if wanted, all chats in one sealed file. */
 export function LegacyBackupSection({ transfer }: { transfer: AccountTransfer }) {
   const t = useT();
-  const { passphrase, isPassphraseShown, includeHistory, ack, busy, change } = transfer;
+  const { passphrase, madePassphrase, isPassphraseShown, includeHistory, ack, busy, change } = transfer;
   const isLongEnough = passphrase.length >= MIN_FILE_PASSWORD;
 
   async function importFile() {
@@ -22,24 +22,19 @@ export function LegacyBackupSection({ transfer }: { transfer: AccountTransfer })
     <section className={styles.card} aria-labelledby="transfer-file">
       <h2 id="transfer-file">{t('account.legacyBackupTitle')}</h2>
       <p className={styles.hint}>{t('account.legacyBackupDesc')}</p>
-      <PasswordField
+      <PassphraseField
+        pass={{
+          password: passphrase,
+          isShown: isPassphraseShown,
+          isMade: passphrase !== '' && passphrase === madePassphrase,
+          setPassword: (text) => change({ passphrase: text }),
+          setShown: (isShown) => change({ isPassphraseShown: isShown }),
+        }}
         label={t('account.password')}
         placeholder={t('account.passwordPlaceholder')}
-        autoComplete="off"
-        mono
-        shown={isPassphraseShown}
-        onShownChange={(isShown) => change({ isPassphraseShown: isShown })}
-        value={passphrase}
-        onChange={(text) => change({ passphrase: text })}
+        generateLabel={t('account.random')}
+        onGenerate={() => void transfer.handleGenerate()}
       />
-      <Button
-        small
-        className={styles.generate}
-        icon={<Dices size={16} />}
-        onClick={() => void transfer.handleGenerate()}
-      >
-        {t('account.random')}
-      </Button>
       <Checkbox checked={includeHistory} onChange={(isOn) => change({ includeHistory: isOn })}>
         <strong>{t('account.includeHistory')}</strong>
         <small>{t('account.includeHistoryHint')}</small>

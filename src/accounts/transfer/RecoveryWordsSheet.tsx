@@ -1,5 +1,6 @@
+import { Fragment } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
-import { BottomSheet, Button, CodeBlock } from '../../ui';
+import { BottomSheet, Button } from '../../ui';
 import { PanelAnswers, PasswordQuestion } from './PanelAnswers';
 import { LookedAround } from './TransferTab';
 import styles from './transfer.module.css';
@@ -23,7 +24,7 @@ export function RecoveryWordsSheet({ onClose }: { onClose(): void }) {
         <PasswordQuestion transfer={transfer} asks={['reveal_privkey']} />
         {exportedPrivkey && (
           <>
-            <CodeBlock>{exportedPrivkey}</CodeBlock>
+            <Words phrase={exportedPrivkey} />
             <div className={styles.buttons}>
               <Button onClick={transfer.handleCopyPrivkey}>
                 {t(privkeyCopied ? 'vault.copiedMnemonic' : 'vault.copyMnemonic')}
@@ -37,3 +38,15 @@ export function RecoveryWordsSheet({ onClose }: { onClose(): void }) {
     </BottomSheet>
   );
 }
+
+/** Numbered, as they are written down: whoever loses the place finds it again. */
+const Words = ({ phrase }: { phrase: string }) => (
+  <code className={styles.words}>
+    {phrase.split(' ').map((word, at) => (
+      // A phrase can hold a word twice.
+      <Fragment key={`${at} ${word}`}>
+        <span>{word}</span>{' '}
+      </Fragment>
+    ))}
+  </code>
+);

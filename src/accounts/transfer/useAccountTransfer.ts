@@ -42,6 +42,8 @@ const INITIAL = {
   codePassword: '',
   /** One field for two uses: the file's password, and that of the vault for an account that comes in. */
   passphrase: '',
+  /** The last one that was made here. */
+  madePassphrase: '',
   isPassphraseShown: false,
   ack: false,
   includeHistory: false,
@@ -199,7 +201,9 @@ export function useAccountTransfer() {
     async handleGenerate() {
       Haptics.light();
       const made = await services.session?.crypto.generatePassphrase().catch(() => undefined);
-      if (made) change({ passphrase: made, isPassphraseShown: true, ack: false, notice: t('account.generated') });
+      if (!made) return;
+      const isNew = { passphrase: made, madePassphrase: made, isPassphraseShown: true, ack: false };
+      change({ ...isNew, notice: t('account.generated') });
     },
 
     /** The words go along, so whoever holds a phone that is merely unlocked has to know the password. */

@@ -22,19 +22,19 @@ export const expire = {
   ],
   offSelf: ['你关闭了限时消息，之后的消息会保留。', 'You turned off disappearing messages. Later messages will stay.'],
   onGroupPeer: [
-    '群成员开启了限时消息：之后的消息会在 {label} 后从所有成员的设备上消失。截图仍会保留。',
+    '群成员开启了限时消息：之后的消息会在 {label}后从所有成员的设备上消失。截图仍会保留。',
     'A member turned on disappearing messages. Later messages will disappear from everyone’s devices after {label}. Screenshots still remain.',
   ],
   onGroupSelf: [
-    '之后的群消息会在 {label} 后从所有成员的设备上消失。截图仍会保留。',
+    '之后的群消息会在 {label}后从所有成员的设备上消失。截图仍会保留。',
     'Later messages will disappear from everyone’s devices after {label}. Screenshots still remain.',
   ],
   onPeer: [
-    '对方开启了限时消息：之后的消息会在 {label} 后从双方设备上消失。截图仍会保留。',
+    '对方开启了限时消息：之后的消息会在 {label}后从双方设备上消失。截图仍会保留。',
     'They turned on disappearing messages. Later messages will disappear from both devices after {label}. Screenshots still remain.',
   ],
   onSelf: [
-    '之后的消息会在 {label} 后从双方设备上消失。截图仍会保留。',
+    '之后的消息会在 {label}后从双方设备上消失。截图仍会保留。',
     'Later messages will disappear from both devices after {label}. Screenshots still remain.',
   ],
 } satisfies Rows;

@@ -7,6 +7,7 @@ import { sharedNow } from '../../foundation/clock';
 import { useT } from '../../foundation/LocaleProvider';
 import type { GroupId } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
+import { momentLabel } from '../../messaging/wording/timeLabels';
 import { canManageInviteLink } from '../../protocol/groups/roles';
 import { Button, ContactAvatar, QrImage, useCopy } from '../../ui';
 import styles from './GroupLinkSheet.module.css';
@@ -103,6 +104,12 @@ function Validity({ info: { group, groupId } }: { info: OpenGroup }) {
         {t('group.inviteLink')}
         {state && ` (${t(state)})`}
       </h3>
+      {group.link && !state && (
+        <p>
+          {group.link.expiresAt > 0 && `${t('group.linkUntil', { time: momentLabel(group.link.expiresAt) })} `}
+          {t('group.linkReplaced')}
+        </p>
+      )}
       <div className={styles.buttons}>
         {VALIDITIES.map(([key, ms]) => (
           <Button

@@ -129,3 +129,19 @@ test('whoever was deleted elsewhere keeps a chat that lies here, as a stranger, 
   const joined = joinPeople(await there.load(), await here.load());
   expect(joined.contacts.filter((one) => !one.isDeleted)).toMatchObject([{ did: BEA }]);
 });
+
+test('what was deleted in the own album travels with the account, in no end of words and alike on all devices', async () => {
+  const names = (from: number, count: number) => Array.from({ length: count }, (_, i) => `mom_${T + from + i}_a`);
+  const [one, other] = [
+    [...names(0, 500), `${BEA} mom_1_a`],
+    [...names(400, 500), `mom_${T}_a ${BEA} cmt_1`],
+  ].map((deletedMoments) => readPeople({ deletedMoments }));
+  const joined = joinPeople(one!, other!);
+  expect(joined.deletedMoments).toEqual(names(300, 600));
+  expect(areAlike(joined, joinPeople(other!, joined))).toBe(true);
+  expect(areAlike(joined, one!)).toBe(false);
+
+  const { port, load } = await openDevice([person(BEA, 'Bea')]);
+  await port.restorePeople(joined);
+  expect((await load()).deletedMoments).toEqual(joined.deletedMoments);
+});

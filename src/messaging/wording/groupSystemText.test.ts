@@ -51,6 +51,12 @@ test('what happened in a group is told from where its reader stands', () => {
   for (const [payload, sentence] of cases) expect(says(payload), payload).toBe(sentence);
 });
 
+test('in Chinese no space stands around "you"', () => {
+  setLocale('zh');
+  expect(says(write.addPayload(GROUP, [ME], ['Max'], BEA, '', true))).toBe('Bea 通过邀请链接让你加入了群聊');
+  expect(says(write.addPayload(GROUP, [ME], ['Max'], BEA, ''))).toBe('Bea 邀请你加入了群聊');
+});
+
 test('an invitation names who sent it, not who owns the group', () => {
   expect(says(write.invitePayload(group), BEA)).toBe('Bea invited you to join “Lab”');
   expect(says(write.invitePayload(group), GROUP)).toBe('Cousin Cal invited you to join “Lab”');

@@ -55,6 +55,8 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
       return isMe(first)
         ? ['groupSys.youJoinedViaQr']
         : ['groupSys.joinedViaQr', { name: nameOf(first, addedNames[0] || actor.byName) }];
+    if (added.length === 1 && isMe(first))
+      return [byLink ? 'groupSys.letYouIn' : 'groupSys.inviteYou', { by: by(actor) }];
     const names = added.map((did, i) => nameOf(did, addedNames[i])).join(getLocale() === 'en' ? ', ' : '、');
     const whom = { names: names || translate('groupSys.newMembers') };
     return byLink

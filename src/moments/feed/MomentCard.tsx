@@ -231,7 +231,8 @@ function Comment({ post, comment, actions }: Pick<Props, 'post' | 'actions'> & {
           <span className={styles.name}>{nameOf(replyToDid, replyToName)}</span>
         </>
       )}
-      ：<span dir="auto">{text}</span>
+      {t('moments.colon')}
+      <span dir="auto">{text}</span>
     </button>
   );
 }

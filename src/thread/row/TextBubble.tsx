@@ -21,7 +21,8 @@ export function TextBubble({ text: whole, query }: { text: string; query: string
   const { mentions } = useThreadScene();
   const [showsAll, setShowsAll] = useState(false);
   const isCut = whole.length > MAX_LENGTH && !showsAll;
-  const text = isCut ? shorten(whole, MAX_LENGTH) : whole;
+  // On a phone Enter begins a line, and many press it before "Send".
+  const text = (isCut ? shorten(whole, MAX_LENGTH) : whole).trimEnd();
   const link = firstHttpLink(text);
 
   /** Reading goes on where the text was cut, though the list grows upwards. */
