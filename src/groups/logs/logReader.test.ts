@@ -29,7 +29,10 @@ test('what the gateway lost is not given up before it has said what it takes', a
     get: () => entry,
     update: async (_: GroupId, change: (old: GroupEntry) => GroupEntry) => (entry = change(entry)),
   };
-  const services = { otherDevice, session: { crypto: { checkCommits: async () => [false] }, gateway: { isReady: () => false } } };
+  const services = {
+    otherDevice,
+    session: { crypto: { checkCommits: async () => [false] }, gateway: { isReady: () => false } },
+  };
   const store = { get: () => ({ isCryptoLeader: true }) };
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   reader.takeCommit({ group_id: LAB, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
