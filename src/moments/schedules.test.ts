@@ -38,6 +38,8 @@ const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
 
 /** As after each login, and whenever something was deleted. */
 function syncAccount(person: Person): void {
+  // The page may have deleted something just now, which other tabs have yet to see.
+  person.disk.records.settle();
   const place = createDeletedMoments(person.disk.records.openTab());
   place.add(person.copy);
   person.copy = place.own();
