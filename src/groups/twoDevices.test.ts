@@ -1,6 +1,18 @@
 import { expect, test } from 'vitest';
 import { GROUP_RETRY_MAX_PER_SENDER } from './keys/lateMessageStore';
-import { eventually, found, goOffline, goOnline, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import {
+  didsOf,
+  eventually,
+  found,
+  foundAndSeen,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 
@@ -42,4 +54,29 @@ test('a device without the key leaves what it cannot read to the one that has it
   await eventually(() => expect(texts(laptop, trip)).toContain('for the laptop'));
   await phone.touch();
   await eventually(() => expect(texts(phone, trip)).toContain('for the laptop'));
+});
+
+test('a request that was withdrawn on one device takes nobody out who has asked again on another', async () => {
+  const [ann, bob, laptop] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
+  const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
+  const phone = await people.start('Cal', { seedHex, contacts: laptop.store.get().contacts });
+  await phone.connect();
+  await phone.touch();
+  for (const member of [ann, bob]) goOffline(member);
+  await phone.services.groupActions.joinGroupFromUrlOrInput(link);
+  await phone.services.groupActions.leaveGroup(lab);
+  goOffline(phone);
+
+  await laptop.touch();
+  await laptop.services.groupActions.joinGroupFromUrlOrInput(link);
+  for (const member of [ann, bob]) goOnline(member);
+  await seesGroup(laptop, lab, { members: didsOf(ann, bob, laptop) });
+  goOnline(phone);
+  await write(ann, lab, 'Welcome!');
+  // By then the phone has read the log.
+  await seesGroup(phone, lab, { members: didsOf(ann, bob, laptop) });
+  await eventually(() => expect(texts(laptop, lab)).toEqual(['Welcome!']));
+  expect(ann.services.groupLogs.wentAt(lab, laptop.did)).toBe(undefined);
 });

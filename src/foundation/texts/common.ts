@@ -39,5 +39,9 @@ export const common = {
     '本设备空间不足，这个设置重新打开应用后会失效',
     'This device has no room to keep that choice. It holds until the app is opened again',
   ],
+  maybeUnheard: [
+    '如果有内容对方还没有收到，继续的话就再也收不到了。',
+    'Whatever others have not heard of yet, they never will if you go on.',
+  ],
   storageFull: ['本设备空间不足，请先清理出空间', 'This device has no room left. Free some space first'],
 } satisfies Rows;

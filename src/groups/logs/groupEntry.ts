@@ -423,8 +423,9 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
   if (!record || handedIn || next.due.length || next.standing === 'asked')
     return withEpoch(entry, withoutAsking(next, me), me);
   const hasLeft = next.leftAt > 0 && !next.isBack;
-  const isByLink = next.broughtAt !== undefined && !next.broughtBy;
-  if (isInside && (hasLeft || (next.isWithdrawn && isByLink))) {
+  // The user may have asked again on another device.
+  const isUnwanted = next.isWithdrawn && next.broughtAt !== undefined && !next.broughtBy && !handing.isElsewhere;
+  if (isInside && (hasLeft || isUnwanted)) {
     // The gateway has lost the leave, or somebody has read a request that no longer holds.
     const leave: OwnChange = { id: randomHex(8), change: { kind: 'leave' }, byName: '', at: now };
     return { ...next, due: [leave], goneAt: UNTIL_IT_IS_COMMITTED };

@@ -9,6 +9,7 @@ import { type ReadCommit, readOn } from './readOn';
 
 const [ANN, BOB] = [1, 2].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did];
 const LAB = groupIdOf(ANN, 'r');
+const otherDevice = { isKnown: () => false };
 
 test('what the gateway lost is not given up before it has said what it takes', async () => {
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
@@ -28,7 +29,10 @@ test('what the gateway lost is not given up before it has said what it takes', a
     get: () => entry,
     update: async (_: GroupId, change: (old: GroupEntry) => GroupEntry) => (entry = change(entry)),
   };
-  const services = { session: { crypto: { checkCommits: async () => [false] }, gateway: { isReady: () => false } } };
+  const services = {
+    otherDevice,
+    session: { crypto: { checkCommits: async () => [false] }, gateway: { isReady: () => false } },
+  };
   const store = { get: () => ({ isCryptoLeader: true }) };
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   reader.takeCommit({ group_id: LAB, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
@@ -51,7 +55,7 @@ test('the last change is no proof of all before it when somebody has handed it i
     update: async (_: GroupId, change: (old: GroupEntry) => GroupEntry) => (entry = change(entry)),
   };
   const crypto = { checkCommits: async (all: unknown[]) => all.map(() => true) };
-  const services = { session: { crypto, gateway: { isReady: () => false } } };
+  const services = { otherDevice, session: { crypto, gateway: { isReady: () => false } } };
   const store = { get: () => ({ isCryptoLeader: true, conversations: {} }), set: () => {} };
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   const sync = (...commits: [seq: number, payload_hex: string, taken_at: number][]) =>
@@ -74,7 +78,7 @@ test('a change with a number that is taken has the log read anew, since the gate
   const known = newEntry(LAB);
   const entry: GroupEntry = { ...known, log: { ...known.log, seq: 3 } };
   const syncGroupCommits = vi.fn(() => true);
-  const services = { session: { gateway: { isReady: () => true, syncGroupCommits } } };
+  const services = { otherDevice, session: { gateway: { isReady: () => true, syncGroupCommits } } };
   const store = { get: () => ({ isCryptoLeader: true }) };
   const entries = { me: () => BOB, get: () => entry };
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
@@ -138,7 +142,7 @@ describe('a long log is stored a few times, and is whole', () => {
     };
     const crypto = { checkCommits: async (all: unknown[]) => all.map(() => true) };
     const store = { get: () => ({ isCryptoLeader: true, conversations: {} }), set: () => {} };
-    const services = { session: { crypto, gateway } };
+    const services = { otherDevice, session: { crypto, gateway } };
     const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
     reader.ask(LAB);
     await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true), 30_000);

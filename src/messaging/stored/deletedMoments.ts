@@ -9,8 +9,12 @@ import type { Did, Time } from '../../foundation/records';
 
 export const DELETED_KEY = 'halvex_moments_deleted_v1';
 
-/** Each owner of an album has room of their own, the user the most, and whoever writes under it takes no more than a part of that. */
+/**
+ * Each owner of an album has room of their own, the user the most, and whoever writes under it takes no more than a part of that. What was
+ * said under the user's posts takes none from the posts: a backup would publish these again.
+ */
 const MOST_OF_OWN = 600;
+const MOST_UNDER_OWN = 300;
 const MOST_OF_FRIEND = 100;
 const MOST_OF_WRITER = 20;
 const MOST_OF_FRIENDS = 2_000;
@@ -75,8 +79,8 @@ function newest(names: readonly string[]): string[] {
           ['friends', MOST_OF_FRIENDS],
           [owner, MOST_OF_FRIEND],
         ]
-      : [['own', MOST_OF_OWN]];
-    if (writer) shares.push([`${owner ? '' : 'own '}${writer}`, MOST_OF_WRITER]);
+      : [writer ? ['under own', MOST_UNDER_OWN] : ['own', MOST_OF_OWN]];
+    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MOST_OF_WRITER]);
     // The last one says it of all before.
     if (LIKE.test(name)) shares.push([name.replace(LIKE, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;

@@ -4,6 +4,7 @@ import type { App } from '../../foundation/app';
 import { addTexts } from '../../foundation/texts/catalogs';
 import { getLocale, translate } from '../../foundation/translate';
 import { isConnected } from '../../messaging/session';
+import { raceWithTimeout } from '../../vault/clearAccount';
 import type { unheardTexts } from './texts';
 
 declare module '../../foundation/texts/catalogs' {
@@ -15,7 +16,7 @@ declare module '../../foundation/texts/catalogs' {
 export type Unheard = {
   /** Such as "2 messages, 1 edited message". Empty where everybody has heard of everything. */
   list(): Promise<string>;
-  /** The same as a warning that it will be lost. */
+  /** The same as a warning that it will be lost. It comes soon, also where that cannot be found out. */
   warning(): Promise<string>;
 };
 
@@ -28,6 +29,8 @@ declare module '../../foundation/app' {
 /** What was decided a moment ago is on its way. */
 const PATIENCE_MS = 600;
 const LOOK_EVERY_MS = 100;
+/** Nobody is kept from leaving: browsers that keep no pages fetch what looks for it, over a line that may be dead. */
+const LIMIT_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {
   async function list(): Promise<string> {
@@ -46,11 +49,8 @@ export function createUnheard({ store, services }: App): Unheard {
   return {
     list,
     async warning() {
-      const found = await list().catch((error) => {
-        // Nobody is kept from leaving by that.
-        console.error('[Unheard] not found', error);
-        return '';
-      });
+      const found = await raceWithTimeout(list(), LIMIT_MS);
+      if (found === undefined) return translate('common.maybeUnheard');
       return found && translate('unheard.lost', { list: found });
     },
   };

@@ -1,0 +1,21 @@
+import { expect, test, vi } from 'vitest';
+import type { App } from '../../foundation/app';
+import { setLocale, translate } from '../../foundation/translate';
+import { createUnheard } from '.';
+
+const findUnheard = vi.hoisted(() => vi.fn());
+vi.mock('./findUnheard', () => ({ findUnheard }));
+
+test.each([
+  ['never answers', () => new Promise(() => {})],
+  ['fails', () => Promise.reject(new Error('Not loaded'))],
+])('whoever leaves is asked soon, and warned, where looking for what others have yet to hear %s', async (_, look) => {
+  vi.useFakeTimers();
+  setLocale('en');
+  findUnheard.mockImplementation(look);
+  const { warning } = createUnheard({ store: { get: () => ({}) }, services: {} } as unknown as App);
+  const told = warning();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(await told).toBe(translate('common.maybeUnheard'));
+  vi.useRealTimers();
+});
