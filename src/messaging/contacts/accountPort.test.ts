@@ -132,12 +132,14 @@ test('whoever was deleted elsewhere keeps a chat that lies here, as a stranger, 
 
 test('what was deleted in the own album travels with the account, in no end of words and alike on all devices', async () => {
   const names = (from: number, count: number) => Array.from({ length: count }, (_, i) => `mom_${T + from + i}_a`);
+  // It takes no room from the posts.
+  const word = `mom_${T}_a ${BEA} cmt_1`;
   const [one, other] = [
     [...names(0, 500), `${BEA} mom_1_a`],
-    [...names(400, 500), `mom_${T}_a ${BEA} cmt_1`],
+    [...names(400, 500), word],
   ].map((deletedMoments) => readPeople({ deletedMoments }));
   const joined = joinPeople(one!, other!);
-  expect(joined.deletedMoments).toEqual(names(300, 600));
+  expect(joined.deletedMoments).toEqual([word, ...names(300, 600)]);
   expect(areAlike(joined, joinPeople(other!, joined))).toBe(true);
   expect(areAlike(joined, one!)).toBe(false);
 
