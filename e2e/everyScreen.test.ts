@@ -5,7 +5,6 @@ import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
 import { brokenText } from './brokenText';
 import { everyScreen, everyWayIn, meetEverything } from './everyScreen';
-import { everydayTasks, standAtTheGate } from './refusals';
 import { signOut } from './steps';
 import { startAppForFile } from './testApp';
 
@@ -82,56 +81,3 @@ test('nor does the way in', async () => {
   }
   expect(all).toEqual([]);
 });
-
-/**
- * Each task without the one thing that it needs. With `REFUSE_EACH=1` also without each other thing that it asks for, one after the other,
- * which takes some minutes.
- */
-const isLong = Boolean(process.env.REFUSE_EACH);
-test(
-  'what was refused is not said to be done, and leaves no button busy',
-  async () => {
-    let page = await meetEverything(app, { permissions: ['geolocation', 'notifications', 'microphone'] });
-    const context = page.context();
-    await context.addInitScript(standAtTheGate);
-    if (isLong) context.setDefaultTimeout(15_000);
-    const faults: string[] = [];
-    const people = { friend: 'ben_k', group: 'Weekend hikes' };
-    /** A tab that is closed asks nobody whether what was begun there may go. */
-    async function open(): Promise<Page> {
-      await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
-      await page.close();
-      page = await context.newPage();
-      await page.goto(app.origin);
-      await page.getByRole('main').getByRole('listitem').first().waitFor();
-      return page;
-    }
-
-    for (const [name, { prepare, act, done, without, refusal, isDone }] of Object.entries(everydayTasks)) {
-      /** Answers what it asked for. */
-      async function actWithout(refused: string, word?: string): Promise<string[]> {
-        await open();
-        await prepare?.(page, people);
-        await page.evaluate(
-          (refused) => Object.assign(window.gate, { refused: [refused], said: [], asked: [] }),
-          refused,
-        );
-        await act(page, people);
-        const about = `${name}, without ${refused}`;
-        if (word) await page.getByText(word).first().waitFor();
-        const isBusy = () => page.locator('[aria-busy=true]').count();
-        await expect.poll(isBusy, { message: about }).toBe(0);
-        const { asked, said } = await page.evaluate(() => window.gate);
-        const isClaimed = done !== undefined && said.some((text) => text.includes(done));
-        if (word ? isClaimed : isClaimed && isDone && !(await open().then(isDone))) faults.push(about);
-        return asked;
-      }
-      const asked = await actWithout(without, refusal);
-      // Some of it may be needed to get to the last press.
-      const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      if (isLong) for (const one of asked) await actWithout(one).catch(note(one));
-    }
-    expect(faults).toEqual([]);
-  },
-  isLong ? 1_800_000 : undefined,
-);

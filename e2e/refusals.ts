@@ -133,8 +133,7 @@ export const everydayTasks: Readonly<Record<string, Task>> = {
     async act(page, { friend, group }) {
       await openThread(page, friend);
       await inMessageMenu(page, 'tea?', 'Forward');
-      // The account comes back from the gateway with that of an earlier test.
-      await page.getByRole('dialog').getByText(group).first().click();
+      await page.getByRole('dialog').getByText(group).click();
     },
     done: 'Forwarded',
     without: 'disk',

@@ -46,7 +46,7 @@ test('a place goes to the chat in which it was asked for, however late it is fou
   await maps.waitFor({ state: 'detached' });
 });
 
-test('whoever is introduced hears of it from the first message only', async () => {
+test('whoever is introduced hears of it once somebody asks them', async () => {
   await leaveThread(ben.page);
   await openThread(ben.page, ada.name);
   await share(ada.page, 'Contact Card');
@@ -58,19 +58,22 @@ test('whoever is introduced hears of it from the first message only', async () =
     [ada, cal].map(async ({ page }) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did)),
   );
   const heard = () =>
-    app.gateway.frames.filter(
-      ({ did, data }) => did === calsDid && readFields(data.envelope)?.recipient_did === adasDid,
-    ).length;
+    app.gateway.frames.flatMap(({ did, data }) => {
+      const { recipient_did, type } = readFields(data.envelope) ?? {};
+      return did === calsDid && recipient_did === adasDid ? [type] : [];
+    });
   const seen = () =>
     app.gateway.frames.findLast(({ did, action }) => did === calsDid && /presence/i.test(action))?.data;
-  await cal.page.getByRole('button', { name: 'Add friend' }).click();
-  await cal.page.getByRole('heading', { name: ada.name }).waitFor();
-  await cal.page.getByLabel('Message…').pressSequentially('Hello Ada');
-  expect(heard()).toBe(0);
+  const ask = cal.page.getByRole('button', { name: 'Add friend' });
+  await ask.waitFor();
+  expect(heard()).toEqual([]);
   expect(JSON.stringify(seen())).not.toContain(adasDid);
+  await ask.click();
+  await cal.page.getByRole('heading', { name: ada.name }).waitFor();
+  await expect.poll(heard).toContain('FRIEND_REQUEST');
+  await expect.poll(() => JSON.stringify(seen())).toContain(adasDid);
+  await cal.page.getByLabel('Message…').pressSequentially('Hello Ada');
   await cal.page.keyboard.press('Enter');
   await leaveThread(ada.page);
   await ada.page.getByRole('main').getByText('Hello Ada').waitFor();
-  expect(heard()).toBeGreaterThan(0);
-  await expect.poll(() => JSON.stringify(seen())).toContain(adasDid);
 });
