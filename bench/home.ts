@@ -44,9 +44,11 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
   await page.close();
 }
 
-async function slowDown(page: Page, rate = SLOWER) {
+/** Returns the undo: another session's word would not count against this one's. */
+async function slowDown(page: Page): Promise<() => Promise<void>> {
   const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Emulation.setCPUThrottlingRate', { rate });
+  await devTools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER });
+  return () => devTools.detach();
 }
 
 /** Somebody opens the app for the first time, on a cheap phone and a slow line, and chooses a name as soon as they can. */
@@ -105,9 +107,9 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
   const ms = await start();
   report(`from the tap to a list of ${FRIENDS} chats`, ms, 'ms', '< 1000');
   report('the same in the first start after an update', afterUpdate, 'ms', '< 1000');
-  await slowDown(page);
+  const speedUp = await slowDown(page);
   report('the same on a cheap phone', await start(), 'ms');
-  await slowDown(page, 1);
+  await speedUp();
   gateway.switches.isAway = true;
   gateway.cut();
   report('the same without a gateway', (await start()) / ms, 'times as long', '< 1.2');
