@@ -9,6 +9,7 @@ import { translate } from '../../foundation/translate';
 import { displayNameForDid, findContact, findGroup, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
+import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { conversationKind } from '../../messaging/conversationKind';
 import { clearConversation, markUnread, messagesOf, removeDidEntry } from '../../messaging/conversations';
 import { withOverdue } from '../../messaging/overdue';
@@ -98,10 +99,12 @@ export function createConversationActions({ store, services }: Deps) {
     purgePeerLocal,
 
     async deleteConversationLocal(did: Did): Promise<void> {
+      const isFriend = isPersonDid(did) && isConfirmedPeer(store.get(), did);
+      const more = isFriend ? translate('confirm.leavesContacts') : '';
       const isAsked = findGroup(store.get().groups, did)?.standing === 'asked';
       const agreed = isAsked
         ? await agrees(translate('confirm.withdrawJoining', { name: nameOf(did) }), translate('friends.withdraw'))
-        : await agrees(translate('confirm.deleteChat', { name: nameOf(did) }), translate('common.delete'));
+        : await agrees(translate('confirm.deleteChat', { name: nameOf(did) }) + more, translate('common.delete'));
       if (!agreed) return;
       // Later it would leave its row in a chat that is gone.
       void services.calls?.leave(did);
