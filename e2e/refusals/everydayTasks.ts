@@ -3,12 +3,14 @@
  * adds it to one of these, with what it cannot do without.
  */
 import { accountTasks } from './accountTasks';
+import { callTasks } from './callTasks';
 import { chatTasks } from './chatTasks';
 import { peopleTasks } from './peopleTasks';
 import type { Tasks } from './task';
 
 export const everydayTasks: Readonly<Record<string, Tasks>> = {
   'in a chat': chatTasks,
+  'in a call': callTasks,
   'with friends and groups': peopleTasks,
   'on the Me tab': accountTasks,
 };
