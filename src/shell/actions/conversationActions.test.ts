@@ -41,6 +41,7 @@ function start({ agrees = true, state = everything } = {}) {
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },
     scheduledMessages: { dropConversation: note('scheduled') },
+    groupLogs: { waitsToBeLetIn: () => false, withdraw: async () => false },
   };
   const unread = createUnread({ store, services } as never);
   unread.start();

@@ -2,11 +2,11 @@
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import { isGroupDid, isPersonDid, sameDid } from '../../foundation/did';
+import { isPersonDid, sameDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { displayNameForDid, findContact, findGroup, updateContact } from '../../messaging/contactList';
+import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
@@ -101,15 +101,18 @@ export function createConversationActions({ store, services }: Deps) {
     async deleteConversationLocal(did: Did): Promise<void> {
       const isFriend = isPersonDid(did) && isConfirmedPeer(store.get(), did);
       const more = isFriend ? translate('confirm.leavesContacts') : '';
-      const isAsked = findGroup(store.get().groups, did)?.standing === 'asked';
-      const agreed = isAsked
+      const agreed = services.groupLogs.waitsToBeLetIn(did)
         ? await agrees(translate('confirm.withdrawJoining', { name: nameOf(did) }), translate('friends.withdraw'))
         : await agrees(translate('confirm.deleteChat', { name: nameOf(did) }) + more, translate('common.delete'));
       if (!agreed) return;
+      try {
+        // Nobody else has to hear of it: whoever lets the user in all the same sees them leave.
+        await services.groupLogs.withdraw(did);
+      } catch (error) {
+        return services.toast(errorMessageFor(error, 'profile.saveFail'));
+      }
       // Later it would leave its row in a chat that is gone.
       void services.calls?.leave(did);
-      // Nobody else has to hear of it: whoever lets the user in all the same sees them leave.
-      if (isGroupDid(did)) await services.groupLogs.withdraw(did);
       await purgePeerLocal(did, true);
     },
 
