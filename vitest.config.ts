@@ -127,7 +127,7 @@ export default defineConfig({
           testTimeout: 600_000,
           hookTimeout: 600_000,
           globalSetup: ['./e2e/prepare.ts'],
-          setupFiles: ['./e2e/needPeople.ts'],
+          setupFiles: [sessionTexts, './e2e/needPeople.ts'],
         },
       },
     ],
