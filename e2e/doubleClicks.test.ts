@@ -7,7 +7,7 @@ import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
 // A worker would load the page anew past the route below.
-const page = await meetEverything(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
+const { page } = await meetEverything(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
 const devTools = await page.context().newCDPSession(page);
 page.on('filechooser', () => {});
 page.context().on('page', (other) => void other.close());

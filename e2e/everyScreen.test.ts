@@ -42,7 +42,7 @@ async function collectFaults(page: Page) {
 }
 
 test('no screen and no sheet shuts anybody out', async () => {
-  const page = await meetEverything(app, phone);
+  const { page } = await meetEverything(app, phone);
   await lookForFaults(page);
   const all: string[] = [];
   for (const one of looks) {

@@ -97,7 +97,7 @@ const sections: Record<SettingsSectionId, true> = {
 };
 
 /** Somebody with a friend, a group, and one of each kind of message that sheets are about. */
-export async function meetEverything(app: TestApp, device: BrowserContextOptions): Promise<Page> {
+export async function meetEverything(app: TestApp, device: BrowserContextOptions) {
   const [{ page }, ben] = await Promise.all([app.newUser('ada_l', device), app.newUser('ben_k')]);
   await makeGroup(page, 'Weekend hikes', [ben.name]);
   await write(page, 'who brings water?');
@@ -116,7 +116,7 @@ export async function meetEverything(app: TestApp, device: BrowserContextOptions
       Object.values(store.get().conversations).some((rows) => / media_v1/.test(rows.at(-1)!.text.replace(/\W+/g, ' '))),
     await appIn(page),
   );
-  return page;
+  return { page, friend: ben };
 }
 
 export type Screen = { name: string; open(): Promise<void> };

@@ -3,52 +3,53 @@ import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
 import { meetEverything } from './everyScreen';
-import { everydayTasks, standAtTheGate } from './refusals';
+import { everydayTasks } from './refusals/everydayTasks';
+import { standAtTheGate } from './refusals/gate';
 import { startAppForFile } from './testApp';
-
-const app = await startAppForFile();
 
 /**
  * Each task without the one thing that it needs. With `REFUSE_EACH=1` also without each other thing that it asks for, one after the other,
  * which takes some minutes.
  */
 const isLong = Boolean(process.env.REFUSE_EACH);
-test(
-  'what was refused is not said to be done, and leaves no button busy',
-  async () => {
-    let page = await meetEverything(app, { permissions: ['geolocation', 'notifications', 'microphone'] });
-    const context = page.context();
-    await context.addInitScript(standAtTheGate);
-    if (isLong) context.setDefaultTimeout(15_000);
-    const faults: string[] = [];
-    const people = { friend: 'ben_k', group: 'Weekend hikes' };
-    /** A tab that is closed asks nobody whether what was begun there may go. */
-    async function open(): Promise<Page> {
-      await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
-      await page.close();
-      page = await context.newPage();
-      await page.goto(app.origin);
-      await page.getByRole('main').getByRole('listitem').first().waitFor();
-      return page;
-    }
 
-    for (const [name, { prepare, act, done, without, refusal, isDone }] of Object.entries(everydayTasks)) {
+const app = await startAppForFile();
+let { page, friend } = await meetEverything(app, { permissions: ['geolocation', 'notifications', 'microphone'] });
+const context = page.context();
+await context.addInitScript(standAtTheGate);
+if (isLong) context.setDefaultTimeout(15_000);
+const about = { friend, group: 'Weekend hikes' };
+
+/** A tab that is closed asks nobody whether what was begun there may go. */
+async function open(): Promise<Page> {
+  await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
+  await page.close();
+  page = await context.newPage();
+  await page.goto(app.origin);
+  await page.getByRole('main').getByRole('listitem').first().waitFor();
+  return page;
+}
+
+test.each(Object.entries(everydayTasks))(
+  'what was refused is not said to be done, and leaves no button busy: %s',
+  async (_room, tasks) => {
+    const faults: string[] = [];
+    for (const [name, { prepare, act, done, without, refusal, isDone }] of Object.entries(tasks)) {
       /** Answers what it asked for. */
       async function actWithout(refused: string, word?: string): Promise<string[]> {
         await open();
-        await prepare?.(page, people);
+        await prepare?.(page, about);
         await page.evaluate(
           (refused) => Object.assign(window.gate, { refused: [refused], said: [], asked: [] }),
           refused,
         );
-        await act(page, people);
-        const about = `${name}, without ${refused}`;
+        await act(page, about);
+        const message = `${name}, without ${refused}`;
         if (word) await page.getByText(word).first().waitFor();
-        const isBusy = () => page.locator('[aria-busy=true]').count();
-        await expect.poll(isBusy, { message: about }).toBe(0);
+        await expect.poll(() => page.locator('[aria-busy=true]').count(), { message }).toBe(0);
         const { asked, said } = await page.evaluate(() => window.gate);
         const isClaimed = done !== undefined && said.some((text) => text.includes(done));
-        if (word ? isClaimed : isClaimed && isDone && !(await open().then(isDone))) faults.push(about);
+        if (word ? isClaimed : isClaimed && isDone && !(await open().then(isDone))) faults.push(message);
         return asked;
       }
       const asked = await actWithout(without, refusal);

@@ -98,6 +98,9 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
     await eventually(() => expect(texts(member, lab), member.name).toContain('Hello from Dan'));
   await write(bob, lab, 'Welcome');
   await eventually(() => expect(texts(dan, lab)).toContain('Welcome'));
+  // Once is enough, and not as if somebody had invited him.
+  const notices = dan.thread(lab).flatMap(({ isSystem, text }) => (isSystem ? parsePayload(text).kind : []));
+  expect(notices).toEqual(['group_add']);
 
   await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
   expect(link()).toBe(null);

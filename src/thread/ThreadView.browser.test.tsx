@@ -1,6 +1,6 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { cdp, page, userEvent } from 'vitest/browser';
+import { cdp, type Locator, page, userEvent } from 'vitest/browser';
 import { kv } from '../device/kv';
 import type { AppState } from '../foundation/app';
 import { fromBase64 } from '../foundation/bytes';
@@ -346,10 +346,18 @@ test('what is open over a conversation closes with its message, and not when tha
   expect(store.get().openSheets).toEqual([]);
 });
 
-test('a mouse finds the menu of the message that it is over', async () => {
-  open({ [BEA]: [message(Date.now() - 60_000, 'Tea?'), message(Date.now() - 59_000, 'Coffee')] });
-  await userEvent.hover(page.getByText('Coffee', { exact: true }));
-  await userEvent.click(page.getByTitle('More', { exact: true }).last());
+test('a mouse finds the menu of the message that it is over, also when others come below', async () => {
+  const long = ['Coffee', ...Array(12), 'with milk'].join('\n');
+  const { store } = open({ [BEA]: [message(Date.now() - 60_000, 'Tea?'), message(Date.now() - 59_000, long)] });
+  const coffee = page.getByRole('log').getByText('Coffee');
+  const more = page.getByTitle('More', { exact: true }).last();
+  await userEvent.hover(coffee);
+  const topOf = (locator: Locator) => Math.round(locator.element().getBoundingClientRect().top);
+  const [top, distance] = [topOf(coffee), topOf(more) - topOf(coffee)];
+  store.set('conversations', (all) => ({ ...all, [BEA]: [...all[BEA]!, message(Date.now(), 'Or water?')] }));
+  await expect.poll(() => topOf(coffee)).toBeLessThan(top);
+  expect(topOf(more) - topOf(coffee)).toBe(distance);
+  await userEvent.click(more);
   await expect.element(page.getByRole('dialog').getByText('Coffee')).toBeVisible();
 });
 

@@ -1,0 +1,84 @@
+import { attach, inMessageMenu, message, openThread, share, write } from '../steps';
+import { COPY_FAILED, hasRow, NO_ROOM, press, type Tasks } from './task';
+
+/** In a conversation. */
+export const chatTasks: Tasks = {
+  write: {
+    async act(page, { friend }) {
+      await openThread(page, friend.name);
+      await write(page, 'first light');
+    },
+    without: 'disk',
+    refusal: NO_ROOM,
+    isDone: hasRow('first light'),
+  },
+  unsend: {
+    async prepare(page, { friend }) {
+      await openThread(page, friend.name);
+      await write(page, 'too early');
+    },
+    async act(page) {
+      await message(page, 'too early').last().click({ button: 'right' });
+      await press(page, 'Unsend');
+    },
+    done: 'Unsent',
+    without: 'disk',
+    refusal: 'Unsend failed — they may still see it',
+  },
+  'copy a text': {
+    async act(page, { friend }) {
+      await openThread(page, friend.name);
+      await inMessageMenu(page, 'tea?', 'Copy');
+    },
+    done: 'Copied',
+    without: 'clipboard',
+    refusal: COPY_FAILED,
+  },
+  forward: {
+    async act(page, { friend, group }) {
+      await openThread(page, friend.name);
+      await inMessageMenu(page, 'tea?', 'Forward');
+      await page.getByRole('dialog').getByText(group).click();
+    },
+    done: 'Forwarded',
+    without: 'disk',
+    refusal: 'Forward failed',
+  },
+  'send a photo': {
+    async act(page, { friend }) {
+      await openThread(page, friend.name);
+      await attach(page, 'Photos', { name: 'sky.png', mimeType: 'image/png', buffer: await page.screenshot() });
+    },
+    without: 'disk',
+    refusal: NO_ROOM,
+    isDone: hasRow('sky.'),
+  },
+  talk: {
+    async act(page, { friend }) {
+      await openThread(page, friend.name);
+      await page.getByRole('button', { name: /^Hold to/ }).press('Enter');
+    },
+    without: 'microphone',
+    refusal: 'Cannot access the microphone',
+  },
+  'share the place': {
+    async act(page, { friend }) {
+      await openThread(page, friend.name);
+      await share(page, 'Share Location');
+      await page.getByRole('alertdialog').getByRole('button', { name: 'Send' }).click();
+    },
+    without: 'place',
+    refusal: 'Location failed (please allow location access)',
+  },
+  schedule: {
+    async act(page, { friend }) {
+      await openThread(page, friend.name);
+      await page.getByLabel('Message…').fill('Happy birthday!');
+      await page.getByRole('button', { name: 'Send', exact: true }).click({ button: 'right' });
+      await press(page, 'Schedule');
+    },
+    done: 'Added to schedule queue',
+    without: 'disk',
+    refusal: NO_ROOM,
+  },
+};

@@ -1,0 +1,55 @@
+/** Every request, every write, and whatever else the page has to ask for passes here. `refused` are the beginnings of names. */
+type Gate = { asked: string[]; refused: string[]; said: string[] };
+declare global {
+  interface Window {
+    gate: Gate;
+  }
+}
+
+/** Runs in each page before the app does. */
+export function standAtTheGate(): void {
+  const gate: Gate = { asked: [], refused: [], said: [] };
+  window.gate = gate;
+  function pass(name: string): boolean {
+    if (!gate.asked.includes(name)) gate.asked.push(name);
+    return !gate.refused.some((start) => name.startsWith(start));
+  }
+  const refuse = (why: 'QuotaExceededError' | 'NotAllowedError') => {
+    throw new DOMException('Refused by the test', why);
+  };
+
+  const { fetch } = window;
+  window.fetch = async (input, options) => {
+    const { pathname } = new URL(input instanceof Request ? input.url : String(input), location.href);
+    const isFile = /\.\w+$/.test(pathname);
+    if (isFile || pass(`gateway ${options?.method ?? 'GET'} ${pathname}`)) return fetch(input, options);
+    return Response.json({ error: 'refused by the test' }, { status: 503 });
+  };
+  const { put } = IDBObjectStore.prototype;
+  IDBObjectStore.prototype.put = function (value, key) {
+    return pass(`disk ${String(key).split(':')[0]}`) ? put.call(this, value, key) : refuse('QuotaExceededError');
+  };
+  const { setItem } = Storage.prototype;
+  Storage.prototype.setItem = function (key, value) {
+    return pass(`settings ${key.split(':')[0]}`) ? setItem.call(this, key, value) : refuse('QuotaExceededError');
+  };
+  function guard<T extends object>(owner: T, name: keyof T & string, as: string) {
+    const real = (owner[name] as (...args: unknown[]) => unknown).bind(owner);
+    const guarded = async (...args: unknown[]) => (pass(as) ? real(...args) : refuse('NotAllowedError'));
+    Object.defineProperty(owner, name, { value: guarded });
+  }
+  guard(navigator.clipboard, 'writeText', 'clipboard');
+  guard(navigator.mediaDevices, 'getUserMedia', 'microphone');
+  const copy = document.execCommand.bind(document);
+  document.execCommand = (...command) => pass('clipboard') && copy(...command);
+  const locate = navigator.geolocation.getCurrentPosition.bind(navigator.geolocation);
+  navigator.geolocation.getCurrentPosition = (done, failed, options) =>
+    pass('place') ? locate(done, failed, options) : failed?.({ code: 1 } as GeolocationPositionError);
+
+  // Some of it passes within seconds.
+  const listen = () => {
+    for (const { textContent: text } of document.querySelectorAll('[role=alert], [role=status], button'))
+      if (text && !gate.said.includes(text)) gate.said.push(text);
+  };
+  new MutationObserver(listen).observe(document, { subtree: true, childList: true, characterData: true });
+}

@@ -1,0 +1,69 @@
+import type { Page } from 'playwright';
+import { appIn } from '../appInPage';
+import { openThread } from '../steps';
+import { COPY_FAILED, hasRow, isStored, NO_ROOM, press, type Tasks } from './task';
+
+/** Opens a sheet about the group whose thread is open. */
+const openSheet = async (page: Page, name: 'groupLink' | 'whiteboard') =>
+  (await appIn(page)).evaluate(({ store }, name) => {
+    const groupId = store.get().activeContactDid;
+    store.set('openSheets', [{ id: 1, name, about: { groupId, chatId: groupId, chatName: 'Hikes' } } as never]);
+  }, name);
+
+/** With friends, and with groups. */
+export const peopleTasks: Tasks = {
+  'look for somebody': {
+    async act(page) {
+      await press(page, 'Add Friend');
+      await page.getByLabel('Enter QuorID').fill('nobody_here');
+    },
+    done: 'User not found',
+    without: 'gateway GET /quorid',
+    refusal: 'This could not be checked. Try again in a moment',
+  },
+  'copy the own handle': {
+    async act(page) {
+      await press(page, 'Add Friend');
+      await press(page, 'Copy QuorID');
+    },
+    done: 'Copied',
+    without: 'clipboard',
+    refusal: COPY_FAILED,
+  },
+  'copy the link of a group': {
+    async act(page, { group }) {
+      await openThread(page, group);
+      await openSheet(page, 'groupLink');
+      await press(page, 'Copy invite link');
+    },
+    done: 'Copied',
+    without: 'clipboard',
+    refusal: COPY_FAILED,
+  },
+  draw: {
+    async act(page, { group }) {
+      await openThread(page, group);
+      await openSheet(page, 'whiteboard');
+      await press(page, '📤 Send snapshot to chat');
+    },
+    done: 'Whiteboard snapshot sent to chat',
+    without: 'disk',
+    refusal: NO_ROOM,
+    isDone: hasRow('whiteboard-'),
+  },
+  'post a moment': {
+    async act(page) {
+      await page.getByRole('navigation').getByRole('button', { name: 'Discover' }).click();
+      await page
+        .getByRole('main')
+        .getByRole('button', { name: /^Moments/ })
+        .click();
+      await page.getByRole('button', { name: 'Post Moment' }).first().click();
+      await page.getByPlaceholder('Share a moment').fill('Lake day');
+      await press(page, 'Post');
+    },
+    without: 'settings',
+    refusal: 'This device has no room left, so nothing was posted',
+    isDone: isStored('halvex_moments_posts_v1', 'Lake day'),
+  },
+};

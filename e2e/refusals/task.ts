@@ -1,0 +1,35 @@
+import type { Page } from 'playwright';
+import { appIn } from '../appInPage';
+import type { Person } from '../testApp';
+
+/** The friend has their app open, and is in the group. */
+export type About = { friend: Person; group: string };
+
+export type Task = {
+  /** While nothing is refused yet. Begins at the list of chats. */
+  prepare?(page: Page, about: About): Promise<unknown>;
+  /** Up to the last press. */
+  act(page: Page, about: About): Promise<unknown>;
+  /** What the screen says once it is done. */
+  done?: string;
+  /** What it cannot do without, and what the screen says when that is refused. */
+  without: string;
+  refusal: string;
+  /** Whether it is done after all, as the next page finds it. Where nothing can be found, it is done when nothing was refused. */
+  isDone?(page: Page): Promise<boolean>;
+};
+
+export type Tasks = Readonly<Record<string, Task>>;
+
+export const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+export const hasRow = (text: string) => async (page: Page) =>
+  (await appIn(page)).evaluate(
+    ({ store }, text) =>
+      Object.values(store.get().conversations).some((rows) => rows.some((row) => row.text.includes(text))),
+    text,
+  );
+export const isStored = (name: string, text: string) => (page: Page) =>
+  page.evaluate(([name, text]) => localStorage.getItem(name!)?.includes(text!) === true, [name, text]);
+
+export const COPY_FAILED = 'Copy failed — long-press to select manually';
+export const NO_ROOM = 'This device has no room left. Free some space first';
