@@ -3,6 +3,7 @@
  * apps send, changed at random. So does his gateway with all that it says. Nothing of it may throw, come again for ever, or change what
  * is not its writer's. `CASES=20000` tries so many of each, and says what keeps the page busy for too long; `SEED=123` tries others.
  */
+import { readFileSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createChance } from '../crypto/core/testing/chance';
 import { includesDid } from '../foundation/did';
@@ -55,14 +56,24 @@ function watchFaults(own?: RegExp) {
   return faults;
 }
 
-/** The longest time in which nothing else could happen while `work` went on. What a busy machine kept from it does not count. */
+/** So long this thread has computed so far. Where no system tells that, all threads have. */
+function computedMs(): number {
+  try {
+    return Number(readFileSync('/proc/thread-self/schedstat', 'latin1').split(' ')[0]) / 1_000_000;
+  } catch {
+    const { user, system } = process.cpuUsage();
+    return (user + system) / 1_000;
+  }
+}
+
+/** The most that was computed while nothing else could happen. So long a page would stand still, also where the machine is not busy. */
 async function longestHalt(work: () => Promise<void>): Promise<number> {
   let longest = 0;
-  let [last, used] = [performance.now(), process.cpuUsage()];
+  let last = computedMs();
   const beat = setInterval(() => {
-    const { user, system } = process.cpuUsage(used);
-    longest = Math.max(longest, Math.min(performance.now() - last, (user + system) / 1_000));
-    [last, used] = [performance.now(), process.cpuUsage()];
+    const now = computedMs();
+    longest = Math.max(longest, now - last);
+    last = now;
   }, 5);
   await work().finally(() => clearInterval(beat));
   return Math.round(longest);

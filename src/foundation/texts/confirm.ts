@@ -6,6 +6,8 @@ export const confirm = {
     '删除本设备上与“{name}”的聊天？聊天记录会被清空，对方不会收到通知。',
     'Delete the chat with “{name}” on this device? History will be cleared. They will not be notified.',
   ],
+  /** After the question about deleting a friend's chat. */
+  leavesContacts: ['对方也会从你的通讯录中移除。', ' They leave your contacts, too.'],
   clearChat: [
     '清空本设备上与“{name}”的聊天记录？联系人会保留，对方不会收到通知。',
     'Clear chat history with “{name}” on this device? The contact stays. They will not be notified.',

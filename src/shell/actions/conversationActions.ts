@@ -9,6 +9,7 @@ import { translate } from '../../foundation/translate';
 import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
+import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { conversationKind } from '../../messaging/conversationKind';
 import { clearConversation, markUnread, messagesOf, removeDidEntry } from '../../messaging/conversations';
 import { withOverdue } from '../../messaging/overdue';
@@ -92,7 +93,10 @@ export function createConversationActions(app: Deps) {
     purgePeerLocal,
 
     async deleteConversationLocal(did: Did): Promise<void> {
-      if (!(await agrees(translate('confirm.deleteChat', { name: nameOf(did) }), translate('common.delete')))) return;
+      const isFriend = isPersonDid(did) && isConfirmedPeer(store.get(), did);
+      const more = isFriend ? translate('confirm.leavesContacts') : '';
+      const question = translate('confirm.deleteChat', { name: nameOf(did) }) + more;
+      if (!(await agrees(question, translate('common.delete')))) return;
       // Later it would leave its row in a chat that is gone.
       void services.calls?.leave(did);
       await purgePeerLocal(did, true);
