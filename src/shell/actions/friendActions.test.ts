@@ -3,7 +3,8 @@ import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { FriendRequest } from '../../foundation/records';
 import { setLocale, translate } from '../../foundation/translate';
-import type { FriendRequestEnvelope } from '../../messaging/contacts/friendRequests';
+import { saveBlocklist } from '../../messaging/contacts/blocklist';
+import { type FriendRequestEnvelope, saveFriendRequests } from '../../messaging/contacts/friendRequests';
 import { BEA, CAL, GROUP, ME, person } from '../../messaging/testing/fixtures';
 import { shellStore } from '../testing/shellStore';
 import { createFriendActions, type FriendActions } from './friendActions';
@@ -193,7 +194,9 @@ test.each([
   async (_, act) => {
     const state = { friendReqs: [request(BEA, 'in')], blockedPeers: [{ did: DEE, name: 'Dee' }] };
     const { store, actions, sent, toasts } = start(state);
-    vi.stubGlobal('localStorage', { getItem: () => null, setItem: refuse });
+    saveFriendRequests(state.friendReqs);
+    saveBlocklist(state.blockedPeers);
+    vi.spyOn(localStorage, 'setItem').mockImplementation(refuse);
     await act(actions);
     expect([sent, toasts]).toEqual([[], [translate('common.storageFull')]]);
     expect(store.get()).toMatchObject(state);
@@ -208,8 +211,5 @@ test('nobody hears that they are friends before this device keeps them', async (
   await actions.acceptFriend(BEA);
   expect([sent, toasts]).toEqual([[], [translate('common.storageFull')]]);
   // They can be accepted once there is room.
-  expect(store.get()).toMatchObject({
-    friendReqs: [{ did: BEA, unsent: undefined }],
-    contacts: [{ unconfirmed: true }],
-  });
+  expect(store.get()).toMatchObject({ friendReqs: [request(BEA, 'in')], contacts: [{ unconfirmed: true }] });
 });
