@@ -129,6 +129,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     shownMedia: { hasArrived: () => {} },
     overlays: { confirm: async () => true },
     threads: { openThread: (did: Did) => store.set('activeContactDid', did) },
+    accountCopy: { followPeople: async () => true },
     conversationActions: createConversationActions({ store, services }),
     offlineCatchUp: { countMessage: () => {} },
     incoming: { arrived: () => {}, seen: () => {}, met: () => {} },

@@ -2,11 +2,11 @@
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import { isPersonDid, sameDid } from '../../foundation/did';
+import { isGroupDid, isPersonDid, sameDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
+import { displayNameForDid, findContact, findGroup, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
@@ -31,7 +31,15 @@ type Deps = {
   store: Store;
   services: Pick<
     Services,
-    'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox' | 'scheduledMessages'
+    | 'historyStore'
+    | 'stateSaver'
+    | 'unread'
+    | 'overlays'
+    | 'toast'
+    | 'session'
+    | 'messageOutbox'
+    | 'scheduledMessages'
+    | 'groupLogs'
   > & { calls?: Pick<Services['calls'], 'leave'> };
 };
 
@@ -95,10 +103,15 @@ export function createConversationActions(app: Deps) {
     async deleteConversationLocal(did: Did): Promise<void> {
       const isFriend = isPersonDid(did) && isConfirmedPeer(store.get(), did);
       const more = isFriend ? translate('confirm.leavesContacts') : '';
-      const question = translate('confirm.deleteChat', { name: nameOf(did) }) + more;
-      if (!(await agrees(question, translate('common.delete')))) return;
+      const isAsked = findGroup(store.get().groups, did)?.standing === 'asked';
+      const agreed = isAsked
+        ? await agrees(translate('confirm.withdrawJoining', { name: nameOf(did) }), translate('friends.withdraw'))
+        : await agrees(translate('confirm.deleteChat', { name: nameOf(did) }) + more, translate('common.delete'));
+      if (!agreed) return;
       // Later it would leave its row in a chat that is gone.
       void services.calls?.leave(did);
+      // Nobody else has to hear of it: whoever lets the user in all the same sees them leave.
+      if (isGroupDid(did)) await services.groupLogs.withdraw(did);
       await purgePeerLocal(did, true);
     },
 
