@@ -4,6 +4,7 @@
  * is not its writer's. `CASES=20000` tries so many of each, and says what keeps the page busy for too long; `SEED=123` tries others.
  */
 import { readFileSync } from 'node:fs';
+import sodium from 'libsodium-wrappers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createChance } from '../crypto/core/testing/chance';
 import { includesDid } from '../foundation/did';
@@ -66,12 +67,25 @@ function computedMs(): number {
   }
 }
 
+/** What it spent on signatures. In a page that is the crypto worker's work, which has a thread of its own. */
+let verifiedMs = 0;
+const pageMs = () => computedMs() - verifiedMs;
+function watchSignatures() {
+  const { crypto_sign_verify_detached: verify } = sodium;
+  vi.spyOn(sodium, 'crypto_sign_verify_detached').mockImplementation((...given) => {
+    const began = computedMs();
+    const isTrue = verify(...given);
+    verifiedMs += computedMs() - began;
+    return isTrue;
+  });
+}
+
 /** The most that was computed while nothing else could happen. So long a page would stand still, also where the machine is not busy. */
 async function longestHalt(work: () => Promise<void>): Promise<number> {
   let longest = 0;
-  let last = computedMs();
+  let last = pageMs();
   const beat = setInterval(() => {
-    const now = computedMs();
+    const now = pageMs();
     longest = Math.max(longest, now - last);
     last = now;
   }, 5);
@@ -275,6 +289,7 @@ test(
     names.push(ann.did, bob.did, cal.did, group);
 
     const faults = watchFaults();
+    watchSignatures();
     const draw = createScreen(bob);
     let told = 0;
     for (let round = 0; lies.length < cases; round++) {

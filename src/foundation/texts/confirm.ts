@@ -36,4 +36,6 @@ export const confirm = {
     '移出“{name}”？对方将无法解密之后的消息（前向安全密钥更新已启用）。继续吗？',
     'Remove “{name}”? They will not be able to decrypt future messages (Forward-secure Epoch Ratchet active). Continue?',
   ],
+  /** After the question about removing a member. */
+  staysOut: ['移出后不能再次加入。', ' They cannot be added again.'],
 } satisfies Rows;

@@ -17,6 +17,7 @@ import { emptyComposer } from '../../messaging/state';
 import { withoutDrafts } from '../../messaging/stored/drafts';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
+import { decide } from './decide';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
@@ -42,7 +43,8 @@ type Deps = {
   > & { calls?: Pick<Services['calls'], 'leave'> };
 };
 
-export function createConversationActions({ store, services }: Deps) {
+export function createConversationActions(app: Deps) {
+  const { store, services } = app;
   const clearUnread = (did: Did) => services.unread.clear(did);
 
   function clearDraft(did: Did): void {
@@ -136,17 +138,17 @@ export function createConversationActions({ store, services }: Deps) {
       if (!contact || conversationKind(contact) !== 'person') return;
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
+      if (!decide(app, 'blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()))) return;
       // From here on nothing of theirs arrives, not even that they hang up.
       void services.calls?.leave(did);
-      store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()));
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);
       services.toast(translate('toast.blocked'));
     },
 
     unblockContact(did: Did): void {
-      store.set('blockedPeers', (blocked) => unblockPeer(blocked, did));
-      services.toast(translate('toast.unblocked'));
+      if (decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did)))
+        services.toast(translate('toast.unblocked'));
     },
 
     clearAllUnread(): void {
