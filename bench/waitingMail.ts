@@ -1,8 +1,8 @@
 /** The morning after a night offline: whatever waited is fetched, decrypted, stored and shown, while the page can be used. */
 import { createInboundSelfSync } from '../src/accounts/devices/inboundSelfSync';
-import { startTestUser } from '../src/messaging/testing/testUser';
+import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { encodeRichMessage } from '../src/protocol/messageEnvelope';
-import { afterANight } from './afterANight';
+import { withReader } from './afterANight';
 
 const PEOPLE = 20;
 const MESSAGES = 1_000;
@@ -19,19 +19,24 @@ function askOwnDevices(): number {
 }
 
 export default async function bench(report: Report): Promise<void> {
-  const [shownMs, pauseMs] = await afterANight(MESSAGES, async (origin, did) => {
-    const people = await Promise.all(
-      Array.from({ length: PEOPLE }, (_, i) => startTestUser({ name: `Friend ${i}`, origin })),
-    );
-    for (const person of people) {
-      await person.connect();
-      person.store.set('contacts', [{ did, name: 'Ada', avatarEmoji: '' }]);
+  let friends: TestUser[] = [];
+  async function meet(origin: string) {
+    const names = Array.from({ length: PEOPLE }, (_, i) => `Friend ${i}`);
+    friends = await Promise.all(names.map((name) => startTestUser({ name, origin })));
+    return friends.map(({ did, name }) => ({ did, name }));
+  }
+  const [shownMs, pauseMs] = await withReader(meet, async ({ did, wake, until }) => {
+    for (const friend of friends) {
+      await friend.connect();
+      friend.store.set('contacts', [{ did, name: 'Ada' }]);
       const texts = Array.from({ length: MESSAGES / PEOPLE }, (_, i) => `Shall we meet at ${i}?`);
-      await Promise.all(texts.map((body) => person.services.messageSender.send(did, { body })));
-      person.close();
+      await Promise.all(texts.map((body) => friend.services.messageSender.send(did, { body })));
+      friend.close();
     }
+    await wake();
+    return until(MESSAGES);
   });
-  report(`from the tap to ${MESSAGES} messages that waited, from ${PEOPLE} people`, shownMs, 'ms', '< 10,000');
+  report(`from the tap to ${MESSAGES} messages that waited, from ${PEOPLE} friends`, shownMs, 'ms', '< 10,000');
   report('the longest wait for a frame meanwhile', pauseMs, 'ms', '< 100');
   report('asking whether another own device wrote them', (100 * askOwnDevices()) / shownMs, '% of that', '< 5');
 }

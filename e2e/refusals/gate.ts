@@ -86,8 +86,10 @@ export function standAtTheGate(): void {
 
   // Some of it passes within seconds.
   const listen = () => {
-    for (const { textContent: text } of document.querySelectorAll('[role=alert], [role=status], button'))
+    for (const { textContent, ariaLabel } of document.querySelectorAll('[role=alert], [role=status], button')) {
+      const text = textContent || ariaLabel;
       if (text && !gate.said.includes(text)) gate.said.push(text);
+    }
   };
   new MutationObserver(listen).observe(document, { subtree: true, childList: true, characterData: true });
 }

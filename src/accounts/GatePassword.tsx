@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { useT } from '../foundation/LocaleProvider';
 import { PasswordField, type PasswordFieldProps } from '../ui';
 import { isTooShort } from '../vault/passwordBox';
@@ -29,10 +30,12 @@ export function GatePassword({ gate, ...rest }: Props) {
   );
 }
 
-/** Says what is wrong as soon as that is certain. */
+/** Says what is wrong as soon as that is certain: of the beginning of the password once the user goes on from here. */
 export function ConfirmPassword({ gate: { password, confirmPassword, showPassword, change } }: Pick<Props, 'gate'>) {
   const t = useT();
-  const isOther = !isTooShort(password) && confirmPassword.length >= password.length && confirmPassword !== password;
+  const [isTyping, setTyping] = useState(true);
+  const isBegun = isTyping && password.startsWith(confirmPassword);
+  const isOther = !isTooShort(password) && confirmPassword !== '' && confirmPassword !== password && !isBegun;
   return (
     <PasswordField
       label={`${t('vault.confirmPasswordLabel')}\u00a0*`}
@@ -42,6 +45,8 @@ export function ConfirmPassword({ gate: { password, confirmPassword, showPasswor
       value={confirmPassword}
       onChange={(confirmPassword) => change({ confirmPassword })}
       shown={showPassword}
+      onFocus={() => setTyping(true)}
+      onBlur={() => setTyping(false)}
     />
   );
 }

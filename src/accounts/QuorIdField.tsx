@@ -24,6 +24,7 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
     take(text);
   }
 
+  const dropped = remainder === value && t('vault.quorIdLetters');
   return (
     <TextField
       autoCapitalize="none"
@@ -36,7 +37,9 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
         </span>
       }
       {...rest}
-      error={remainder === value ? t('vault.quorIdLetters') : rest.error}
+      // What is left may be as good as any.
+      hint={dropped ? <span role="status">{dropped}</span> : rest.hint}
+      error={(!value && dropped) || rest.error}
       value={composed ?? value}
       onChange={(text) => (isComposing.current ? setComposed(text) : take(text))}
       onCompositionStart={() => {

@@ -106,9 +106,15 @@ test('a handle is checked while it is typed, and an answer that comes late is no
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByLabelText('Display Nickname')).toHaveValue('ann12');
   await userEvent.keyboard('secret{Tab}{Tab}secres');
-  await expect.element(page.getByText('Passwords do not match')).toBeVisible();
+  const mismatch = page.getByText('Passwords do not match');
+  await expect.element(mismatch).toBeVisible();
   await expect.element(button('Complete Registration')).toBeDisabled();
-  await userEvent.keyboard('{Backspace}t{Enter}');
+  // What may still become the password is wrong only once the user goes on.
+  await userEvent.keyboard('{Backspace}');
+  await expect.element(mismatch).not.toBeInTheDocument();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(mismatch).toBeVisible();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}secret{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not today');
   const typed = { quorId: 'ann12', nickname: 'ann12', password: 'secret', confirmPassword: 'secret' };
   expect(tried).toEqual([typed]);

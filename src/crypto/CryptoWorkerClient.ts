@@ -216,8 +216,8 @@ export class CryptoWorkerClient {
 
   ownsBundle = (bundle: PrekeyBundle) => this.call('OWNS_BUNDLE', { bundle });
 
-  encrypt = (peerDid: Did, plaintext: string, peerBundle?: PrekeyBundle): Promise<CipherEnvelope> =>
-    this.call('ENCRYPT', { peerDid, plaintext, peerBundle });
+  encrypt = (peerDid: Did, plaintext: string, peerBundle?: PrekeyBundle, id?: string): Promise<CipherEnvelope> =>
+    this.call('ENCRYPT', { peerDid, plaintext, peerBundle, id });
 
   setPeerBundle = (peerDid: Did, bundle: PrekeyBundle) => this.call('SET_PEER_BUNDLE', { peerDid, bundle });
 
@@ -257,8 +257,8 @@ export class CryptoWorkerClient {
   groupAcceptDistribution = (distribution: SenderKeyDistribution) =>
     this.call('GROUP_ACCEPT_DISTRIBUTION', { distribution });
 
-  groupEncrypt = (groupId: GroupId, plaintext: string): Promise<GroupCiphertext> =>
-    this.call('GROUP_ENCRYPT', { groupId, plaintext });
+  groupEncrypt = (groupId: GroupId, plaintext: string, id?: string): Promise<GroupCiphertext> =>
+    this.call('GROUP_ENCRYPT', { groupId, plaintext, id });
 
   /** Kept until `confirmSaved`, as with `decrypt`. */
   groupDecrypt = (ciphertext: GroupCiphertext, rank = 0): Promise<string> =>

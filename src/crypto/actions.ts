@@ -57,7 +57,8 @@ export type Actions = {
   HAS_SESSION: [{ peerDid: Did }, boolean];
   PREFETCH_BUNDLES: [{ dids: Did[] }, { fetched: number }];
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
-  ENCRYPT: [{ peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle }, CipherEnvelope];
+  /** `id`: that of the envelope in whose place this one goes, here and in groups. */
+  ENCRYPT: [{ peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle; id?: string }, CipherEnvelope];
   /** `rank`: of several that wait, those with the lowest are opened first. */
   DECRYPT: [{ envelope: CipherEnvelope; rank?: number }, DecryptResult];
   /** The texts of these envelopes, each by its `keptName`, are stored as rows: the worker need not keep them any longer. */
@@ -69,7 +70,7 @@ export type Actions = {
   GROUP_ACCEPT_DISTRIBUTION: [{ distribution: SenderKeyDistribution }, true];
   /** `from`: the chain that is to end. Where another tab was faster, nothing changes. */
   GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number; from?: string }, SenderKeyDistribution];
-  GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string }, GroupCiphertext];
+  GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string; id?: string }, GroupCiphertext];
   GROUP_DECRYPT: [{ ciphertext: GroupCiphertext; rank?: number }, string];
   GROUP_FORGET: [{ groupId: GroupId }, true];
   /** The signature in hex. */

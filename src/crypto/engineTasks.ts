@@ -49,8 +49,8 @@ export const ENGINE_TASKS: {
     if (from && from !== present.chain_id) return present;
     return JSON.parse(engine.group_advance_epoch(asText(groupId), Math.max(1, Math.trunc(Number(epoch)) || 1)));
   },
-  GROUP_ENCRYPT: ({ engine }, { groupId, plaintext }) =>
-    JSON.parse(engine.group_encrypt(asText(groupId), asText(plaintext))) as GroupCiphertext,
+  GROUP_ENCRYPT: ({ engine }, { groupId, plaintext, id }) =>
+    JSON.parse(engine.group_encrypt(asText(groupId), asText(plaintext), asText(id))) as GroupCiphertext,
   GROUP_FORGET({ engine }, { groupId }) {
     engine.group_forget(asText(groupId));
     return true;

@@ -68,13 +68,15 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
   }
 
   /** Null when there is no session and no bundle to begin one with. A session that the core refuses is dropped. */
-  const seal = (did: Did, plaintext: string, bundle: string) =>
+  const seal = (did: Did, plaintext: string, bundle: string, id: string) =>
     scheduler.schedule(
       ({ engine }) => {
         const hadSession = engine.has_session(did);
         if (!hadSession && !bundle) return null;
         try {
-          return { envelope: JSON.parse(engine.encrypt(did, hadSession ? '' : bundle, plaintext)) as CipherEnvelope };
+          return {
+            envelope: JSON.parse(engine.encrypt(did, hadSession ? '' : bundle, plaintext, id)) as CipherEnvelope,
+          };
         } catch (failure) {
           if (hadSession) engine.drop_session(did);
           return { failure };
@@ -88,11 +90,11 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     if (bundleMatchesDid(did, bundle)) cache.put(did, JSON.stringify(bundle));
   }
 
-  async function encrypt({ peerDid, plaintext, peerBundle }: Payload<'ENCRYPT'>): Promise<CipherEnvelope> {
+  async function encrypt({ peerDid, plaintext, peerBundle, id }: Payload<'ENCRYPT'>): Promise<CipherEnvelope> {
     const did = didOf(peerDid);
     const text = asText(plaintext);
     noteBundle(did, peerBundle);
-    const sealWith = (bundle: string) => seal(did, text, bundle);
+    const sealWith = (bundle: string) => seal(did, text, bundle, asText(id));
     const first = (await sealWith(cache.get(did) ?? '')) ?? (await findBundle(did).then(sealWith));
     if (first?.envelope) {
       cache.evict(did);

@@ -70,6 +70,8 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: Time;
   isDeleted?: boolean;
+  /** Of a deleted one: the user had asked to be let into this group, and does not want that any more. */
+  isWithdrawn?: boolean;
   /** Since when they are in the list, or gone from it, where the user has decided something about them after that. */
   since?: Time;
   /** When the user decided on a field of theirs, where that was later. */

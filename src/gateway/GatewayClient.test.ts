@@ -130,6 +130,33 @@ describe('receipts', () => {
     line.close();
   });
 
+  test('what its sender takes back while the line is dead stays there, from whichever tab it comes', async () => {
+    const [alice, bob] = [createPerson(), createPerson()];
+    const line = await createLine(gateway.port);
+    const origin = `ws://127.0.0.1:${line.port}/ws`;
+    const leader = connected(tabs.open(alice, origin, { role: 'leader' }));
+    const follower = connected(tabs.open(alice, origin, { role: 'follower' }));
+    await leader.waitForAuth();
+    line.cut();
+    const written = [leader, leader, follower, follower].map((tab, i) => {
+      const envelope = alice.write(bob.did, `wanted or not ${i}`);
+      return { tab, envelope, answer: tab.deliverEnvelope(envelope) };
+    });
+    // The leading tab has the others' by then.
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    for (const { tab, envelope } of [written[0]!, written[2]!]) tab.withdraw([envelope.id]);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    line.mend();
+    leader.forceReconnect();
+    const answers = await Promise.all(written.map(({ answer }) => answer));
+    expect(answers.map(Boolean)).toEqual([false, true, false, true]);
+    const texts = gateway.frames.map(({ data }) => (data.envelope as { text?: string } | undefined)?.text);
+    expect(written.map(({ envelope }) => texts.includes((envelope as { text?: string }).text))).toEqual([
+      ...[false, true, false, true],
+    ]);
+    line.close();
+  });
+
   test('what found no room at the gateway never counts as sent', async () => {
     const full = await startGateway({ mailboxCount: 1 });
     const [alice, bob] = [createPerson(), createPerson()];

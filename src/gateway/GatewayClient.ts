@@ -49,6 +49,7 @@ const OPERATION: Record<ConnectionRequest['kind'], string> = {
   group_sync: 'syncGroupCommits',
   put_blob: 'putBlob',
   saved: 'confirmSaved',
+  withdraw: 'withdraw',
   meet: 'joinMeeting',
 };
 
@@ -265,6 +266,14 @@ export class GatewayClient {
     else if (deliveryIds.length) void this.forward({ kind: 'saved', deliveryIds });
   }
 
+  /** Their sender has taken them back: if the connection breaks before the gateway has them, the next one does not carry them. */
+  withdraw(envelopeIds: readonly string[]): void {
+    this.connection.withdraw(envelopeIds);
+    if (!this.isFollowerProxy) return;
+    this.proxy.withdraw(envelopeIds);
+    void this.forward({ kind: 'withdraw', envelopeIds });
+  }
+
   /** As if the gateway had sent it. */
   injectIncoming(delivery: InboundDelivery): void {
     void this.callbacks.onIncomingMessage?.(delivery);
@@ -360,6 +369,9 @@ export class GatewayClient {
         }
       case 'saved':
         this.connection.confirmSaved(request.deliveryIds);
+        return { ok: true };
+      case 'withdraw':
+        this.connection.withdraw(request.envelopeIds);
         return { ok: true };
       default:
         return { ok: false, error: 'unknown_kind' };

@@ -5,7 +5,7 @@
 import { randomHex } from '../foundation/bytes';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readFields } from '../foundation/readers';
-import type { ConnectionRequest, MeetSignal } from './connectionRequest';
+import { type ConnectionRequest, envelopeIdOf, type MeetSignal } from './connectionRequest';
 import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
 
 export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
@@ -38,7 +38,10 @@ type Pending = {
   resolve(answer: GatewayAnswer): void;
   reject(error: Error): void;
   stopTimer: Undo;
+  /** Nobody else is asked for it. */
+  isWithdrawn?: true;
 };
+const WITHDRAWN = { ok: false, error: 'withdrawn' };
 
 /** Mail waits for its receipt; whatever is not mail is answered once. */
 const isMail = ({ kind }: ConnectionRequest) => kind === 'relay' || kind === 'fanout' || kind === 'publish_bundle';
@@ -127,7 +130,9 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     if (message.type === 'gw_result') handleProxyResult(message.id, message);
     if (message.type === 'gw_leader')
       // Everything but a group commit may arrive twice without harm.
-      for (const [id, pending] of proxyPending) if (pending.request.kind !== 'group_commit') ask(id, pending);
+      for (const [id, pending] of proxyPending)
+        if (pending.isWithdrawn) handleProxyResult(id, WITHDRAWN);
+        else if (pending.request.kind !== 'group_commit') ask(id, pending);
     if (message.type === 'gw_ready' && !isLeaderReady) {
       isLeaderReady = true;
       onLeaderReady();
@@ -150,6 +155,11 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
         ask(id, pending);
       }),
 
+    withdraw(envelopeIds: readonly string[]) {
+      for (const pending of proxyPending.values())
+        if (envelopeIds.includes(envelopeIdOf(pending.request))) pending.isWithdrawn = true;
+    },
+
     /** Opens or closes the channel as the role asks for. */
     ensureProxyBc() {
       if (role() === 'direct') {
@@ -171,9 +181,10 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       isLeaderReady = true;
       const left = [...proxyPending.values()];
       proxyPending.clear();
-      for (const { request, resolve, reject, stopTimer } of left) {
+      for (const { request, resolve, reject, stopTimer, isWithdrawn } of left) {
         stopTimer();
-        if (request.kind === 'group_commit') reject(new ErrorForUser('gatewayErr.proxyTimeout'));
+        if (isWithdrawn) resolve(WITHDRAWN);
+        else if (request.kind === 'group_commit') reject(new ErrorForUser('gatewayErr.proxyTimeout'));
         else serve(request).then(resolve, reject);
       }
       channel?.postMessage({ type: 'gw_leader' });

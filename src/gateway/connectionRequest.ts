@@ -24,7 +24,8 @@ export type ConnectionRequest =
   | MailRequest
   | PromptRequest
   | { kind: 'put_blob'; dataB64: string }
-  | { kind: 'saved'; deliveryIds: readonly string[] };
+  | { kind: 'saved'; deliveryIds: readonly string[] }
+  | { kind: 'withdraw'; envelopeIds: readonly string[] };
 
 /** Whether the gateway has it: the time at which it took it, or true where that is not known. */
 export type Accepted = boolean | number;
@@ -33,6 +34,10 @@ export type Accepted = boolean | number;
 export type Mail = { request: MailRequest; settle?: (accepted: Accepted) => void };
 
 const MOST_RECIPIENTS = 50;
+
+/** Empty for what is no envelope. */
+export const envelopeIdOf = (request: ConnectionRequest): string =>
+  'envelope' in request ? String(request.envelope.id) : '';
 
 const withNotify = (envelope: RelayEnvelope) => {
   const notify = envelope.notify !== false;

@@ -310,6 +310,7 @@ export function createGatewayConnection(
     requestOnlinePeers,
     upload: uploads.enqueue,
     confirmSaved: receipts.confirmSaved,
+    withdraw: receipts.withdraw,
     getPendingCount: queue.count,
 
     waitForAuth(timeoutMs: number): Promise<boolean> {

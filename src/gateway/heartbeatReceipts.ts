@@ -3,7 +3,7 @@
  * before it on the same socket, so the answer is the receipt for them. The heartbeat also names the deliveries that this
  * device has stored.
  */
-import type { Mail } from './connectionRequest';
+import { envelopeIdOf, type Mail } from './connectionRequest';
 import type { Pong } from './GatewayEventParser';
 import type { GatewayPorts } from './gatewayPorts';
 
@@ -13,6 +13,8 @@ const SHARED_MS = 100;
 export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
   /** In the order written, each with the last heartbeat before it. */
   let unconfirmed: { mail: Mail; after: number }[] = [];
+  /** Envelopes that their sender has taken back since. */
+  let withdrawn: readonly string[] = [];
   /** Stored deliveries, each with the heartbeat that named it, or null. */
   const saved = new Map<string, number | null>();
   let lastStamp = 0;
@@ -57,7 +59,7 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       unconfirmed = unconfirmed.slice(arrived.length);
       for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
       for (const { mail } of arrived) {
-        const id = mail.request.kind === 'publish_bundle' ? '' : String(mail.request.envelope.id);
+        const id = envelopeIdOf(mail.request);
         mail.settle?.(!refused.includes(id) && (taken.get(id) ?? gatewayTime?.ts ?? true));
       }
     },
@@ -73,10 +75,21 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       return ids;
     },
 
+    /** What has been written may arrive; it is not written again. */
+    withdraw(envelopeIds: readonly string[]) {
+      const written = unconfirmed.map(({ mail }) => envelopeIdOf(mail.request));
+      withdrawn = [...withdrawn, ...envelopeIds].filter((id) => written.includes(id));
+    },
+
     takeUnconfirmed(): Mail[] {
-      const mail = unconfirmed.map((entry) => entry.mail);
+      const [mail, gone] = [unconfirmed.map((entry) => entry.mail), withdrawn];
       unconfirmed = [];
-      return mail;
+      withdrawn = [];
+      return mail.filter(({ request, settle }) => {
+        const isWanted = !gone.includes(envelopeIdOf(request));
+        if (!isWanted) settle?.(false);
+        return isWanted;
+      });
     },
   };
 }

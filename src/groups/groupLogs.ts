@@ -8,6 +8,7 @@ import { onWindowEvent } from '../foundation/windowEvents';
 import { findContact, findGroup, hasAnswered, upsertGroupContact } from '../messaging/contactList';
 import { blockedSince } from '../messaging/contacts/blocklist';
 import { placeRows } from '../messaging/placeMessages';
+import type { KnownPeople } from '../messaging/stored/contactStore';
 import { systemRow } from '../messaging/systemRow';
 import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
@@ -23,11 +24,15 @@ import {
   forgetEntry,
   type GroupEntry,
   isActive,
+  isAwaited,
   isIn,
+  isUnwanted,
   leavesSince,
   loggedRecord,
   newEntry,
   wentAt,
+  withdrawnEntry,
+  withLeave,
   withLink,
   withOwnChange,
   withoutRequest,
@@ -53,6 +58,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     entries,
     taken(id) {
       if (reader.hasRead(id)) say({ read: [id] });
+      leaveSoon(id);
     },
   });
 
@@ -127,10 +133,37 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     void untilItWorks(store, isWanted).then(() => reader.ask(id));
   }
 
-  /** Those that the account has brought along. */
+  /** Those that the account has brought along, and those that the user wants to be let into after all, as another device has it. */
   function beginKnown() {
-    for (const { did, name, memberDids, avatarRef, isGroup } of store.get().contacts)
-      if (isGroup && isGroupDid(did) && !entries.get(did)) begin(did, { name, members: memberDids, avatarRef });
+    for (const { did, name, memberDids, avatarRef, isGroup } of store.get().contacts) {
+      const entry = isGroup && isGroupDid(did) ? entries.get(did) : null;
+      const standing = entry?.isWithdrawn && 'asked';
+      if (entry === undefined || standing) begin(did, { name, members: memberDids, avatarRef, standing });
+    }
+  }
+
+  /** Requests that the user has withdrawn on any device, or on this one when the page ended. */
+  async function followWithdrawn(known: KnownPeople | null) {
+    for (const { did, isWithdrawn } of known?.contacts ?? []) {
+      if (!isWithdrawn || entries.get(did)?.isWithdrawn) continue;
+      await entries.update(did, (stored) => withdrawnEntry(did, stored));
+      leaveSoon(did);
+    }
+  }
+
+  /** The user may have asked again on another device: the account's copy says so. This one leaves only while it is in use. */
+  async function leaveUnwanted(id: GroupId) {
+    const { accountCopy, otherDevice } = services;
+    const isIn = (entry: GroupEntry | undefined) => isUnwanted(entry, entries.me());
+    if (!leads() || !isIn(entries.get(id))) return;
+    if (!(await accountCopy.followPeople())) throw new Error('The account’s copy cannot be had');
+    if (!otherDevice.isOurs()) return;
+    await entries.update(id, (entry) => (entry && isIn(entry) ? withLeave(entry, now()) : entry));
+    reader.commitDue(id);
+  }
+  function leaveSoon(id: GroupId) {
+    const isWanted = () => leads() && isUnwanted(entries.get(id), entries.me());
+    void untilItWorks(() => leaveUnwanted(id), isWanted);
   }
 
   /**
@@ -151,7 +184,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   }
 
   return {
-    load: entries.load,
+    async load(me) {
+      const [known] = await Promise.all([services.contactStore.loadKnown(), entries.load(me)]);
+      await followWithdrawn(known);
+    },
 
     start() {
       const { gateway } = services.session!;
@@ -163,7 +199,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const undo = [
         reader.onCommitted(muteAgain),
         reader.onCommitted((committed) => emptyFormerNotices(store, committed)),
-        onWindowEvent('halvex:people:arrived', beginKnown),
+        onWindowEvent('halvex:people:arrived', () => {
+          beginKnown();
+          services.contactStore.loadKnown().then(followWithdrawn).catch(console.error);
+        }),
+        services.otherDevice.onTaken(() => {
+          for (const { id } of entries.all()) leaveSoon(id);
+        }),
       ];
       let isOver = false;
       listUnlisted(() => isOver).catch(console.error);
@@ -209,7 +251,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     async reveal(groupId) {
       const id = normalizeDid(groupId);
       if (!entries.get(id)?.isHidden) return;
-      await entries.update(id, (entry) => entry && { ...entry, isHidden: undefined });
+      await leaveUnwanted(id).catch(console.warn);
+      await entries.update(id, (entry) =>
+        entry && !isUnwanted(entry, entries.me()) ? { ...entry, isHidden: undefined, isWithdrawn: undefined } : entry,
+      );
     },
 
     async arrive(known) {
@@ -281,6 +326,18 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
     onCommitted: reader.onCommitted,
 
+    waitsToBeLetIn(groupId) {
+      const entry = entries.get(groupId);
+      return entry !== undefined && isAwaited(entry);
+    },
+    async withdraw(groupId) {
+      const id = normalizeDid(groupId);
+      if (!this.waitsToBeLetIn(id)) return false;
+      await services.contactStore.withdraw(id);
+      await entries.update(id, (stored) => withdrawnEntry(id, stored));
+      return true;
+    },
+
     async forget(groupId) {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) => entry && forgetEntry(entry));
@@ -294,7 +351,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         const record = entry.isWhole && entry.standing !== 'asked' && loggedRecord(entry);
         return record && !isIn(record, entries.me()) && !findContact(contacts, entry.id);
       };
-      return entries.all().flatMap((entry) => (entry.goneAt !== undefined || isOut(entry) ? entry.id : []));
+      return entries
+        .all()
+        .flatMap((entry) => (entry.goneAt !== undefined || entry.isWithdrawn || isOut(entry) ? entry.id : []));
     },
   };
 }

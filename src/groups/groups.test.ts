@@ -90,6 +90,7 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
   // Every member may share it.
   await eventually(() => expect(bob.services.groupActions.inviteUrl(groupOf(bob, lab)!)).toBe(shown));
 
+  await ann.services.groupActions.handleUpdateGroupNotice(lab, 'At six');
   expect(await dan.services.groupActions.joinGroupFromUrlOrInput(shown)).toBe(true);
   await seesGroup(dan, lab, { members: didsOf(ann, bob, cal, dan) });
   await eventually(() => expect(groupOf(dan, lab)?.standing).toBeUndefined());
@@ -98,6 +99,9 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
     await eventually(() => expect(texts(member, lab), member.name).toContain('Hello from Dan'));
   await write(bob, lab, 'Welcome');
   await eventually(() => expect(texts(dan, lab)).toContain('Welcome'));
+  // Once is enough, not as if somebody had invited him, and nothing of what was before.
+  const notices = dan.thread(lab).flatMap(({ isSystem, text }) => (isSystem ? parsePayload(text).kind : []));
+  expect(notices).toEqual(['group_add']);
 
   await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
   expect(link()).toBe(null);

@@ -41,6 +41,7 @@ export const groupTexts = {
   namePh: ['例如：周末爬山', 'e.g. Weekend hikes'],
   pickMembers: ['已选 {n} 人', '{n} picked'],
   noCandidatesAdd: ['好友都已在群里', 'All your friends are already here'],
+  stayOut: ['已被移出，不能再次加入：{names}', 'Removed before, and cannot be added again: {names}'],
   noCandidatesCreate: ['先添加好友，再新建群聊', 'Add friends first, then create a group'],
   createFail: ['创建群聊失败', 'Could not create group'],
   addFail: ['添加成员失败', 'Could not add members'],

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { dispatchWindowEvent } from '../foundation/windowEvents';
+import { createContactStore } from '../messaging/stored/contactStore';
+import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
 import { GROUP_RETRY_MAX_PER_SENDER } from './keys/lateMessageStore';
 import {
   didsOf,
@@ -15,6 +18,11 @@ import {
 } from './testing/people';
 
 const people = peopleInGroups();
+beforeEach(() => {
+  const page = new EventTarget();
+  for (const name of ['addEventListener', 'removeEventListener', 'dispatchEvent'] as const)
+    vi.stubGlobal(name, page[name].bind(page));
+});
 
 test('a device without the key leaves what it cannot read to the one that has it, and asks for it once it is in use', async () => {
   const [laptop, bob] = await people.friends('Ann', 'Bob');
@@ -56,7 +64,16 @@ test('a device without the key leaves what it cannot read to the one that has it
   await eventually(() => expect(texts(phone, trip)).toContain('for the laptop'));
 });
 
-test('a request that was withdrawn on one device takes nobody out who has asked again on another', async () => {
+/** What one device says of people and groups reaches the other by the gateway's copy of the account. */
+async function copyPeople(from: TestUser, to: TestUser) {
+  await from.services.stateSaver.save();
+  await to.services.contactStore.restoreKnown((await from.services.contactStore.loadKnown())!);
+  await to.services.stateSaver.reread();
+  dispatchWindowEvent('halvex:people:arrived');
+}
+
+/** Cal waits to be let in by Ann or Bob, who are not there. */
+async function askToBeLetIn() {
   const [ann, bob, laptop] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
@@ -65,7 +82,17 @@ test('a request that was withdrawn on one device takes nobody out who has asked 
   await phone.connect();
   await phone.touch();
   for (const member of [ann, bob]) goOffline(member);
+  const before = people.gateway().frames.length;
   await phone.services.groupActions.joinGroupFromUrlOrInput(link);
+  const asked = () => people.gateway().frames.slice(before);
+  await eventually(() =>
+    expect(asked().filter(({ did, action }) => did === phone.did && action === 'Relay')).toHaveLength(2),
+  );
+  return { ann, bob, laptop, phone, lab, link, seedHex };
+}
+
+test('a request that was withdrawn on one device takes nobody out who has asked again on another', async () => {
+  const { ann, bob, laptop, phone, lab, link } = await askToBeLetIn();
   await phone.services.groupActions.leaveGroup(lab);
   goOffline(phone);
 
@@ -73,10 +100,109 @@ test('a request that was withdrawn on one device takes nobody out who has asked 
   await laptop.services.groupActions.joinGroupFromUrlOrInput(link);
   for (const member of [ann, bob]) goOnline(member);
   await seesGroup(laptop, lab, { members: didsOf(ann, bob, laptop) });
+  phone.services.accountCopy.followPeople = () => copyPeople(laptop, phone).then(() => true);
   goOnline(phone);
   await write(ann, lab, 'Welcome!');
   // By then the phone has read the log.
   await seesGroup(phone, lab, { members: didsOf(ann, bob, laptop) });
   await eventually(() => expect(texts(laptop, lab)).toEqual(['Welcome!']));
   expect(ann.services.groupLogs.wentAt(lab, laptop.did)).toBe(undefined);
+});
+
+/** Where the user finds themselves once somebody reads the request. */
+const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Promise<TestUser>][] = [
+  [
+    'on another device',
+    async ({ laptop, phone, lab }) => {
+      await copyPeople(phone, laptop);
+      expect(laptop.store.get().contacts.some(({ did }) => did === lab)).toBe(true);
+      await phone.services.groupActions.leaveGroup(lab);
+      await copyPeople(phone, laptop);
+      phone.close();
+      await laptop.touch();
+      return laptop;
+    },
+  ],
+  [
+    'where another device had asked',
+    async ({ laptop, phone, lab }) => {
+      await copyPeople(phone, laptop);
+      await eventually(() => expect(groupOf(laptop, lab)).toBeDefined());
+      await laptop.services.groupLogs.whenRead(lab);
+      await laptop.services.conversationActions.deleteConversationLocal(lab);
+      await copyPeople(laptop, phone);
+      laptop.close();
+      await phone.touch();
+      return phone;
+    },
+  ],
+  [
+    'after signing out and in again',
+    async ({ laptop, phone, lab, seedHex }) => {
+      laptop.close();
+      await phone.services.conversationActions.deleteConversationLocal(lab);
+      const disk = createTestDisk();
+      await createContactStore({ kv: disk.app }).restoreKnown((await phone.services.contactStore.loadKnown())!);
+      phone.close();
+      return people.start('Cal', { seedHex, disk });
+    },
+  ],
+  [
+    'after restoring a backup from before',
+    async ({ laptop, phone, lab, seedHex }) => {
+      laptop.close();
+      await phone.services.stateSaver.save();
+      const { contacts } = (await phone.services.contactStore.loadKnown())!;
+      const backup = contacts.map(({ did, name, isGroup }) => ({ did, name, isGroup }));
+      expect(backup.some(({ did }) => did === lab)).toBe(true);
+      await phone.services.groupActions.leaveGroup(lab);
+      const disk = createTestDisk();
+      await createContactStore({ kv: disk.app }).restoreKnown({ contacts: backup, verified: {} });
+      const again = await people.start('Cal', { seedHex, disk });
+      await again.connect();
+      await eventually(() => expect(groupOf(again, lab)).toBeDefined());
+      await copyPeople(phone, again);
+      phone.close();
+      await again.touch();
+      await eventually(() => expect(groupOf(again, lab)).toBe(undefined));
+      return again;
+    },
+  ],
+  [
+    'when the page ends right then',
+    async ({ laptop, phone, lab, seedHex }) => {
+      laptop.close();
+      await phone.services.stateSaver.save();
+      phone.services.contactStore.withdraw = async (group) => {
+        await createContactStore({ kv: phone.disk.app }).withdraw(group);
+        phone.close();
+      };
+      void phone.services.groupActions.leaveGroup(lab);
+      await eventually(() => expect(phone.services.session).toBe(null));
+      return people.start('Cal', { seedHex, disk: phone.disk });
+    },
+  ],
+];
+test.each(places)('a request that was withdrawn lets nobody in: %s', async (_where, withdraw) => {
+  const asked = await askToBeLetIn();
+  const { ann, bob, lab } = asked;
+  const cal = await withdraw(asked);
+  const chats = new Set<string>();
+  const look = () => {
+    for (const { did, name } of cal.store.get().contacts) if (did === lab) chats.add(name);
+  };
+  look();
+  cal.store.subscribe(look);
+  if (!cal.services.session) await cal.connect();
+  for (const member of [ann, bob]) goOnline(member);
+  // In, and out again.
+  await eventually(() => expect(ann.services.groupLogs.wentAt(lab, cal.did)).toBeDefined());
+  await write(ann, lab, 'Without Cal');
+  await write(ann, cal.did, 'Are you there?');
+  await eventually(() => expect(texts(cal, ann.did)).toContain('Are you there?'));
+  expect([...chats]).toEqual([]);
+
+  // Until somebody brings them in.
+  await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
+  for (const member of [ann, bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
 });

@@ -1,10 +1,12 @@
 /** Two people with everything real but the page: crypto, gateway, stores. */
-import { expect, test, vi } from 'vitest';
-import type { ChatMessage } from '../foundation/records';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ChatMessage, Did } from '../foundation/records';
+import { createLine } from '../gateway/testing/tabs';
 import { encodeReactionControl, encodeRecallControl, encodeTypingControl } from '../protocol/controlMessage';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
 import { buildFriendRequestEnvelope, upsertFriendRequest } from './contacts/friendRequests';
+import { MESSAGE_OUTBOX_KEY } from './sending/messageOutbox';
 import { testPeople } from './testing/testPeople';
 import type { TestUser } from './testing/testUser';
 
@@ -84,6 +86,75 @@ test('sixty texts wait for ten minutes, the last unsent: all come in order under
   await back.services.sendControl(ann.did, encodeReactionControl(ids[0]!, '👍'));
   await eventually(() => expect(ann.thread(bob.did)[0]?.reactions).toEqual([{ emoji: '👍', dids: [bob.did] }]));
   await eventually(() => expect(ann.thread(bob.did).every(({ status }) => status === 'delivered')).toBe(true));
+});
+
+/** Ann has written "a secret" to Bob into a line that was dead by then, and knows that she is offline. */
+async function writeIntoDeadLine() {
+  const line = await createLine(gateway().port);
+  onTestFinished(line.close);
+  let pastMs = 0;
+  const now = () => Date.now() + pastMs;
+  const options = { origin: `http://127.0.0.1:${line.port}`, now };
+  const [bob, ann] = [await start('Bob', { now }), await start('Ann', options)];
+  await befriend(ann, bob);
+  const write = (body: string) => ann.services.messageSender.send(bob.did, { body });
+  await write('hello');
+  line.cut();
+  void write('a secret');
+  await eventually(async () => {
+    const waiting = await ann.disk.app.get(MESSAGE_OUTBOX_KEY);
+    expect(Object.values(waiting as object)).toMatchObject([{ handedOver: true }]);
+  });
+  ann.services.session!.gateway.disconnect();
+  return {
+    ann,
+    bob,
+    actions: createMessageActions({ ...ann, now }),
+    /** Answers whoever she is by then. */
+    async comeBack(minutes: number, isNewPage: boolean): Promise<TestUser> {
+      await ann.services.stateSaver.save();
+      pastMs = minutes * 60_000;
+      gateway().advance(pastMs);
+      line.mend();
+      if (isNewPage) ann.close();
+      else ann.services.session!.gateway.connect();
+      const back = isNewPage ? await start('Ann', { ...options, disk: ann.disk }) : ann;
+      await back.services.session!.gateway.waitForAuth(20_000);
+      await eventually(async () => expect(await back.services.messageOutbox.getPendingCount()).toBe(0));
+      return back;
+    },
+  };
+}
+
+test.each([
+  ['goes on', 3],
+  ['goes on', 10],
+  ['ends', 3],
+  ['ends', 10],
+])(
+  'what was unsent while the line was dead is gone for both, though the page %s and %i minutes pass',
+  async (page, minutes) => {
+    const { ann, bob, actions, comeBack } = await writeIntoDeadLine();
+    await actions.sendRecall(bob.did, ann.thread(bob.did).at(-1)!);
+    const back = await comeBack(minutes, page === 'ends');
+    await back.services.messageSender.send(bob.did, { body: 'later' });
+    await eventually(() => expect(bodies(bob, ann)).toContain('later'));
+    expect(bodies(bob, ann)).toEqual(['hello', 'later']);
+    expect(back.thread(bob.did).map(({ recalled }) => Boolean(recalled))).toEqual([false, true, false]);
+  },
+);
+
+test.each([
+  ['blocked', (ann: TestUser, did: Did) => ann.services.conversationActions.blockContact(did)],
+  ['deleted', (ann: TestUser, did: Did) => ann.services.conversationActions.deleteConversationLocal(did)],
+])('nobody gets what waited for them who was %s meanwhile', async (_how, leave) => {
+  const { ann, bob, comeBack } = await writeIntoDeadLine();
+  await ann.services.messageSender.send(bob.did, { body: 'another' });
+  await leave(ann, bob.did);
+  await comeBack(1, false);
+  const cal = await start('Cal');
+  await befriend(bob, cal);
+  expect(bodies(bob, ann)).toEqual(['hello']);
 });
 
 test('a page closed at any moment while messages arrive loses none and doubles none', async () => {

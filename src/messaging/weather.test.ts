@@ -11,11 +11,13 @@ import { createMemoryKv } from '../device/testing/memoryKv';
 import { memoryStorage } from '../device/testing/stubPage';
 import type { Services } from '../foundation/app';
 import type { ChatMessage, CipherEnvelope, Did } from '../foundation/records';
+import type { Accepted } from '../gateway/connectionRequest';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { playSchedules } from '../groups/testing/playSchedules';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { loadStoredState } from '../shell/session/loadStoredState';
 import { createMessageActions } from '../thread/row/messageActions';
+import { createKnownPeople } from './contacts/knownPeople';
 import { createMessaging } from './createMessaging';
 import { createMessageClock } from './messageClock';
 import { createReceiving } from './receiving/createReceiving';
@@ -23,6 +25,8 @@ import { knownClock, messagingStore, person, T } from './testing/fixtures';
 
 const DAY_MS = 86_400_000;
 const NIGHT_MS = DAY_MS / 3;
+/** What is said of a text then comes too late, and the text itself is still filed under the time at which it was written. */
+const NAP_MS = 180_000;
 /** So often the gateway writes down what it took. */
 const COMMIT_MS = 20;
 
@@ -163,8 +167,9 @@ function createPerson(name: string, did: Did, friend: Did, { chance, gateway }: 
   let [pages, written] = [0, 0];
 
   /** All tabs write to one connection, in their order. What was not answered is written again on the next one. */
-  type Mail = { envelope: Letter['envelope']; page: Page; settle(at: number): void };
+  type Mail = { envelope: Letter['envelope']; page: Page; settle(at: Accepted): void };
   let mail: Mail[] = [];
+  const withdrawn: string[] = [];
   const last = { arrival: 0, answer: 0, delivery: 0 };
   function inOrder(way: keyof typeof last, mostMs: number, then: () => void) {
     const login = logins;
@@ -183,7 +188,9 @@ function createPerson(name: string, did: Did, friend: Did, { chance, gateway }: 
   function login() {
     logins++;
     Object.assign(last, { arrival: 0, answer: 0, delivery: 0 });
-    mail = mail.filter(({ page }) => !page.isClosed);
+    const isTakenBack = ({ envelope }: Mail) => withdrawn.includes(envelope.id);
+    for (const one of mail) if (isTakenBack(one) && !one.page.isClosed) one.settle(false);
+    mail = mail.filter((one) => !one.page.isClosed && !isTakenBack(one));
     mail.forEach(transmit);
     for (const tab of tabs) tab.login();
   }
@@ -218,8 +225,8 @@ function createPerson(name: string, did: Did, friend: Did, { chance, gateway }: 
     const session = {
       identity: store.get().myIdentity,
       crypto: {
-        encrypt: (to: Did, text: string) =>
-          inWorker({ type: 'MESSAGE', id: `${prefix} ${++encrypted}`, sender_did: did, recipient_did: to, text }),
+        encrypt: (to: Did, text: string, _bundle?: unknown, id = `${prefix} ${++encrypted}`) =>
+          inWorker({ type: 'MESSAGE', id, sender_did: did, recipient_did: to, text }),
         decrypt: ({ text }: Letter['envelope']) => inWorker({ text }),
         confirmSaved: async () => true,
         publicBundle: never,
@@ -228,11 +235,12 @@ function createPerson(name: string, did: Did, friend: Did, { chance, gateway }: 
         isReady,
         deliverEnvelope: async (envelope: Letter['envelope']) =>
           isReady() &&
-          new Promise<number>((settle) => {
+          new Promise<Accepted>((settle) => {
             const one = { envelope, page, settle };
             mail.push(one);
             transmit(one);
           }),
+        withdraw: (ids: readonly string[]) => void withdrawn.push(...ids),
         confirmSaved: (ids: readonly string[]) => inOrder('arrival', 20, () => gateway.settle(did, ids)),
         forceReconnect: login,
         getLastPongAt: now,
@@ -241,10 +249,13 @@ function createPerson(name: string, did: Did, friend: Did, { chance, gateway }: 
         resume() {},
       },
     };
+    const known = createKnownPeople({ kv: slowKv, fetch: common.fetch });
+    const { contactStore } = known;
     Object.assign(
       services,
+      known,
       createReceiving(common),
-      createMessaging({ ...common, kv: slowKv, locks: locks.of(page) as never, network }),
+      createMessaging({ ...common, kv: slowKv, contactStore, locks: locks.of(page) as never, network }),
       {
         features: { controls: {}, inbound: {}, outbound: {} },
         toast() {},
@@ -383,9 +394,9 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
   [
     2,
     'sleeps, as all do',
-    (_person, _tab, _chance, { all }) => {
+    (_person, _tab, chance, { all }) => {
       for (const { setLine } of all) setLine('dead');
-      vi.setSystemTime(Date.now() + NIGHT_MS);
+      vi.setSystemTime(Date.now() + chance.pick([NAP_MS, NIGHT_MS]));
       for (const { setLine } of all) setLine('good');
     },
   ],

@@ -172,7 +172,8 @@ test('what was taken back without a connection does not return with the answers 
   // Behind the answer.
   await ann.services.momentsActions.publish(draft('Next'));
   await eventually(() => expect(postOf(bob, 'Next')).toBeDefined());
-  expect([postOf(ann, 'Hello').comments, postOf(bob, 'Hello').comments]).toEqual([[], []]);
+  expect(postOf(bob, 'Hello').comments).toEqual([]);
+  await eventually(() => expect(postOf(ann, 'Hello').comments).toEqual([]));
 
   // Nor with one that was on its way by then.
   bob.services.momentsActions.toggleLike(postOf(bob, 'Hello'));

@@ -3,6 +3,8 @@
  * apps send, changed at random. So does his gateway with all that it says. Nothing of it may throw, come again for ever, or change what
  * is not its writer's. `CASES=20000` tries so many of each, and says what keeps the page busy for too long; `SEED=123` tries others.
  */
+import { readFileSync } from 'node:fs';
+import sodium from 'libsodium-wrappers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createChance } from '../crypto/core/testing/chance';
 import { includesDid } from '../foundation/did';
@@ -55,14 +57,37 @@ function watchFaults(own?: RegExp) {
   return faults;
 }
 
-/** The longest time in which nothing else could happen while `work` went on. What a busy machine kept from it does not count. */
+/** So long this thread has computed so far. Where no system tells that, all threads have. */
+function computedMs(): number {
+  try {
+    return Number(readFileSync('/proc/thread-self/schedstat', 'latin1').split(' ')[0]) / 1_000_000;
+  } catch {
+    const { user, system } = process.cpuUsage();
+    return (user + system) / 1_000;
+  }
+}
+
+/** What it spent on signatures. In a page that is the crypto worker's work, which has a thread of its own. */
+let verifiedMs = 0;
+const pageMs = () => computedMs() - verifiedMs;
+function watchSignatures() {
+  const { crypto_sign_verify_detached: verify } = sodium;
+  vi.spyOn(sodium, 'crypto_sign_verify_detached').mockImplementation((...given) => {
+    const began = computedMs();
+    const isTrue = verify(...given);
+    verifiedMs += computedMs() - began;
+    return isTrue;
+  });
+}
+
+/** The most that was computed while nothing else could happen. So long a page would stand still, also where the machine is not busy. */
 async function longestHalt(work: () => Promise<void>): Promise<number> {
   let longest = 0;
-  let [last, used] = [performance.now(), process.cpuUsage()];
+  let last = pageMs();
   const beat = setInterval(() => {
-    const { user, system } = process.cpuUsage(used);
-    longest = Math.max(longest, Math.min(performance.now() - last, (user + system) / 1_000));
-    [last, used] = [performance.now(), process.cpuUsage()];
+    const now = pageMs();
+    longest = Math.max(longest, now - last);
+    last = now;
   }, 5);
   await work().finally(() => clearInterval(beat));
   return Math.round(longest);
@@ -264,6 +289,7 @@ test(
     names.push(ann.did, bob.did, cal.did, group);
 
     const faults = watchFaults();
+    watchSignatures();
     const draw = createScreen(bob);
     let told = 0;
     for (let round = 0; lies.length < cases; round++) {

@@ -1,6 +1,6 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { cdp, page, userEvent } from 'vitest/browser';
+import { cdp, type Locator, page, userEvent } from 'vitest/browser';
 import { kv } from '../device/kv';
 import type { AppState } from '../foundation/app';
 import { fromBase64 } from '../foundation/bytes';
@@ -346,10 +346,22 @@ test('what is open over a conversation closes with its message, and not when tha
   expect(store.get().openSheets).toEqual([]);
 });
 
-test('a mouse finds the menu of the message that it is over', async () => {
-  open({ [BEA]: [message(Date.now() - 60_000, 'Tea?'), message(Date.now() - 59_000, 'Coffee')] });
-  await userEvent.hover(page.getByText('Coffee', { exact: true }));
-  await userEvent.click(page.getByTitle('More', { exact: true }).last());
+test('a mouse finds the menu beside the message that it is over, also when that moves and grows', async () => {
+  const long = ['Coffee', ...Array(12), 'with milk'].join('\n');
+  const { store } = open({ [BEA]: [message(Date.now() - 60_000, 'Tea?'), message(Date.now() - 59_000, long)] });
+  const coffee = page.getByRole('log').getByText('Coffee');
+  const more = page.getByTitle('More', { exact: true }).last();
+  await userEvent.hover(coffee);
+  const boxOf = (locator: Locator) => locator.element().getBoundingClientRect();
+  const [{ top }, distance] = [boxOf(coffee), boxOf(more).top - boxOf(coffee).top];
+  store.set('conversations', (all) => ({ ...all, [BEA]: [...all[BEA]!, message(Date.now(), 'Or water?')] }));
+  await expect.poll(() => boxOf(coffee).top).toBeLessThan(top);
+  expect(boxOf(more).top - boxOf(coffee).top).toBeCloseTo(distance);
+  const text = `${long} and a large piece of cake`;
+  store.set('conversations', (all) => ({ ...all, [BEA]: all[BEA]!.with(1, { ...all[BEA]![1]!, text }) }));
+  await expect.element(coffee).toHaveTextContent(/cake$/);
+  await expect.poll(() => boxOf(more).left - boxOf(coffee).right).toBeGreaterThan(0);
+  await userEvent.click(more);
   await expect.element(page.getByRole('dialog').getByText('Coffee')).toBeVisible();
 });
 

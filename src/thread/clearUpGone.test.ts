@@ -18,7 +18,7 @@ const photo = (id: number, cid: string, more: Partial<ChatMessage> = {}) =>
     more,
   );
 
-test('a photo leaves the device with the last message that speaks of it, in whichever way that goes', () => {
+test('a photo leaves the device with the last message that speaks of it, in whichever way that goes', async () => {
   const removed: string[] = [];
   const album = parseMomentPost(
     { id: 'p', authorDid: ME, images: [parseMediaDescriptor(photo(T, 'posted').text)] },
@@ -45,18 +45,29 @@ test('a photo leaves the device with the last message that speaks of it, in whic
   const mediaCache = {
     remove: async (...media: { cid: string }[]) => void removed.push(...media.map(({ cid }) => cid)),
   };
+  /** What another tab has stored, and this one has yet to read. */
+  let read = () => {};
+  const stateSaver = {
+    async caughtUp() {
+      read();
+      return true;
+    },
+  };
   const services = {
-    mediaFiles: createMediaFiles({ store, now: () => T, services: { mediaCache } as never }),
+    mediaFiles: createMediaFiles({ store, now: () => T, services: { mediaCache, stateSaver } as never }),
     fileTransfers: { forget: () => {} },
   };
   const stop = clearUpGone({ store, services } as unknown as App);
-  const news = () => removed.splice(0);
+  const news = async () => {
+    await new Promise((done) => setTimeout(done));
+    return removed.splice(0);
+  };
 
   // By the word of this device alone it only leaves the screen.
   sweepExpired(store, T + 10, false);
-  expect(news()).toEqual([]);
+  expect(await news()).toEqual([]);
   sweepExpired(store, T + 10, true);
-  expect(news()).toEqual(['brief']);
+  expect(await news()).toEqual(['brief']);
 
   const source = { threadDid: BEA, isSelf: false, rowId: T + 20 };
   // Nobody else can unsend it.
@@ -65,14 +76,18 @@ test('a photo leaves the device with the last message that speaks of it, in whic
     [BEA, ['unsent']],
   ] as const) {
     applyControl({ kind: 'recall', msgId: T + 2 }, { ...source, actorDid }, { store, services: {} as never });
-    expect(news()).toEqual(gone);
+    expect(await news()).toEqual(gone);
   }
   store.set('conversations', (all) => moveRows(all, [{ did: BEA, from: T + 3, to: { id: T + 30 } }]));
-  expect(news()).toEqual([]);
+  expect(await news()).toEqual([]);
   store.set('conversations', ({ [BEA]: thread, ...others }) => ({ ...others, [BEA]: thread!.slice(0, 1) }));
-  expect(news()).toEqual(['deleted', 'moved']);
+  expect(await news()).toEqual(['deleted', 'moved']);
   store.set('conversations', {});
-  expect(news()).toEqual(['forwarded']);
+  expect(await news()).toEqual(['forwarded']);
+  store.set('conversations', { [BEA]: [photo(T, 'sent on')] });
+  read = () => store.set('conversations', (all) => ({ ...all, [CAL]: [photo(T, 'sent on')] }));
+  store.set('conversations', {});
+  expect(await news()).toEqual([]);
   stop();
 });
 

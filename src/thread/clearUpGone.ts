@@ -28,7 +28,7 @@ export function clearUpGone({ store, services }: App): () => void {
       .map(({ did, gone }) => ({ did, count: gone.filter((message) => hasExpired(message, time)).length }))
       .filter(({ count }) => count);
     const messages = threads.flatMap(({ gone }) => gone);
-    services.fileTransfers.forget(messages);
+    void services.fileTransfers.forget(messages);
     void services.mediaFiles.forget(messages).then((erasedMediaCount) => {
       if (!expired.length) return;
       dispatchWindowEvent('quorburn:erased', {

@@ -84,6 +84,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   /** Who went along with the phrase, at a gateway that has no other place for them. */
   let carried = '';
   let last: Promise<boolean> = Promise.resolve(true);
+  /** Whether the latest attempt has brought the people up to date, whatever became of the phrase. */
+  let hasPeople = false;
 
   /** What the copy says later than this device goes onto it, unless the account has left it meanwhile. */
   const takeIn = (did: Did, people: People) =>
@@ -200,6 +202,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   }
 
   async function run(): Promise<boolean> {
+    hasPeople = false;
     const account = running();
     if (!account) return false;
     const headers = authHeadersForDid(account.did);
@@ -207,21 +210,26 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     if (!headers.Authorization) return false;
     const gateway = { httpBase: resolveHttpBase(), fetch, headers };
     // First the people: a phrase copy of an older version may hold the only trace of them.
-    return (await syncPeople(gateway, account)) && syncPhrase(gateway, account.did);
+    hasPeople = await syncPeople(gateway, account);
+    return hasPeople && syncPhrase(gateway, account.did);
+  }
+
+  /** Never fails. False when the gateway does not have everything: the next occasion tries again. */
+  function sync(): Promise<boolean> {
+    last = last.then(run).catch((error) => {
+      console.warn('[AccountCopy] not up to date', error);
+      return false;
+    });
+    return last;
   }
 
   return {
+    sync,
     /** The latest attempt, whoever began it. */
     latest: (): Promise<boolean> => last,
 
-    /** Never fails. False when the gateway does not have everything: the next occasion tries again. */
-    sync(): Promise<boolean> {
-      last = last.then(run).catch((error) => {
-        console.warn('[AccountCopy] not up to date', error);
-        return false;
-      });
-      return last;
-    },
+    /** True once this device knows what the user has decided about people and groups on others. */
+    followPeople: (): Promise<boolean> => sync().then(() => hasPeople),
   };
 }
 

@@ -12,7 +12,7 @@ import { CryptoError } from '../CryptoError';
 import { type Account, describeAccount, printAccount, readAccount } from './account';
 import { createAccountExport, createBackup, generatePassphrase, openAccountExport, openBackup } from './backup';
 import { printBundle, readBundle } from './bundle';
-import { count, groupId, parse, personDid, print } from './codec';
+import { bytes, count, groupId, parse, personDid, print } from './codec';
 import { guarded } from './guarded';
 import { identityFromSeed, signCommit, signLogin } from './identity';
 import { keyOf, type PeerKeys, printPeerKeys, readPeerKeys } from './peerKeys';
@@ -87,8 +87,8 @@ export type CryptoEngine = {
   has_session(did: string): boolean;
   drop_session(did: string): void;
   note_peer_identity(did: string, keyHex: string): void;
-  /** `bundle` may be empty when there is a session. */
-  encrypt(did: string, bundle: string, plaintext: string): string;
+  /** `bundle` may be empty when there is a session. `id`: that of an envelope in whose place this one goes; otherwise it gets a new one. */
+  encrypt(did: string, bundle: string, plaintext: string, id?: string): string;
   /** A failure leaves everything as it was. */
   decrypt(envelope: string): string;
   reset_session(did: string, bundle: string, reason: string): string;
@@ -98,7 +98,7 @@ export type CryptoEngine = {
   group_sender_distribution(groupId: string): string;
   group_advance_epoch(groupId: string, epoch: number): string;
   group_accept_distribution(distribution: string): void;
-  group_encrypt(groupId: string, plaintext: string): string;
+  group_encrypt(groupId: string, plaintext: string, id?: string): string;
   group_decrypt(ciphertext: string): string;
   /** Drops the keys of everybody in the group. */
   group_forget(groupId: string): void;
@@ -117,6 +117,8 @@ export type CryptoEngine = {
 const SWEEP_MS = 3_600_000;
 /** Anybody may send a key for a group that nobody has heard of. */
 const MAX_GROUPS_OF_ONE_SENDER = 200;
+
+const idOf = (text?: string): Bytes | undefined => (text ? bytes(16).read(text) : undefined);
 
 export type CryptoEngineDeps = { random: RandomBytes; now(): number };
 
@@ -171,7 +173,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
     notePeer(did, bundle.identity_key);
     return next;
   }
-  function send(peer: Peer, message: { recipient: Did; plaintext: string; isReset?: boolean }): string {
+  function send(peer: Peer, message: { recipient: Did; plaintext: string; isReset?: boolean; id?: Bytes }): string {
     const sealed = sealMessage(peer, { sender: me().did, ...message }, random);
     records.set('peer', message.recipient, sealed.peer);
     return print(envelopeCodec, sealed.envelope);
@@ -241,11 +243,11 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       const key = keyOf(normalizeDid(did), keyHex);
       if (key) notePeer(normalizeDid(did), key);
     },
-    encrypt(did, bundle, plaintext) {
+    encrypt(did, bundle, plaintext, id) {
       const recipient = personDid.read(normalizeDid(did));
       const known = peerOf(recipient);
       const peer = hasSession(known) || !bundle ? known : newSession(known, recipient, bundle);
-      return send(peer, { recipient, plaintext });
+      return send(peer, { recipient, plaintext, id: idOf(id) });
     },
     decrypt(text) {
       const envelope = parse(envelopeCodec, text);
@@ -291,9 +293,9 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       const ofSender = records.all('member').filter(([key]) => key.endsWith(` ${sender}`));
       for (const [key] of ofSender.slice(0, -MAX_GROUPS_OF_ONE_SENDER)) records.set('member', key, null);
     },
-    group_encrypt(id, plaintext) {
-      const group = groupId.read(normalizeDid(id));
-      const { own, ciphertext } = sealForGroup(ownKey(group), { group, me: me(), plaintext }, random);
+    group_encrypt(did, plaintext, id) {
+      const group = groupId.read(normalizeDid(did));
+      const { own, ciphertext } = sealForGroup(ownKey(group), { group, me: me(), plaintext, id: idOf(id) }, random);
       setOwnKey(group, own);
       return print(groupCiphertextCodec, ciphertext);
     },

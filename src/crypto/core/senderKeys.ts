@@ -127,7 +127,7 @@ const named = (label: string, h: Head, ...rest: Bytes[]): Bytes =>
 
 export function sealForGroup(
   own: OwnKey,
-  { group, me, plaintext }: { group: GroupId; me: Identity; plaintext: string },
+  { group, me, plaintext, id }: { group: GroupId; me: Identity; plaintext: string; id?: Bytes },
   random: RandomBytes,
 ): { own: OwnKey; ciphertext: GroupCiphertext } {
   const { messageKey, next } = step(own.next);
@@ -138,7 +138,7 @@ export function sealForGroup(
     epoch: own.epoch,
     chain_id: own.id,
     n: own.next.n,
-    id: random(16),
+    id: id ?? random(16),
   };
   const ct = seal(boxOf(messageKey, head.id, MESSAGE_LABEL), named('halvex/sk/aad/1', head), utf8(plaintext));
   const shared = next.n - own.shared.n > REPAIR_WINDOW ? nextOf(own.shared) : own.shared;

@@ -105,7 +105,8 @@ export function sealMessage(
     recipient,
     plaintext,
     isReset = false,
-  }: { sender: Did; recipient: Did; plaintext: string; isReset?: boolean },
+    id,
+  }: { sender: Did; recipient: Did; plaintext: string; isReset?: boolean; id?: Bytes },
   random: RandomBytes,
 ): { peer: Peer; envelope: Envelope } {
   const current = present(peer);
@@ -116,7 +117,7 @@ export function sealMessage(
     type: isReset ? 'SESSION_RESET' : current.opening ? 'PREKEY_MESSAGE' : 'MESSAGE',
     sender_did: sender,
     recipient_did: recipient,
-    id: random(16),
+    id: id ?? random(16),
     s: tagOf(current.transcript),
     h: header,
     hs: current.opening,

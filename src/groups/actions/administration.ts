@@ -126,7 +126,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       if (!canKickMember(role, groupRoleOf(did, group.createdBy, group.admins)))
         throw new ErrorForUser('groupErr.notAdmin');
       const name = formatDisplayName(shownName, did);
-      const question = translate('confirm.kickMember', { name });
+      const question = translate('confirm.kickMember', { name }) + translate('confirm.staysOut');
       if (!(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
       const back = includesDid(group.admins, did) ? await withThoseBack(group, [did]) : {};
       // They know the old link. Where there was none, there is none afterwards.

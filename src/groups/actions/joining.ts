@@ -53,6 +53,8 @@ export function createJoining({ store, services, now }: ActionDeps) {
       // The chat of an earlier request may have been deleted.
       const asked = findGroup(store.get().groups, groupId);
       if (asked) store.set('contacts', (all) => upsertGroupContact(all, asked));
+      // A request that was withdrawn before no longer is, whenever this page ends.
+      await services.stateSaver.save();
       // Whoever lets people in, on a new device, finds the group by its log.
       const doorkeepers = withoutDid([owner, ...others], me.did);
       const request = joinPayload(groupId, me.did, me.nickname, token);

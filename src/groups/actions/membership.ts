@@ -50,8 +50,10 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       if (!group || !(await own.agrees(group, translate('confirm.leaveGroup'), translate('group.leaveGroup')))) return;
       Haptics.warning();
       // Whoever only waits to be let in has nothing to tell.
-      await services.groupLogs.change(groupId, { kind: 'leave' });
-      await services.groupLogs.forget(groupId);
+      if (!(await services.groupLogs.withdraw(groupId))) {
+        await services.groupLogs.change(groupId, { kind: 'leave' });
+        await services.groupLogs.forget(groupId);
+      }
       await services.conversationActions.purgePeerLocal(groupId, false);
       services.toast(translate('toast.leftGroup'));
       // If that fails, the next login does it.

@@ -54,7 +54,7 @@ export function createGroupFanouts(
   }
 
   const buildGroupFanout: GroupSending['buildGroupFanout'] = async (groupId, text, options = {}) => {
-    const { notify, service, mentionedDids = [], former } = options;
+    const { notify, service, mentionedDids = [], former, id } = options;
     const { session } = services;
     if (!session) throw new Error('Not connected');
     await readLog(groupId);
@@ -69,7 +69,8 @@ export function createGroupFanouts(
       await inTime(shareKey(group), KEYS_WAIT_MS);
 
       const kept = tries ? undefined : (former?.sk as GroupCiphertext | undefined);
-      const sk = kept && Number(kept.epoch) >= group.epoch ? kept : await session.crypto.groupEncrypt(groupId, text);
+      const sk =
+        kept && Number(kept.epoch) >= group.epoch ? kept : await session.crypto.groupEncrypt(groupId, text, id);
       const present = sharing.openGroup(groupId);
       if (!present) continue;
       if (Number(sk.epoch) < present.epoch) {

@@ -87,8 +87,12 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
     if (!isFromMember) return;
     // A message of somebody else may have come first.
     if (!standing) store.set('contacts', (all) => withAnswered(all, groupId));
-    const isInvitation = ({ text }: ChatMessage) => parsePayload(text).kind === 'group_invite';
-    if (messagesOf(store.get().conversations, groupId).some(isInvitation)) return;
+    // Of whoever had asked to join, the log has said already who let them in.
+    const tellsOfEntry = ({ text }: ChatMessage) => {
+      const said = parsePayload(text);
+      return said.kind === 'group_invite' || (said.kind === 'group_add' && includesDid(said.added, me()));
+    };
+    if (messagesOf(store.get().conversations, groupId).some(tellsOfEntry)) return;
     // The first messages may have come before.
     const rowId = Math.min(relayedAt, clampMessageId(at, relayedAt));
     const row = { ...systemRow(senderDid, rowId, invitedPayload(payload)), groupId };

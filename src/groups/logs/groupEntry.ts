@@ -12,7 +12,7 @@
  * | log is lost    | yes     | `standIn`, nobody in | `missing` begins with the founding                                |
  * | leaving        | any     | nothing              | `goneAt` without an end, until `due` with the leave is in the log |
  * | left           | no      | nothing              | `goneAt` and `epoch` alone                                        |
- * | withdrawn      | no      | nothing              | the same with `isWithdrawn`: the user asked, and does not want it |
+ * | withdrawn      | any     | nothing              | `isWithdrawn`: the user had asked. The log says who lets them in  |
  * | let in again   | as begun, then read | | `leftAt`: the former `goneAt`; `isBack` once a later commit names the user |
  */
 import { randomHex } from '../../foundation/bytes';
@@ -85,8 +85,8 @@ export type GroupEntry = {
   leftAt: number;
   isBack?: true;
   /**
-   * The user has asked to be let in and thought better of it. Some member may yet read the request: until the user asks again, or
-   * somebody brings them in, they leave at once.
+   * The user has asked to be let in and thought better of it, on whichever device. Some member may yet read the request: until the user
+   * asks again, or somebody brings them in, they leave at once.
    */
   isWithdrawn?: true;
 };
@@ -223,19 +223,17 @@ export function beginEntry(
   known?: Partial<GroupRecord>,
   isHidden?: true,
 ): GroupEntry {
-  const { goneAt, epoch = 0 } = entry ?? {};
+  const { goneAt, epoch = 0, leftAt = 0, isWithdrawn } = entry ?? {};
   // Another link may name others whom to ask.
   if (entry?.standing === 'asked' && known?.standing === 'asked') return { ...entry, standIn: provisional(id, known) };
-  if (entry && (goneAt === undefined || entry.due.length || (known?.lastCommitSeq ?? Infinity) <= goneAt)) return entry;
-  const isWithdrawn = known?.standing === 'asked' ? undefined : entry?.isWithdrawn;
+  const isOver = goneAt !== undefined && !entry?.due.length && (known?.lastCommitSeq ?? Infinity) > goneAt;
+  if (entry && !isOver && !(isWithdrawn && known?.standing === 'asked')) return entry;
   return newEntry(id, {
     epoch: epoch + 1,
-    leftAt: goneAt ?? 0,
+    leftAt: isOver ? goneAt : leftAt,
     standing: known?.standing,
     standIn: known && provisional(id, known),
-    // Only the log says whether that request has let the user in.
-    isHidden: isHidden ?? isWithdrawn,
-    isWithdrawn,
+    isHidden,
   });
 }
 
@@ -247,16 +245,44 @@ export function withoutRequest(entry: GroupEntry): GroupEntry {
 }
 
 const goneEntry = ({ id, epoch, isWithdrawn }: GroupEntry, goneAt: number) =>
-  newEntry(id, { epoch, goneAt, isWithdrawn });
+  newEntry(id, isWithdrawn ? { epoch, leftAt: goneAt, isHidden: true, isWithdrawn } : { epoch, goneAt });
 
-/** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was, unless a request may yet be read. */
+/** Nobody has let the user in yet, as far as this device knows. They may have asked on another one. */
+export const isAwaited = (entry: GroupEntry): boolean =>
+  entry.goneAt === undefined &&
+  !entry.isHidden &&
+  (entry.standing === 'asked' || (entry.isWhole && !entry.due.length && !entry.missing.length && !entry.log.record));
+
+/** The user no longer wants to be let in. Where somebody else has brought them in since, they stay. */
+export function withdrawnEntry(id: GroupId, entry = newEntry(id)): GroupEntry {
+  if (entry.isWithdrawn || entry.broughtBy || entry.due.length) return entry;
+  const next: GroupEntry = { ...entry, isWithdrawn: true, isHidden: true, standing: undefined };
+  return entry.log.record ? next : goneEntry(next, entry.goneAt ?? entry.leftAt);
+}
+
+/** Somebody has read a request that no longer holds. */
+export const isUnwanted = (entry: GroupEntry | undefined, me: Did): boolean =>
+  entry?.isWithdrawn !== undefined &&
+  entry.goneAt === undefined &&
+  entry.isWhole &&
+  !entry.broughtBy &&
+  isIn(loggedRecord(entry), me);
+
+/** Out again, and nothing is shown until the log says so. */
+export const withLeave = (entry: GroupEntry, now: number): GroupEntry => ({
+  ...entry,
+  due: [{ id: randomHex(8), change: { kind: 'leave' }, byName: '', at: now }],
+  goneAt: UNTIL_IT_IS_COMMITTED,
+});
+
+/** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was. */
 export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
-  const { log, leftAt, isHidden, standing, isWithdrawn = standing === 'asked' || undefined } = entry;
-  if (entry.goneAt !== undefined) return entry;
+  const { log, leftAt, isHidden } = entry;
+  if (entry.goneAt !== undefined || entry.isWithdrawn) return entry;
   if (entry.due.length && !isHidden) return { ...entry, goneAt: UNTIL_IT_IS_COMMITTED };
   // What was never shown was not left: who let the user in may still say so.
   const goneAt = isHidden ? leftAt : Math.max(log.seq, leftAt);
-  return goneAt || isWithdrawn ? goneEntry({ ...entry, isWithdrawn }, goneAt) : undefined;
+  return goneAt ? goneEntry(entry, goneAt) : undefined;
 }
 
 /** The gateway has another log than before, be it from an older copy. All that was read has to be found there again. */
@@ -378,7 +404,8 @@ const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
 
 /** The user is out by the log, though nobody removed them: they have left on another device, or waited to be let in. */
 export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
-  const record = entry.isWhole && entry.standing !== 'asked' && !entry.missing.length && entry.log.record;
+  const isMembers = entry.isWhole && entry.standing !== 'asked' && !entry.isWithdrawn;
+  const record = isMembers && !entry.missing.length && entry.log.record;
   return record ? isOutside(record, me) : false;
 }
 
@@ -420,18 +447,14 @@ export function completeEntry(entry: GroupEntry, handing: Handing, now: number):
     const isNowhere = !record && !next.missing.length && next.due.every(({ change }) => change.kind === 'leave');
     return isNowhere || (record && !isInside) ? goneEntry(next, log.seq) : next;
   }
+  if (next.isWithdrawn) return isInside ? withEpoch(entry, next, me) : goneEntry(next, Math.max(log.seq, next.leftAt));
   if (!record || handedIn || next.due.length || next.standing === 'asked')
     return withEpoch(entry, withoutAsking(next, me), me);
   const hasLeft = next.leftAt > 0 && !next.isBack;
-  // The user may have asked again on another device.
-  const isUnwanted = next.isWithdrawn && next.broughtAt !== undefined && !next.broughtBy && !handing.isElsewhere;
-  if (isInside && (hasLeft || isUnwanted)) {
-    // The gateway has lost the leave, or somebody has read a request that no longer holds.
-    const leave: OwnChange = { id: randomHex(8), change: { kind: 'leave' }, byName: '', at: now };
-    return { ...next, due: [leave], goneAt: UNTIL_IT_IS_COMMITTED };
-  }
+  // The gateway has lost the leave.
+  if (isInside && hasLeft) return withLeave(next, now);
   if (hasLeft || isOutside(record, me)) return goneEntry(next, log.seq);
-  return withEpoch(entry, next.isWithdrawn ? { ...next, isWithdrawn: undefined } : next, me);
+  return withEpoch(entry, next, me);
 }
 
 /** Before an own change leaves for the first time. Whatever the gateway files before it meanwhile, it says the same when it comes again. */

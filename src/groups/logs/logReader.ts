@@ -73,7 +73,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
    * Whether the gateway takes commits from any member, whoever signed them. Before it has said so, nothing is given up.
    */
   let takesAll = true;
-  const handing = () => ({ me: entries.me(), takesAll, isElsewhere: services.otherDevice.isKnown() });
+  const handing = () => ({ me: entries.me(), takesAll });
   /** Commits that came before their predecessors. */
   const early = new Map<GroupId, readonly ReadCommit[]>();
   /** While there are some, the next answer is on its way. */

@@ -173,11 +173,8 @@ export function weigh(
   return { isVoid, missing: isVoid ? missing : left };
 }
 
-/**
- * `takesAll`: the gateway takes a change from every member, whoever signed it. `isElsewhere`: the user has another device, of whose
- * decisions this one knows the log alone.
- */
-export type Handing = { me: Did; takesAll: boolean; isElsewhere?: boolean };
+/** `takesAll`: the gateway takes a change from every member, whoever signed it. */
+export type Handing = { me: Did; takesAll: boolean };
 
 /**
  * What is still missing, and which of it can be handed in next. What cannot come back is `lost`, but for departures: these hold

@@ -55,8 +55,10 @@ export function readOn(
     const { log, verdict } = applyCommit(next.id, next.log, asRead(next, commit));
     const isOld = isKnown(next.missing, commit);
     const { isVoid, missing } = isOld ? { isVoid: false, missing: next.missing } : weigh(next, commit);
-    const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVoid;
     const after = withCommit({ ...next, missing }, { ...commit, log, verdict, isVoid }, me);
+    // Whoever asked to join reads the log only once they are in: what was before that was not for them.
+    const wasOut = after.entry.standing === 'asked';
+    const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVoid && !wasOut;
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;
     // The user has left: the rest is none of theirs.

@@ -4,7 +4,6 @@ import { GroupMemberPicker } from './GroupMemberPicker';
 import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
-/** Offers nobody who was removed: the group does not take them back. */
 export function AddMembersSheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const { groupActions } = useServices();
   const info = useGroupInfo(groupId);
@@ -13,7 +12,8 @@ export function AddMembersSheet({ groupId, onClose }: { groupId: GroupId; onClos
   return (
     <GroupMemberPicker
       mode="add"
-      excludeDids={[...info.group.members, ...info.group.bannedDids]}
+      excludeDids={info.group.members}
+      removedDids={info.group.bannedDids}
       onPick={(_, dids) => groupActions.handleAddMembers(groupId, dids)}
       onClose={onClose}
     />

@@ -38,26 +38,30 @@ const TEXTS = {
 
 type Props = {
   mode: keyof typeof TEXTS;
-  /** Who is there already, or must not come back. */
+  /** Who is there already. */
   excludeDids?: readonly Did[];
+  /** Whom the group does not take back. Friends among them are named, or they would be looked for. */
+  removedDids?: readonly Did[];
   /** `name` is empty when people are added. */
   onPick(name: string, dids: readonly Did[]): Promise<void>;
   onClose(): void;
 };
 
-/** Friends whom a group may take in. */
-function useCandidates(excluded: readonly Did[]): readonly Contact[] {
+function useFriends(): readonly Contact[] {
   const myIdentity = useApp((state) => state.myIdentity);
   const contacts = useApp((state) => state.contacts);
   const blockedPeers = useApp((state) => state.blockedPeers);
-  const others = toDidSet(excluded);
-  return selectFriends({ contacts, blockedPeers, myIdentity }).filter(({ did }) => !others.has(normalizeDid(did)));
+  return selectFriends({ contacts, blockedPeers, myIdentity });
 }
 
 /** Whom to take into a group, and for a new one what it is called. */
-export function GroupMemberPicker({ mode, excludeDids = [], onPick, onClose }: Props) {
+export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], onPick, onClose }: Props) {
   const t = useT();
-  const candidates = useCandidates(excludeDids);
+  const friends = useFriends();
+  const [there, out] = [toDidSet(excludeDids), toDidSet(removedDids)];
+  const candidates = friends.filter(({ did }) => !there.has(normalizeDid(did)) && !out.has(normalizeDid(did)));
+  const removed = friends.filter(({ did }) => out.has(normalizeDid(did)));
+  const stayOut = removed.length > 0 && t('group.stayOut', { names: removed.map(contactDisplayName).join(', ') });
   const [name, setName] = useState('');
   const [picked, setPicked] = useState<readonly Did[]>([]);
   const [isBusy, setBusy] = useState(false);
@@ -84,6 +88,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], onPick, onClose }: P
       {candidates.length > 0 ? (
         <>
           <p className={styles.intro}>{t(texts.intro)}</p>
+          {stayOut && <p className={styles.intro}>{stayOut}</p>}
           {mode === 'create' && (
             <TextField
               className={styles.field}
@@ -99,7 +104,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], onPick, onClose }: P
           <Candidates candidates={candidates} picked={picked} onChange={isBusy ? undefined : setPicked} />
         </>
       ) : (
-        <Nobody text={t(texts.nobody)} />
+        <Nobody text={stayOut || t(texts.nobody)} />
       )}
     </GroupSheet>
   );

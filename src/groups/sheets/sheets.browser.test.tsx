@@ -194,6 +194,13 @@ test('a reader who has left counts neither under the message nor in its list', a
   expect(sheet.getByRole('listitem').elements()).toHaveLength(2);
 });
 
+test('a friend who was removed is not offered again, and not said to be there', async () => {
+  const { store } = start({ members: [ME, BEA], bannedDids: [CAL] });
+  openSheet(store, 'addMembers', { groupId: GROUP });
+  await expect.element(page.getByRole('dialog').getByText(/cannot be added again: Cal$/)).toBeVisible();
+  expect(page.getByRole('checkbox', { name: 'Cal' }).elements()).toEqual([]);
+});
+
 test.each([
   ['groupInfo', 'Group info'],
   ['newGroup', 'New group'],

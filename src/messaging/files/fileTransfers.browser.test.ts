@@ -73,6 +73,7 @@ function connect() {
           onInboundMessage: () => () => {},
           onLinkChange: () => () => {},
         },
+        stateSaver: { caughtUp: async () => true },
       },
       fileStore: P2pFileStore,
       worker: fileWorker,
@@ -96,7 +97,7 @@ function connect() {
       deleteChat(other: Did) {
         const gone = store.get().conversations[other]!;
         store.set('conversations', {});
-        transfers.forget(gone);
+        return transfers.forget(gone);
       },
     };
     people.set(did, person);
@@ -256,11 +257,11 @@ test('everything goes with its message, at both ends', async () => {
   const { me, bea, manifest, wire } = await offered();
   me.receive(manifest, BEA);
   await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
-  me.deleteChat(BEA);
+  await me.deleteChat(BEA);
   await expect.poll(() => storedOf(manifest)).toBe(0);
   expect([await P2pFileStore.getManifest(manifest.fileId), me.progress(manifest)]).toEqual([null, undefined]);
 
-  bea.deleteChat(ME);
+  await bea.deleteChat(ME);
   expect([bea.store.get().offeredFiles, bea.transfers.isSharedWith(ME)]).toEqual([{}, false]);
   const before = wire.chunksTo(ME).length;
   me.receive(manifest, BEA);
@@ -286,7 +287,7 @@ test('whoever offers a file sees that nobody fetches it any more, be it paused f
 
   me.receive(manifest, BEA);
   await isFetched(20 / 40);
-  me.deleteChat(BEA);
+  await me.deleteChat(BEA);
   await vi.waitFor(() => expect(fetched()).toEqual({}), patience);
 });
 

@@ -62,6 +62,7 @@ type Deps = {
     sendControl: SendControl;
     messageSender: Pick<MessageSender, 'mayAttach' | 'send'>;
     p2pDirectMesh: DirectLinks;
+    stateSaver: { caughtUp(): Promise<boolean> };
   };
   fileStore: P2pFileStore;
   worker: FileWorker;
@@ -268,9 +269,10 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     /**
      * Lets go of messages that were deleted, unsent or have disappeared: what was stored or offered by them goes, too.
      */
-    forget(gone: readonly ChatMessage[]): void {
+    async forget(gone: readonly ChatMessage[]): Promise<void> {
       const fileIds = new Set(gone.flatMap((message) => offerIn(message)?.fileId ?? []));
       if (!fileIds.size) return;
+      if (!(await services.stateSaver.caughtUp())) return;
       const { conversations, overdue, offeredFiles } = store.get();
       for (const fileId of fileIds) {
         const left = [conversations, overdue].flatMap((all) => Object.values(all).flat());

@@ -7,6 +7,7 @@ import type { Did } from '../../foundation/records';
 import { withoutPlaces } from '../../foundation/withoutPlaces';
 import { serializePendingMedia } from '../../protocol/media';
 import type { MessageSender } from '../sending/messageSender';
+import { whenLoaded } from '../whenLoaded';
 import { checkFile, goesDirectly, isPicture } from './fileTypes';
 import type { MediaOutbox } from './mediaOutbox';
 
@@ -20,20 +21,6 @@ type Deps = {
   /** Asks the user whether they shall go from device to device, since the gateway does not take them. */
   offerLarge(did: Did, files: readonly File[]): void;
 };
-
-/** A chat opens before all messages are read, and nothing can be sent until they are. Whoever signs out waits no longer. */
-function whenLoaded(store: Store): Promise<void> {
-  const { myIdentity: me } = store.get();
-  return new Promise((done) => {
-    const stop = store.subscribe(() => {
-      const { storedStateLoaded, myIdentity } = store.get();
-      if (!storedStateLoaded && myIdentity?.did === me?.did) return;
-      stop();
-      // The session begins in the same moment.
-      setTimeout(done);
-    });
-  });
-}
 
 /** Why not, where it cannot be read: that is said in its turn. */
 const read = (file: File): Promise<File | Error> =>
@@ -70,7 +57,7 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
    * that go from device to device wait for the user's word.
    */
   async function send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
-    if (!store.get().storedStateLoaded) await whenLoaded(store);
+    await whenLoaded(store);
     if (!files.length || !services.messageSender.mayAttach(did)) return false;
     const large = files.filter(goesDirectly);
     const others = await Promise.all(files.filter((file) => !goesDirectly(file)).map(read));
@@ -94,7 +81,7 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
      * reason, until the user sends or deletes it.
      */
     async sendVoice(did: Did, file: File, interruption?: string): Promise<void> {
-      if (!store.get().storedStateLoaded) await whenLoaded(store);
+      await whenLoaded(store);
       const whyNot = interruption ?? services.messageSender.whyNot(did);
       if (whyNot === undefined) await send(did, [file]);
       else await sendOne(did, file, whyNot);

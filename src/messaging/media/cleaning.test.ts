@@ -30,7 +30,10 @@ function device(httpBase: string) {
   onTestFinished(() => void vi.unstubAllGlobals());
   const world = { now: Date.now() };
   const store = messagingStore({ httpBase, storedStateLoaded: true });
-  const services = { session: {} } as unknown as { mediaCache: MediaCache; mediaFiles: MediaFiles };
+  const services = { session: {}, stateSaver: { caughtUp: async () => true } } as unknown as {
+    mediaCache: MediaCache;
+    mediaFiles: MediaFiles;
+  };
   const now = () => world.now;
   services.mediaCache = createMediaCache({
     kv: createMemoryKv(),
@@ -67,7 +70,7 @@ test('a photo stays where the gateway has let it go, and goes where it is still 
 
   await gateway.advance(89 * DAY);
   world.now += HOUR + 1;
-  expect(await mediaFiles.mayGo()(nameOf(there), 0)).toBe(true);
+  expect(await (await mediaFiles.mayGo())(nameOf(there), 0)).toBe(true);
   await gateway.advance(2 * DAY);
   for (const client of [bea, bea, cal]) await upload(client, 'news');
   store.set('storedStateLoaded', false);

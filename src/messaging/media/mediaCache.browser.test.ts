@@ -13,7 +13,7 @@ function harness(files: PrivateFiles = privateFiles('media-cache')) {
   const kv = createMemoryKv();
   const world = { time: 0, usage: 0, quota: 0, mayGo: async (_name: string) => true };
   const estimate = async () => ({ ...world, usageRatio: world.quota && world.usage / world.quota });
-  const open = () => createMediaCache({ kv, files, estimate, now: () => ++world.time, mayGo: () => world.mayGo });
+  const open = () => createMediaCache({ kv, files, estimate, now: () => ++world.time, mayGo: async () => world.mayGo });
   return { kv, world, open };
 }
 

@@ -44,7 +44,7 @@ type Deps = {
   now(): number;
   estimate(): Promise<StorageEstimate>;
   /** Made anew for each cleaning. */
-  mayGo(): MayGo;
+  mayGo(): Promise<MayGo>;
 };
 
 const readIndex = (stored: unknown): Index =>
@@ -119,9 +119,9 @@ export function createMediaCache({ kv, files, now, estimate, mayGo }: Deps) {
 
   /** In their order, until so much is free. What nobody confirms stays. */
   async function letGo(entries: readonly [string, Entry][], enough = Number.POSITIVE_INFINITY): Promise<Freed> {
-    const check = entries.length ? mayGo() : async () => false;
     const gone: [string, Entry][] = [];
     try {
+      const check = entries.length ? await mayGo() : async () => false;
       for (let i = 0; i < entries.length && sumUp(gone).bytes < enough; i += ASKED_AT_ONCE) {
         const some = entries.slice(i, i + ASKED_AT_ONCE);
         const answers = await Promise.all(some.map(([name, { lastAccess }]) => check(name, lastAccess)));

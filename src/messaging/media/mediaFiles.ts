@@ -4,6 +4,7 @@ import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import { type AnyMedia, MEDIA_CHUNK_BYTES, mediaKind, safeMimeType } from '../../protocol/media';
 import { messageContent } from '../../protocol/messageContent';
+import type { StateSaver } from '../stored/stateSaver';
 import { fetchBlob, isBlobThere } from './fetchBlob';
 import { type MayGo, type MediaCache, nameOf } from './mediaCache';
 import type { MediaOutbox } from './mediaOutbox';
@@ -20,6 +21,7 @@ type Deps = {
     session: object | null;
     mediaCache: MediaCache;
     mediaOutbox: Pick<MediaOutbox, 'contentOf' | 'preparedOf'>;
+    stateSaver: Pick<StateSaver, 'caughtUp'>;
   };
 };
 
@@ -104,6 +106,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
    */
   async function drop(media: readonly MediaDescriptor[]): Promise<number> {
     if (!media.length) return 0;
+    if (!(await services.stateSaver.caughtUp())) return 0;
     const needed = new Set(shown().map(addressOf));
     const unneeded = media.filter((file) => !needed.has(addressOf(file)));
     for (const { cid } of unneeded) forgotten.add(cid);
@@ -142,9 +145,11 @@ export function createMediaFiles({ store, services, now }: Deps) {
      * For whoever makes room on the device. What is shown somewhere goes only where the gateway confirms that it has all of it: it lets
      * go of what nobody has fetched for long, and another gateway never had it.
      */
-    mayGo(): MayGo {
-      const { storedStateLoaded, httpBase } = store.get();
-      if (!storedStateLoaded) return async () => false;
+    async mayGo(): Promise<MayGo> {
+      // Nobody waits for room until then.
+      if (!store.get().storedStateLoaded || !services.session) return async () => false;
+      if (!(await services.stateSaver.caughtUp()) || !services.session) return async () => false;
+      const { httpBase } = store.get();
       const byName = new Map(shown().map((media) => [nameOf(media), media]));
       return async (name, lastAccess) => {
         const media = byName.get(name);

@@ -50,7 +50,7 @@ test('where the database takes no Blobs, as in a private window of Safari, a fil
   };
   const files = { find: async () => null, write: async () => false, remove: async () => {} };
   const estimate = async () => ({ usage: 0, quota: 0, usageRatio: 0 });
-  const cache = createMediaCache({ kv, files, estimate, now: () => T, mayGo: () => async () => false });
+  const cache = createMediaCache({ kv, files, estimate, now: () => T, mayGo: async () => async () => false });
   const outbox = createMediaOutbox({
     store: messagingStore({}),
     kv,
@@ -216,7 +216,11 @@ test('a photo that is too large to be shown shows as what is sent of it, once th
     name: 'a.png',
     isRaw: true,
   });
-  const files = createMediaFiles({ store, now: () => T, services: { session: null, mediaCache, mediaOutbox } });
+  const files = createMediaFiles({
+    store,
+    now: () => T,
+    services: { session: null, mediaCache, mediaOutbox, stateSaver: { caughtUp: async () => true } },
+  });
   expect(await files.load(pending, false)).toMatchObject({ size: small.size, type: 'image/png' });
 });
 

@@ -1,12 +1,14 @@
 /** Signals from another person, in the tab that decrypts them. What each kind may and does stands in `controlKinds`. */
 
 import type { Store } from '../../foundation/app';
+import { atMostEvery } from '../../foundation/atMostEvery';
 import { isGroupDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { ChatMessage } from '../../foundation/records';
 import { type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
+import { rankOf } from '../contacts/standing';
 import { applyControl, type FeatureControl, findTarget, kindOf, type SignalTarget } from '../controlKinds';
 import { messagesOf } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
@@ -27,10 +29,15 @@ type Deps = {
   };
 };
 
+/** Each look costs as much as the thread is long, and a signal about nothing costs its sender next to nothing. */
+const LOOK_PAUSE_MS = 1_000;
+
 /** False for a text that is no signal. */
 export type InboundControls = (text: string, arrival: Arrival) => Promise<boolean>;
 
 export function createInboundControls({ store, services }: Deps): InboundControls {
+  const mayLook = atMostEvery(LOOK_PAUSE_MS, () => performance.now());
+
   function isAllowed(control: PeerControl, arrival: Arrival): boolean {
     const { from, takesBack, inGroups } = kindOf(control);
     if (isGroupDid(arrival.threadDid) && !inGroups) {
@@ -66,8 +73,9 @@ export function createInboundControls({ store, services }: Deps): InboundControl
       return true;
     }
     // It may have been written or received in another tab, which was closed right then, and this one has yet to read that.
-    if (isAhead(control, arrival))
-      await services.stateSaver.reread([(control.kind === 'receipt' && control.groupId) || threadDid]);
+    const spokenOf = (control.kind === 'receipt' && control.groupId) || threadDid;
+    if (isAhead(control, arrival) && (!rankOf(store.get(), senderDid) || mayLook(spokenOf)))
+      await services.stateSaver.reread([spokenOf]);
     if (!isAllowed(control, arrival)) return true;
     const source = { threadDid, actorDid: senderDid, isSelf: fromMe, rowId: relayedAt };
     if (applyControl(control, source, { store, services }))

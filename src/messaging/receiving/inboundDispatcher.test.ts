@@ -470,6 +470,17 @@ test('what one person sent takes effect in order, though some take longer to dec
   expect(store.get().conversations[BEA]).toMatchObject([{ id: T, recalled: true }]);
 });
 
+test('a stranger’s signals about what is not there have their thread read once, and a friend’s each time', async () => {
+  const { receive, delivery, settle, services } = open();
+  const read = vi.spyOn(services.stateSaver, 'reread');
+  for (const from of [BEA, CAL]) {
+    for (let i = 0; i < 20; i++) await receive(delivery(from, encodeRecallControl(T + i)));
+    await settle();
+  }
+  const readOf = (did: string) => read.mock.calls.filter(([threads]) => threads?.includes(did)).length;
+  expect([readOf(BEA), readOf(CAL)]).toEqual([20, 1]);
+});
+
 test('a blocked person’s messages are decrypted, so that the session stays in step, and leave nothing', async () => {
   const { store, receive, delivery, settle, sent, world } = open({ blockedPeers: [{ did: CAL, name: '' }] });
   const decrypt = vi.spyOn(world, 'decrypt');

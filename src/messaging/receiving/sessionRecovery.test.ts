@@ -20,15 +20,18 @@ afterEach(() => {
 /** A page on the new device. Its line breaks after `letters`, and `unknown` have no keys at the gateway. */
 function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } = {}) {
   const told: Did[] = [];
+  const reasons: string[] = [];
   const people = [person(BEA, 'Bea'), person(GROUP, 'Trip', { isGroup: true }), person(CAL, 'Cal'), person(DAN, 'Dan')];
+  const store = messagingStore({ contacts: people });
   const recovery = createSessionRecovery({
-    store: messagingStore({ contacts: people }),
+    store,
     services: {
       session: {
         crypto: {
           evictBundle: async () => {},
-          async resetSession(did: Did) {
+          async resetSession(did: Did, reason: string) {
             if (unknown.includes(did)) throw new Error('PEER_NO_KEYS');
+            reasons.push(reason);
             return { recipient_did: did };
           },
         },
@@ -40,12 +43,13 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
       historyStore: { clearAutoReset: async () => {} },
       messageOutbox: { forgetEnvelopes: async () => {}, sendAgain: async () => {} },
       discretion: inTheOpen,
-      otherDevice: { noteRenewed() {} },
+      otherDevice: { noteRenewed() {}, isKnown: () => false },
       receipts: { sayAgain() {} },
     },
+    nextMessageId: () => 1,
   } as never);
   return {
-    recovery,
+    ...{ recovery, store, reasons },
     async login() {
       const done = recovery.finishDeviceTransfer();
       await vi.runAllTimersAsync();
@@ -64,6 +68,18 @@ test('every friend hears once that the account has moved, however often the page
   expect(await openPage().login()).toEqual([CAL]);
   expect(isDeviceTransferPending()).toBe(false);
   expect(await openPage().login()).toEqual([]);
+});
+
+test('a session that begins anew is spoken of in the chat only where somebody could wonder why', async () => {
+  const renew = async () => {
+    const { recovery, store, reasons } = openPage();
+    await recovery.renewSession(BEA, 'auto');
+    return [reasons, Object.keys(store.get().conversations)];
+  };
+  expect(await renew()).toEqual([['BROKEN_STATE'], [BEA]]);
+  // A friend's letter came before they could hear that the user is back.
+  markPendingDeviceTransfer();
+  expect(await renew()).toEqual([['DEVICE_TRANSFER'], []]);
 });
 
 type Recovery = ReturnType<typeof openPage>['recovery'];

@@ -128,8 +128,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   /** Fails as `beginSession` does. */
   async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
     if (variant === 'manual') await services.historyStore.clearAutoReset(peerDid);
-    // Whoever uses two devices in turn does so every day.
-    const isExpected = variant === 'auto' && services.otherDevice.isKnown();
+    // Whoever uses two devices in turn does so every day, and whoever has just come back is written to by the sessions of before.
+    const isExpected = variant === 'auto' && (services.otherDevice.isKnown() || isDeviceTransferPending());
     await beginSession(peerDid, isExpected ? OTHER_DEVICE : variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL');
     await appendSessionNotice(peerDid, variant, { isExpected });
   }

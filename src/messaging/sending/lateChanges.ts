@@ -6,7 +6,9 @@ import type { Store } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { parsePeerControl } from '../../protocol/controlMessage';
+import { isGroupMember } from '../../protocol/groups/roles';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
+import { findGroup } from '../contactList';
 import { messagesOf, updateMessages } from '../conversations';
 import { applyMessageEdit, findOwn, sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
@@ -35,14 +37,18 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
 };
 
 export function createLateChanges({ store, services, now, update }: Deps) {
-  /** Whether readers refuse it if the gateway gets it at that time. */
-  function isLate({ conversationId, text, former, behindTextAt = 0 }: MessageOutboxEntry, takenAt: number): boolean {
-    if (!former) return false;
-    const { id } = findNow(messagesOf(store.get().conversations, conversationId), former) ?? former;
-    const sentAt = Math.max(id, behindTextAt);
+  /** Whether the gateway has just taken it in the place of a text that it never got. */
+  const isTextUnknown = ({ inPlaceOf }: MessageOutboxEntry, answeredAt: number): boolean =>
+    inPlaceOf !== undefined && answeredAt >= inPlaceOf.takenAt;
+
+  /** Whether readers refuse it if the gateway names that time. */
+  function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
+    const { conversationId, text, former, inPlaceOf } = entry;
+    if (!former || isTextUnknown(entry, answeredAt)) return false;
+    const { id: sentAt } = findNow(messagesOf(store.get().conversations, conversationId), former) ?? former;
     // As readers count: the id may be a little ahead of the gateway's clock.
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-    return !isOpen(sentAt, Math.max(takenAt, sentAt));
+    return !isOpen(sentAt, Math.max(inPlaceOf?.takenAt ?? answeredAt, sentAt));
   }
 
   /** Its readers take it: a later change that comes too late goes back to these words, though it was made in a tab that had yet to hear them. */
@@ -59,13 +65,13 @@ export function createLateChanges({ store, services, now, update }: Deps) {
 
   /**
    * Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. Where nobody knows whether the gateway
-   * has the text, its answer to that has to tell: the text goes once more, in the same envelope, and this right behind it.
+   * has the text, it has to be asked first.
    */
-  function refuse(entry: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
+  function refuse(entry: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>, takenAt: number): void {
     const { former, createdAt, unanswered } = entry;
     if (unanswered) {
-      for (const field of ['unanswered', 'handedOver', 'encryptedEnvelope', 'fanout'] as const) delete entry[field];
-      entries[unanswered.id] ??= { ...unanswered, attempts: 0, lastAttemptAt: undefined };
+      for (const field of ['unanswered', 'encryptedEnvelope', 'fanout', 'lastAttemptAt'] as const) delete entry[field];
+      entry.inPlaceOf = { envelopeId: unanswered, takenAt };
       return;
     }
     entry.isTooLate = true;
@@ -110,16 +116,22 @@ export function createLateChanges({ store, services, now, update }: Deps) {
 
   /** True when it does not leave now: nobody has it, and nobody would take it any more. */
   async function drop(entry: MessageOutboxEntry): Promise<boolean> {
-    if (!entry.isTooLate && !isLate(entry, now())) return false;
+    const { conversationId, isGroup, isTooLate, unanswered, inPlaceOf } = entry;
+    const { groups, myIdentity: me } = store.get();
+    // Whoever has left a group can send nothing there, and so ask for nothing.
+    const canAsk = !isGroup || isGroupMember(findGroup(groups, conversationId), me?.did);
+    if (canAsk && !isTooLate && (unanswered || inPlaceOf)) return false;
+    if (!isTooLate && !isLate({ ...entry, inPlaceOf: undefined }, now())) return false;
     const dropped = await update((entries) => {
       const stored = entries[entry.id];
       if (!stored || (stored.handedOver && !stored.isTooLate)) return undefined;
-      refuse(stored, entries);
+      if (!canAsk) delete stored.unanswered;
+      refuse(stored, entries, now());
       return stored;
     });
     if (dropped?.isTooLate) await undo(dropped);
     return dropped !== undefined;
   }
 
-  return { isLate, hold, refuse, undo, drop };
+  return { isTextUnknown, isLate, hold, refuse, undo, drop };
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { stubPage } from '../../device/testing/stubPage';
-import type { ChatMessage, MessageId, MessageStatus } from '../../foundation/records';
+import type { ChatMessage, CipherEnvelope, MessageId, MessageStatus } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import {
@@ -826,6 +826,14 @@ test.each<[how: string, world: Partial<World>]>([
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
+test('nobody gets what waited for them who was blocked right before the page ended', async () => {
+  const { outbox, store, world, text } = outboxHarness();
+  for (const id of [T, T + 1]) await outbox.enqueue(text(id));
+  store.set('blockedPeers', [{ did: BEA, name: 'Bea' }]);
+  await outbox.flush();
+  expect([world.relayed, await outbox.getPendingCount()]).toEqual([[], 0]);
+});
+
 test('whoever unsends a text too late hears so, also where its chat is gone by then', async () => {
   const { outbox, store, world } = outboxHarness();
   const former = store.get().conversations[BEA]![0]!;
@@ -921,27 +929,32 @@ test('nor is one too late whose text waited in a dead connection all the time, t
 });
 
 test.each([
-  ['has', T],
-  ['never got', T + 600_000],
+  ['has', 180_000, T],
+  ['has', 600_000, T],
+  ['never got', 180_000, undefined],
+  ['never got', 600_000, undefined],
 ])(
-  'whether a text can still be unsent that the gateway %s tells its answer, which the page did not live to hear',
-  async (_what, takenAt) => {
+  'whether a text can still be unsent that the gateway %s tells its answer, %i ms later, and the words go to nobody',
+  async (_what, lateMs, takenAt) => {
     const { outbox, store, services, world, text } = outboxHarness();
     const rows = () => store.get().conversations[BEA]!;
     const [[former], recall] = [rows(), encodeRecallControl(T)];
-    await outbox.enqueue({ ...text(T), handedOver: true });
+    const encryptedEnvelope = { id: 'of the text' } as CipherEnvelope;
+    await outbox.enqueue({ ...text(T), encryptedEnvelope, handedOver: true });
     world.isOnline = false;
     const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
     applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
     await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
-    await vi.advanceTimersByTimeAsync(600_000);
+    await vi.advanceTimersByTimeAsync(lateMs);
     world.isOnline = true;
-    world.accepts = (sent) => (sent === recall ? Date.now() : takenAt);
+    const isOfText = () => world.envelopes.at(-1)!.id === encryptedEnvelope.id;
+    world.accepts = () => (isOfText() && takenAt) || Date.now();
     await outbox.flush();
     await vi.advanceTimersByTimeAsync(10_000);
-    expect(world.relayed).toEqual([text(T).text, recall]);
+    expect(world.relayed).toEqual([recall, recall]);
+    expect(isOfText()).toBe(true);
     const row = rows().find((one) => sharedIdOf(one) === T)!;
-    expect([Boolean(row.recalled), row.status]).toEqual([takenAt > T, 'sent']);
+    expect(Boolean(row.recalled)).toBe(takenAt === undefined);
     expect(await outbox.getPendingCount()).toBe(0);
   },
 );

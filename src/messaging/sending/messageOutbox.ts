@@ -9,6 +9,7 @@ import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
+import { readFilledText } from '../../foundation/readers';
 import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import type { Gap } from '../../protocol/controls/messageControls';
@@ -20,6 +21,7 @@ import {
   withFormer,
 } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
+import { isBlocked } from '../contacts/blocklist';
 import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
 import { failLostSends, messagesOf, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
@@ -56,7 +58,8 @@ export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown 
 type HandedOver = { envelopeId?: string; filedBefore?: number; accepted: Promise<Accepted> };
 
 /** The gateway recognises by this what comes once more. */
-const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) => (encryptedEnvelope ?? fanout)?.id;
+const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) =>
+  encryptedEnvelope?.id ?? readFilledText(fanout?.id);
 
 /** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
 const isSame = (stored: MessageOutboxEntry, entry: MessageOutboxEntry) =>
@@ -81,7 +84,7 @@ type Deps = QueueDeps & {
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation' | 'clear'>;
   };
 };
-type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
+type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout' | 'withdraw'>;
 
 export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
   const { now } = queueDeps;
@@ -91,9 +94,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     // In one step with what unsends it: it would be there for good if the page ended in between.
     const { [job.former.id]: unsent } = entries;
     delete entries[job.former.id];
+    const unanswered = unsent?.handedOver && sealedIdOf(unsent);
     // What nobody has is never unsent too late.
-    const isUnseen = unsent !== undefined && !unsent.handedOver;
-    return numbering.besideOthers({ ...job, ...(isUnseen ? { former: undefined } : { unanswered: unsent }) }, entries);
+    const isUnseen = unsent !== undefined && !unanswered;
+    return numbering.besideOthers({ ...job, ...(isUnseen ? { former: undefined } : { unanswered }) }, entries);
   });
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const resending = createResending({ store, services, now, update: queue.update });
@@ -142,20 +146,26 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (refusal) throw new Error(refusalText(refusal, now()));
   }
 
+  /** Nobody is to get these any more, unless the gateway has them. A connection that broke would otherwise hand them to the next one. */
+  function withdraw(entries: readonly (MessageOutboxEntry | undefined)[]) {
+    const ids = entries.flatMap((entry) => (entry && sealedIdOf(entry)) ?? []);
+    if (ids.length) services.session?.gateway.withdraw(ids);
+  }
+
   /** Encrypts, and answers what hands the result to the gateway. */
   async function seal(entry: MessageOutboxEntry) {
     const { session, features } = services;
     const { groups } = features.outbound;
     if (!session) throw new Error('Not connected');
     const { crypto, gateway } = session;
-    const { conversationId: did, text } = entry;
+    const { conversationId: did, text, inPlaceOf } = entry;
     const notify = entry.notify !== false;
     const service = isForGood(entry) && { service: true as const };
     if (entry.isGroup) {
       if (!groups) throw new Error('Groups are not available');
       mustMayPost(entry);
       const mentionedDids = decodeEnvelope(text).mentions;
-      const options = { notify, ...service, mentionedDids, former: entry.fanout };
+      const options = { notify, ...service, mentionedDids, former: entry.fanout, id: inPlaceOf?.envelopeId };
       const { recipients, fanout } = await groups.buildGroupFanout(did, naming(entry), options);
       // The log was read meanwhile, and may say otherwise.
       mustMayPost(entry);
@@ -163,8 +173,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     }
     // The page ended before it was noted as sent.
     if (isChannelDid(did)) return { deliver: async () => true };
+    if (!service && isBlocked(store.get().blockedPeers, did)) throw new Error('Its reader was blocked');
     const envelope = entry.encryptedEnvelope ?? {
-      ...(await crypto.encrypt(did, naming(entry))),
+      ...(await crypto.encrypt(did, naming(entry), undefined, inPlaceOf?.envelopeId)),
       notify,
       ...service,
     };
@@ -178,6 +189,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
     const leaving = numbering.asItLeaves(entry);
     const { envelope, fanout, deliver } = await seal(leaving);
+    // A leading tab of an older version gives every envelope an id of its own.
+    if (entry.inPlaceOf && (envelope ?? fanout)?.id !== entry.inPlaceOf.envelopeId) throw new Error('Not in its place');
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
       // It is just being undone, here or in another tab.
@@ -186,7 +199,6 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       stored.text = leaving.text;
       stored.handedOver = true;
       stored.lastAttemptAt = now();
-      if (isBehindText(stored)) stored.behindTextAt ??= now();
       if (envelope) stored.encryptedEnvelope = envelope;
       if (fanout) stored.fanout = fanout;
       return stored;
@@ -209,9 +221,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     { envelopeId, filedBefore }: HandedOver,
   ): Promise<boolean> {
     if (resending.isForgotten(envelopeId)) return false;
-    report(entry, 'sent');
     const takenAt = timeOf(accepted);
-    if (accepted !== true) numbering.fileAnew(entry, takenAt, filedBefore);
+    // Of the text that it unsends, where the gateway was asked for that.
+    const told = entry.inPlaceOf && entry.former ? { ...entry, id: entry.former.id, notify: undefined } : entry;
+    report(told, 'sent');
+    if (accepted !== true && !lateChanges.isTextUnknown(entry, takenAt)) numbering.fileAnew(told, takenAt, filedBefore);
     // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
     await services.stateSaver.saveOrFail().catch(services.stateSaver.save);
     // Another tab may have sent the text that this one changes, and files it right now by the time at which it was taken.
@@ -221,7 +235,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const stored = entries[entry.id];
       if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
       if (stored && isLate) {
-        lateChanges.refuse(stored, entries);
+        lateChanges.refuse(stored, entries, takenAt);
         if (!stored.isTooLate) return false;
       } else {
         lateChanges.hold(entry, entries);
@@ -283,6 +297,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       isKept = true;
       // Nothing is left to do for a text that was taken back.
       if (!entry) return { outcome: 'sent' };
+      if (entry.unanswered) services.session?.gateway.withdraw([entry.unanswered]);
       if (entry.id !== job.id) {
         // It leaves in a moment, behind the text of another tab.
         numbering.showAnew([entry]);
@@ -429,11 +444,34 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return outcomes;
   }
 
+  async function dropConversation(did: Did): Promise<void> {
+    await services.mediaOutbox.dropConversation(did);
+    const isListed = findContact(store.get().contacts, did) !== undefined;
+    const dropped = await queue.update((entries) => {
+      const going = Object.values(entries).filter(
+        (entry) => sameDid(entry.conversationId, did) && !(isForGood(entry) && (isListed || entry.former)),
+      );
+      for (const { id } of going) delete entries[id];
+      return going;
+    });
+    withdraw(dropped);
+  }
+
+  /** On another device, or right before the page ended that would have dropped what waits for them. */
+  async function dropBlocked() {
+    const { blockedPeers } = store.get();
+    if (!blockedPeers.length) return;
+    const texts = (await queue.getAll()).filter((entry) => !isForGood(entry));
+    const dids = [...texts, ...(await services.mediaOutbox.getAll())].map(({ conversationId }) => conversationId);
+    for (const did of new Set(dids)) if (isBlocked(blockedPeers, did)) await dropConversation(did);
+  }
+
   /**
    * Hands over what is due: the run ends before the gateway has confirmed it. The conversations go side by side, since the keys of some
    * people take long to find, or are not there.
    */
   async function handOverWaiting() {
+    await dropBlocked();
     const waiting = await look();
     const threads = new Map<Did, MessageOutboxEntry[]>();
     for (const entry of waiting.entries) {
@@ -539,7 +577,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     async takeBack(id: MessageId): Promise<void> {
       // In the order in which it would go: so it is found in one of them.
       if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
-      await queue.dequeue(id);
+      withdraw([await queue.dequeue(id)]);
     },
 
     /** Of what is gone from the conversation. */
@@ -597,15 +635,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
      * When a conversation is cleared or deleted, or its person blocked. What unsends or edits a message still reaches those who have it,
      * and so does a timer while the conversation stands in the list.
      */
-    async dropConversation(did: Did): Promise<void> {
-      await services.mediaOutbox.dropConversation(did);
-      const isListed = findContact(store.get().contacts, did) !== undefined;
-      await queue.update((entries) => {
-        for (const entry of Object.values(entries))
-          if (sameDid(entry.conversationId, did) && !(isForGood(entry) && (isListed || entry.former)))
-            delete entries[entry.id];
-      });
-    },
+    dropConversation,
 
     forgetEnvelopes: resending.forgetEnvelopes,
 

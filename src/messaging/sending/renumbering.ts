@@ -43,10 +43,10 @@ export type MessageOutboxEntry = QueueJob & {
   notify?: false;
   /** What it unsends or edits, as it was before. */
   former?: ChatMessage;
-  /** The text that it unsends, where nobody knows whether the gateway has that. */
-  unanswered?: MessageOutboxEntry;
-  /** Since when it has been on its way right behind that message, which had waited in a dead connection. */
-  behindTextAt?: number;
+  /** The envelope of the text that it unsends, where nobody knows whether the gateway has that. */
+  unanswered?: string;
+  /** The gateway took it too late, unless it never got that text. So it goes once more, in the place of that envelope: the answer tells. */
+  inPlaceOf?: { envelopeId: string; takenAt: number };
   /** Its readers refuse that, and it has yet to be undone here. */
   isTooLate?: true;
   /** Its writer has put it in other words, which nobody else needs to know. */

@@ -15,6 +15,7 @@ import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { messageContent } from '../../protocol/messageContent';
 import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
+import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
 import { freeMessageId } from '../messageReducers';
 import { quoteOf } from '../quoteOf';
@@ -113,7 +114,7 @@ export function createScheduledMessages({
   }
 
   async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
-    const { myIdentity: me, contacts, groups, conversations } = store.get();
+    const { myIdentity: me, contacts, groups, conversations, blockedPeers } = store.get();
     const thread = findContact(contacts, did);
     // On the device to which the account moves it waits for its time as well.
     if (!me || !services.session || whyNothingLeaves()) return 'refused';
@@ -126,7 +127,7 @@ export function createScheduledMessages({
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];
       // Whoever it was for is no longer there.
-      const isOver = !thread || row?.recalled;
+      const isOver = !thread || isBlocked(blockedPeers, did) || row?.recalled;
       if (isOver) delete jobs[id];
       if (isOver || !job) return null;
       if (refusal) {

@@ -7,12 +7,18 @@ export type GroupSending = {
   /**
    * Encrypts for those who belong to the group at this moment, each of whom has the key by then or gets it right
    * behind. `former`: what was made of this text before, and may be there. Unless somebody has gone since, it is the
-   * same one again.
+   * same one again. `id`: that of an envelope in whose place it goes.
    */
   buildGroupFanout(
     groupId: GroupId,
     text: string,
-    options?: { notify?: boolean; service?: true; mentionedDids?: readonly Did[]; former?: RelayEnvelope },
+    options?: {
+      notify?: boolean;
+      service?: true;
+      mentionedDids?: readonly Did[];
+      former?: RelayEnvelope;
+      id?: string;
+    },
   ): Promise<{ recipients: readonly Did[]; fanout: RelayEnvelope }>;
   /** Texts that have left, for one member who never got them. */
   sendAgain(groupId: GroupId, to: Did, texts: readonly string[]): Promise<void>;

@@ -33,6 +33,7 @@ type Carried = Omit<
   | 'owesTexts'
   | 'unanswered'
   | 'isDeleted'
+  | 'isWithdrawn'
   | 'expireSetAt'
   | 'isAi'
   | 'isChannel'

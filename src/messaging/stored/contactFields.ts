@@ -60,6 +60,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   blocked: { kept: 'account', tidy: whenTrue, isDecided: true, meet: latest },
   updatedAt: { kept: 'account', tidy: asIs, meet: greater },
   isDeleted: { kept: 'account', tidy: whenTrue, meet: latest },
+  isWithdrawn: { kept: 'account', tidy: whenTrue, meet: latest },
   since: { kept: 'account', tidy: asIs, meet: greater },
   decidedAt: { kept: 'account', tidy: asIs, meet: latest },
   unverifiedAt: { kept: 'account', tidy: asIs, meet: greater },

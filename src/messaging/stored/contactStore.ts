@@ -3,7 +3,7 @@ import type { Kv, KvRecords } from '../../device/kv';
 import { sharedNow } from '../../foundation/clock';
 import { normalizeDid, toDidSet } from '../../foundation/did';
 import { createQueue } from '../../foundation/queues';
-import type { Contact, Did, People, VerifiedPeer } from '../../foundation/records';
+import type { Contact, Did, GroupId, People, VerifiedPeer } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { storedContactFields } from './contactFields';
 import { joinContact, laterDates, withDecisions } from './joinContact';
@@ -164,6 +164,23 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
         if (written) dispatchWindowEvent('halvex:contacts:saved');
         return joined === mine ? contacts : joined;
       }),
+
+    /**
+     * The user had asked to be let into this group, and does not want that any more. Its mark says so on all devices, until they ask again
+     * or somebody brings them in: then the group is in the list.
+     */
+    async withdraw(group: GroupId): Promise<void> {
+      const did = normalizeDid(group);
+      await kv.update(CONTACTS_KEY, (stored) => {
+        const { contacts, marks } = readList(stored);
+        const isIt = (contact: Contact) => contact.did === did;
+        const all = [...contacts, ...marks];
+        const updatedAt = Math.max(now(), ...all.filter(isIt).map((old) => (old.updatedAt ?? 0) + 1));
+        const mark = { did, name: '', isDeleted: true, isWithdrawn: true, updatedAt };
+        return [...all.filter((contact) => !isIt(contact)), mark].map(records.toStored);
+      });
+      dispatchWindowEvent('halvex:contacts:saved');
+    },
 
     /** Null when no list is stored, as after signing out: that is not an empty one. */
     async loadKnown(): Promise<KnownPeople | null> {

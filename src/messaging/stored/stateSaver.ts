@@ -11,6 +11,7 @@ import { onWindowEvent } from '../../foundation/windowEvents';
 import { messagesOf, updateMessages } from '../conversations';
 import { type Move, moveRows } from '../moveRows';
 import { stillStored, withOverdue } from '../overdue';
+import { whenLoaded } from '../whenLoaded';
 import { joinContacts } from './contactStore';
 import { keepComposer } from './drafts';
 import type { HistoryStore } from './historyStore';
@@ -176,6 +177,16 @@ export function createStateSaver({ store, historyStore }: Deps) {
     async saveOrFail(): Promise<void> {
       await save();
       if (problem) throw problem;
+    },
+
+    /**
+     * True once the state holds what any tab has stored, and false where the account has left meanwhile. A tab that has just opened, or
+     * was frozen, may lack a message: before that, nobody can tell that something is of no more use.
+     */
+    async caughtUp(): Promise<boolean> {
+      await whenLoaded(store);
+      await save();
+      return store.get().storedStateLoaded;
     },
 
     /** Shows what was stored beside the state, also in these conversations. */

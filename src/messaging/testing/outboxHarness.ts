@@ -23,6 +23,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     relayed: [] as string[],
     envelopes: [] as RelayEnvelope[],
     toasts: [] as string[],
+    withdrawn: [] as string[],
     encrypt: async (_did: Did, _text: string): Promise<void> => {},
   };
   let sealed = 0;
@@ -35,14 +36,15 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   const services = {
     session: {
       crypto: {
-        encrypt: async (did: Did, text: string) => {
+        encrypt: async (did: Did, text: string, _bundle?: unknown, id = `envelope ${++sealed}`) => {
           await world.encrypt(did, text);
-          return { type: 'MESSAGE', id: `envelope ${++sealed}`, recipient_did: did, text } as unknown as CipherEnvelope;
+          return { type: 'MESSAGE', id, recipient_did: did, text } as unknown as CipherEnvelope;
         },
       },
       gateway: {
         isReady: () => world.isOnline,
         deliverEnvelope: take,
+        withdraw: (ids: readonly string[]) => void world.withdrawn.push(...ids),
         deliverFanout: (_members: readonly Did[], envelope: RelayEnvelope) => take(envelope),
       },
     },

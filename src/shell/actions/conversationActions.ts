@@ -9,6 +9,7 @@ import { translate } from '../../foundation/translate';
 import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
+import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { conversationKind } from '../../messaging/conversationKind';
 import { clearConversation, markUnread, messagesOf, removeDidEntry } from '../../messaging/conversations';
 import { withOverdue } from '../../messaging/overdue';
@@ -16,6 +17,7 @@ import { emptyComposer } from '../../messaging/state';
 import { withoutDrafts } from '../../messaging/stored/drafts';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
+import { decide } from './decide';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
@@ -29,11 +31,20 @@ type Deps = {
   store: Store;
   services: Pick<
     Services,
-    'historyStore' | 'stateSaver' | 'unread' | 'overlays' | 'toast' | 'session' | 'messageOutbox' | 'scheduledMessages'
+    | 'historyStore'
+    | 'stateSaver'
+    | 'unread'
+    | 'overlays'
+    | 'toast'
+    | 'session'
+    | 'messageOutbox'
+    | 'scheduledMessages'
+    | 'groupLogs'
   > & { calls?: Pick<Services['calls'], 'leave'> };
 };
 
-export function createConversationActions({ store, services }: Deps) {
+export function createConversationActions(app: Deps) {
+  const { store, services } = app;
   const clearUnread = (did: Did) => services.unread.clear(did);
 
   function clearDraft(did: Did): void {
@@ -90,7 +101,18 @@ export function createConversationActions({ store, services }: Deps) {
     purgePeerLocal,
 
     async deleteConversationLocal(did: Did): Promise<void> {
-      if (!(await agrees(translate('confirm.deleteChat', { name: nameOf(did) }), translate('common.delete')))) return;
+      const isFriend = isPersonDid(did) && isConfirmedPeer(store.get(), did);
+      const more = isFriend ? translate('confirm.leavesContacts') : '';
+      const agreed = services.groupLogs.waitsToBeLetIn(did)
+        ? await agrees(translate('confirm.withdrawJoining', { name: nameOf(did) }), translate('friends.withdraw'))
+        : await agrees(translate('confirm.deleteChat', { name: nameOf(did) }) + more, translate('common.delete'));
+      if (!agreed) return;
+      try {
+        // Nobody else has to hear of it: whoever lets the user in all the same sees them leave.
+        await services.groupLogs.withdraw(did);
+      } catch (error) {
+        return services.toast(errorMessageFor(error, 'profile.saveFail'));
+      }
       // Later it would leave its row in a chat that is gone.
       void services.calls?.leave(did);
       await purgePeerLocal(did, true);
@@ -116,17 +138,17 @@ export function createConversationActions({ store, services }: Deps) {
       if (!contact || conversationKind(contact) !== 'person') return;
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
+      if (!decide(app, 'blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()))) return;
       // From here on nothing of theirs arrives, not even that they hang up.
       void services.calls?.leave(did);
-      store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()));
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);
       services.toast(translate('toast.blocked'));
     },
 
     unblockContact(did: Did): void {
-      store.set('blockedPeers', (blocked) => unblockPeer(blocked, did));
-      services.toast(translate('toast.unblocked'));
+      if (decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did)))
+        services.toast(translate('toast.unblocked'));
     },
 
     clearAllUnread(): void {

@@ -4,6 +4,7 @@ import { markRead } from '../../messaging/conversations';
 import { BEA, CAL, GROUP, message, person, T } from '../../messaging/testing/fixtures';
 import { shellStore } from '../testing/shellStore';
 import { createIncoming } from './incoming';
+import type { ToastAction } from './toast';
 
 beforeEach(() => {
   vi.useFakeTimers({ now: T });
@@ -21,7 +22,11 @@ function start(state: Partial<AppState> = {}) {
   };
   const playSound = vi.fn();
   const toasts: string[] = [];
-  const services = { platformPush, toast: (text: string) => void toasts.push(text) };
+  const toast = (text: string, _ms?: number, action?: ToastAction) => {
+    toasts.push(text);
+    store.set('appToast', { text, action });
+  };
+  const services = { platformPush, toast };
   const incoming = createIncoming({ store, services, playSound, now: Date.now } as never);
   /** A message that nobody has read. */
   const arrive = (did: string, id = Date.now(), isMentioned = false) => {
@@ -87,6 +92,18 @@ test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
   expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([inApp, outside, outside]);
   // Whoever finds the device reads no names.
   for (const { body } of shown) expect(body).toBe('Video meeting');
+});
+
+test('whoever opens the group that meets is not offered the way there any longer', () => {
+  const { store, incoming } = start();
+  incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
+  incoming.seen(BEA);
+  expect(store.get().appToast?.text).toBe('Flat: Video meeting by Bea');
+  incoming.seen(GROUP);
+  expect(store.get().appToast).toBeNull();
+  store.set('appToast', { text: 'Copied' });
+  incoming.seen(GROUP);
+  expect(store.get().appToast?.text).toBe('Copied');
 });
 
 test('what is read in another tab meanwhile stays silent, and so does everything after signing out', () => {

@@ -13,6 +13,7 @@ import { messagesOf } from '../../messaging/conversations';
 import { isBeingRead } from '../../messaging/isBeingRead';
 import { selectIsLocked } from '../state/selectIsLocked';
 import { selectTotalUnread } from '../state/selectTotalUnread';
+import type { ToastAction } from './toast';
 
 const PAUSE_MS = 500;
 /** Time to read whose meeting it is, and to follow. */
@@ -45,6 +46,8 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   /** Messages with a notification of their own, by normalised DID. */
   const shown = new Map<Did, Set<MessageId>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  /** The way to those who meet, as the app offered it last. */
+  let offered: { did: Did; view: ToastAction } | undefined;
 
   const ignore = () => undefined;
 
@@ -128,10 +131,12 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
     met(did: Did, text: string, body: string): void {
       const state = store.get();
       if (state.callUi || state.meetingUi || findContact(state.contacts, did)?.muted || isBeingRead(state, did)) return;
-      const onPress = () => services.threads.openThread(did);
       // Behind the lock it would wait, and the meeting may be over by then.
-      if (!selectIsLocked(state))
-        services.toast(text, MEETING_TOAST_MS, { label: translate('toast.friendActionView'), onPress });
+      if (!selectIsLocked(state)) {
+        const view = { label: translate('toast.friendActionView'), onPress: () => services.threads.openThread(did) };
+        offered = { did, view };
+        services.toast(text, MEETING_TOAST_MS, view);
+      }
       playSound();
       void show(did, body);
     },
@@ -141,6 +146,8 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
      * that is read as soon as it is here, and so never counted.
      */
     seen(did: Did): void {
+      // It would lie above the button that leads into the meeting.
+      if (offered?.did === did) store.set('appToast', (now) => (now?.action === offered?.view ? null : now));
       services.platformPush.clearChatNotifications(did).catch(ignore);
       showBadge(selectTotalUnread(store.get()));
     },

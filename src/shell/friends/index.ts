@@ -20,19 +20,21 @@ export const friends = {
     const { createFriendActions } = await import('../actions/friendActions');
     return (app: App) => ({ friendActions: createFriendActions(app) });
   },
-  life:
-    async () =>
-    ({ services }) => {
+  life: async () => {
+    const { learnHandles } = await import('./learnHandles');
+    return (app) => {
+      const { services } = app;
       const send = () => void services.friendActions.sendWaitingRequests();
       return {
         // Whoever is asked can answer only then.
         start: () => [services.ownKeys.onStored(send)],
         login() {
           const timer = setTimeout(send, ASK_AFTER_MS);
-          return [() => clearTimeout(timer)];
+          return [() => clearTimeout(timer), learnHandles(app)];
         },
       };
-    },
+    };
+  },
   sheets: {
     invitation: () => import('./InvitationSheet').then((module) => module.InvitationSheet),
     addFriend: () => import('./AddFriendSheet').then((module) => module.AddFriendSheet),

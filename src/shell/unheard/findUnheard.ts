@@ -4,6 +4,7 @@
  */
 import type { Kv } from '../../device/kv';
 import type { WaitingKey, WaitingKvKey } from '../../device/persistedNames';
+import { normalizeDid } from '../../foundation/did';
 import { readFields, readList } from '../../foundation/readers';
 import { GROUP_PAYLOADS_KEY, type PayloadJob } from '../../groups/keys/payloadOutbox';
 import { declined, loadFriendRequests } from '../../messaging/contacts/friendRequests';
@@ -80,10 +81,16 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     return changes.map((kind) => (kind === 'leave' ? 'leaving' : 'group'));
   },
 
-  halvex_group_letters_v1: async (kv) =>
-    (await jobsIn<PayloadJob>(kv, GROUP_PAYLOADS_KEY)).flatMap(
-      ({ text }) => letters[parsePayload(text).kind as LetterTag] ?? [],
-    ),
+  async halvex_group_letters_v1(kv) {
+    const groups = await kv.getMany({ prefix: 'halvex_groups_v1:did:' });
+    // A request that was withdrawn leaves no more.
+    const isOver = ({ asksFor }: PayloadJob) =>
+      asksFor !== undefined &&
+      readFields(groups.get(`halvex_groups_v1:${normalizeDid(asksFor)}`))?.standing !== 'asked';
+    return (await jobsIn<PayloadJob>(kv, GROUP_PAYLOADS_KEY)).flatMap((job) =>
+      isOver(job) ? [] : (letters[parsePayload(job.text).kind as LetterTag] ?? []),
+    );
+  },
 
   halvex_moments_outbox_v1: async (kv) =>
     (await jobsIn<QueueJob & { text: string }>(kv, 'halvex_moments_outbox_v1')).flatMap(({ text }) => {

@@ -1,15 +1,25 @@
 import { ChevronDown } from 'lucide-react';
 import { type CSSProperties, type RefObject, useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { useT } from '../../foundation/LocaleProvider';
 import styles from './MenuButton.module.css';
 import { BUBBLE } from './useBubbleGestures';
 
 type Props = { scroller: RefObject<HTMLElement | null>; press(row: HTMLElement): void };
-type Place = { row: HTMLElement; style: CSSProperties };
+type Place = { row: HTMLElement; bubble: HTMLElement; style: CSSProperties };
 
 const GAP = 4;
 
-/** Shows a mouse that messages have a menu: beside the one that it is over. Keyboard and finger have ways of their own. */
+/** Beside the bubble, at the side that faces the middle. */
+function placeAt(row: HTMLElement, bubble: HTMLElement): Place {
+  const isAtEnd = bubble.offsetLeft > 0;
+  return { row, bubble, style: { top: bubble.offsetTop, [isAtEnd ? 'right' : 'left']: bubble.offsetWidth + GAP } };
+}
+
+/**
+ * Shows a mouse that messages have a menu: beside the one that it is over. It stands in that message's row, and moves with it when
+ * others come. Keyboard and finger have ways of their own.
+ */
 export function MenuButton({ scroller, press }: Props) {
   const t = useT();
   const [place, setPlace] = useState<Place | null>(null);
@@ -19,35 +29,40 @@ export function MenuButton({ scroller, press }: Props) {
     const hide = () => setPlace(null);
     function follow({ target, pointerType }: PointerEvent) {
       const row = (target as Element).closest<HTMLElement>('[data-msg-id]');
-      const bubble = row?.querySelector(`[${BUBBLE}]`);
+      const bubble = row?.querySelector<HTMLElement>(`[${BUBBLE}]`);
       if (!row || !bubble || pointerType !== 'mouse') return hide();
-      const [frame, { top, left, right }] = [list.getBoundingClientRect(), bubble.getBoundingClientRect()];
-      const isAtEnd = left - frame.left > frame.right - right;
-      const side = isAtEnd ? { right: frame.right - left + GAP } : { left: right - frame.left + GAP };
-      setPlace((old) => (old?.row === row ? old : { row, style: { top: Math.max(top - frame.top, GAP), ...side } }));
+      setPlace((old) => (old?.row === row ? old : placeAt(row, bubble)));
     }
     list.addEventListener('pointerover', follow);
-    list.addEventListener('scroll', hide, { passive: true });
-    list.parentElement!.addEventListener('pointerleave', hide);
+    list.addEventListener('pointerleave', hide);
     return () => {
       list.removeEventListener('pointerover', follow);
-      list.removeEventListener('scroll', hide);
-      list.parentElement?.removeEventListener('pointerleave', hide);
+      list.removeEventListener('pointerleave', hide);
     };
   }, [scroller]);
 
+  const bubble = place?.bubble;
+  useEffect(() => {
+    if (!bubble) return;
+    // It grows when somebody has read it, reacted to it or changed it.
+    const resized = new ResizeObserver(() => setPlace((old) => old && placeAt(old.row, old.bubble)));
+    resized.observe(bubble);
+    return () => resized.disconnect();
+  }, [bubble]);
+
   if (!place) return null;
-  return (
-    <button
-      type="button"
-      aria-hidden="true"
-      tabIndex={-1}
-      title={t('common.more')}
-      className={styles.button}
-      style={place.style}
-      onClick={() => press(place.row)}
-    >
-      <ChevronDown size={18} />
-    </button>
+  return createPortal(
+    <div aria-hidden="true" className={styles.rail} style={place.style}>
+      <button
+        type="button"
+        tabIndex={-1}
+        title={t('common.more')}
+        className={styles.button}
+        onClick={() => press(place.row)}
+      >
+        <ChevronDown size={18} />
+      </button>
+    </div>,
+    place.bubble.parentElement!,
   );
 }

@@ -1,0 +1,25 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Services } from '../../foundation/app';
+import { BEA, CAL, GROUP, messagingStore, person } from '../../messaging/testing/fixtures';
+import { learnHandles } from './learnHandles';
+
+test('friends who came with the account are asked for once each login, a few at a time, and those with a handle never', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const store = messagingStore({ contacts: [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })] });
+  const askForHandle = vi.fn(async (_did: string) => null);
+  const quorIdService = { askForHandle, loadRegistry: () => ({ byDid: { [BEA]: 'bea' } }) };
+  const stop = learnHandles({ store, services: { quorIdService } as never as Services });
+  expect(askForHandle).not.toHaveBeenCalled();
+
+  const arriving = Array.from({ length: 20 }, (_, i) => person(`did:quor:${String(i).padStart(32, '0')}`, 'Friend'));
+  store.set('contacts', (all) => [...all, ...arriving, person(CAL, 'Cal', { unconfirmed: true })]);
+  expect(askForHandle.mock.calls.length).toBeLessThan(20);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(askForHandle.mock.calls.map(([did]) => did)).toEqual(arriving.map(({ did }) => did));
+
+  stop();
+  store.set('contacts', (all) => [...all, person(CAL, 'Cal')]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(askForHandle).toHaveBeenCalledTimes(20);
+});
