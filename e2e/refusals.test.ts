@@ -52,19 +52,20 @@ test.each(Object.entries(everydayTasks))(
         );
         await act(page, about);
         const message = `${name}, without ${refused}`;
+        async function mustAgree() {
+          const look = () => untrueRows(page, friend.page);
+          const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
+          if (untrue !== true) faults.push(`${message}: ${untrue}`);
+        }
         if (word) await page.getByText(word).first().waitFor();
         await expect.poll(() => page.locator('[aria-busy=true]').count(), { message }).toBe(0);
+        if (isLong) await mustAgree();
         const { said } = await page.evaluate(() => window.gate);
         await end?.(page, about);
         const { asked } = await page.evaluate(() => window.gate);
         const isClaimed = done !== undefined && said.some((text) => text.includes(done));
         if (word ? isClaimed : isClaimed && isDone && !(await open().then(isDone))) faults.push(message);
-        if (isLong) {
-          await open();
-          const look = () => untrueRows(page, friend.page);
-          const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
-          if (untrue !== true) faults.push(`${message}: ${untrue}`);
-        }
+        if (isLong) await open().then(mustAgree);
         return asked;
       }
       const asked = new Set(await actWithout(without, refusal));
