@@ -30,6 +30,19 @@ async function open(): Promise<Page> {
   return page;
 }
 
+/** Nothing has come of what was refused, so the page can go on. */
+const goHome = async () =>
+  (await appIn(page)).evaluate(({ store }) => {
+    window.gate.refused = [];
+    store.set('appToast', null);
+    store.set('openSheets', []);
+    store.set('settingsSection', null);
+    store.set('inThread', false);
+    store.set('activeTab', 'chats');
+  });
+
+await open();
+
 test.each(Object.entries(everydayTasks))(
   'what was refused is not said to be done, and leaves no button busy: %s',
   async (_room, tasks) => {
@@ -37,7 +50,7 @@ test.each(Object.entries(everydayTasks))(
     for (const [name, { prepare, act, done, without, refusal, isDone }] of Object.entries(tasks)) {
       /** Answers what it asked for. */
       async function actWithout(refused: string, word?: string): Promise<string[]> {
-        await open();
+        await (isLong ? open() : goHome());
         await prepare?.(page, about);
         await page.evaluate(
           (refused) => Object.assign(window.gate, { refused: [refused], said: [], asked: [] }),
