@@ -3,6 +3,7 @@
  * adds it to one of these, with what it cannot do without.
  */
 import { accountTasks } from './accountTasks';
+import { callTasks } from './callTasks';
 import { chatTasks } from './chatTasks';
 import { groupTasks } from './groupTasks';
 import { peopleTasks } from './peopleTasks';
@@ -12,6 +13,7 @@ import type { Tasks } from './task';
 
 export const everydayTasks: Readonly<Record<string, Tasks>> = {
   'in a chat': chatTasks,
+  'in a call': callTasks,
   'with friends and groups': peopleTasks,
   'in the making of a group': groupTasks,
   'in asking and answering': requestTasks,
