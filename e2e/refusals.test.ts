@@ -41,11 +41,12 @@ async function open(): Promise<Page> {
 const goHome = async () =>
   (await appIn(page)).evaluate(({ store }) => {
     window.gate.refused = [];
-    store.set('appToast', null);
-    store.set('openSheets', []);
-    store.set('settingsSection', null);
-    store.set('inThread', false);
-    store.set('activeTab', 'chats');
+    store.together(() => {
+      for (const name of ['settingsSection', 'appToast', 'sendError'] as const) store.set(name, null);
+      store.set('openSheets', []);
+      store.set('inThread', false);
+      store.set('activeTab', 'chats');
+    });
   });
 
 await open();
@@ -93,18 +94,9 @@ test.each(Object.entries(everydayTasks))(
 );
 
 test('a file that nobody can read is called so, wherever it was chosen, and leaves no button busy', async () => {
-  await open();
-  const running = await appIn(page);
   const word = page.getByText(UNREADABLE);
   for (const choice of Object.values(fileChoices)) {
-    await running.evaluate(({ store }) =>
-      store.together(() => {
-        for (const name of ['settingsSection', 'appToast', 'sendError'] as const) store.set(name, null);
-        store.set('openSheets', []);
-        store.set('inThread', false);
-        store.set('activeTab', 'chats');
-      }),
-    );
+    await goHome();
     await word.waitFor({ state: 'detached' });
     await choice.open(page, about);
     await cancel(choice, page);
