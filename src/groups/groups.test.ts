@@ -419,6 +419,27 @@ test('whatever group the user is in has its row after a start, though the page e
   }
 });
 
+test('a stranger puts nobody into more than twenty groups, before these have answered', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const eve = await people.start('Eve');
+  await eve.connect();
+  const groups: GroupId[] = [];
+  for (let i = 0; i < 22; i++) groups.push(await found(eve, `Win a prize ${i}`, [bob]));
+  await eventually(() => expect(eve.services.groupLogs.seqOf(groups.at(-1)!)).toBeGreaterThan(0));
+  for (const id of groups) await write(eve, id, 'come in');
+  await eventually(() => expect(bob.store.get().groups).toHaveLength(20));
+  const lab = await found(ann, 'Lab', [bob]);
+  await write(ann, lab, 'hello');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
+  expect(bob.store.get().groups).toHaveLength(21);
+
+  // Where the user has written, they want to be.
+  const { id } = bob.store.get().groups.find(({ standing }) => standing)!;
+  await write(bob, id, 'who are you?');
+  const next = await found(eve, 'Another', [bob]);
+  await eventually(() => expect(groupOf(bob, next)).toBeDefined());
+});
+
 test('the timer of a group outlives its deleted chat, and whoever is new keeps it, too', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
