@@ -43,10 +43,12 @@ function untilEnd(disk: Kv) {
   return { page, kv };
 }
 
+let tabs = 0;
 async function openTab(disk: Kv) {
   const { page, kv } = untilEnd(disk);
   const tab = outboxHarness(kv);
   const { store, services, outbox, world } = tab;
+  world.tab = `${++tabs} `;
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
   await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
   store.set('contacts', [person(BEA, 'Bea')]);
@@ -66,9 +68,8 @@ function createGateway() {
   return {
     take({ world }: Tab, isAnswering = true): Accepted | Promise<Accepted> {
       const { id, text } = world.envelopes.at(-1) as { id?: string; text?: string };
-      const key = `${id} ${text}`;
-      const letter = taken.get(key) ?? { at: Date.now(), text: text! };
-      taken.set(key, letter);
+      const letter = taken.get(id!) ?? { at: Date.now(), text: text! };
+      taken.set(id!, letter);
       return isAnswering ? letter.at : new Promise(() => {});
     },
 
