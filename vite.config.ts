@@ -87,7 +87,7 @@ const isForSession = (id: string, graph: Graph): boolean =>
 const files = [
   { name: 'index', tags: ['$initial' as const] },
   { name: 'gate', test: /VaultGate\.tsx$/ },
-  { name: 'home', test: /home\/Home\.tsx$/ },
+  { name: 'home', test: /home\/(Home|Above)\.tsx$/ },
   { name: (id: string, graph: Graph) => (isForSession(id, graph) ? 'session' : null), debugName: 'session' },
   { name: 'thread', test: /ThreadView\.tsx$/ },
   { name: 'phrase', test: /\/src\/vault\// },

@@ -28,6 +28,7 @@ const inNode = {
   ...patience,
 } as const;
 const freshModules = './scripts/freshModules.ts';
+const sessionTexts = './scripts/sessionTexts.ts';
 
 export default defineConfig({
   test: {
@@ -43,7 +44,7 @@ export default defineConfig({
           name: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.*', 'server/siblings.test.ts', 'server/store/postgres/**'],
-          setupFiles: [freshModules, './scripts/needSqlite.ts'],
+          setupFiles: [freshModules, sessionTexts, './scripts/needSqlite.ts'],
         },
       },
       {
@@ -95,6 +96,7 @@ export default defineConfig({
           ...inBrowsers,
           name: 'browser',
           include: ['src/**/*.browser.test.{ts,tsx}'],
+          setupFiles: [sessionTexts],
           ...patience,
           browser: {
             enabled: true,
@@ -125,7 +127,7 @@ export default defineConfig({
           testTimeout: 600_000,
           hookTimeout: 600_000,
           globalSetup: ['./e2e/prepare.ts'],
-          setupFiles: ['./e2e/needPeople.ts'],
+          setupFiles: [sessionTexts, './e2e/needPeople.ts'],
         },
       },
     ],

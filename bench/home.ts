@@ -40,7 +40,7 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
     const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
     return files.filter(({ name }) => name.endsWith('.js')).reduce((sum, file) => sum + file.encodedBodySize, 0);
   });
-  report('script before the gate shows', bytes / 1_000, 'kB, compressed', '< 200');
+  report('script before the gate shows', bytes / 1_000, 'kB, compressed', '< 160');
   await page.close();
 }
 

@@ -1,10 +1,12 @@
 /** Whatever people do every day, on a device and with a gateway that refuse some of it. */
 import type { Page } from 'playwright';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { appIn } from './appInPage';
 import { meetEverything } from './everyScreen';
 import { everydayTasks } from './refusals/everydayTasks';
+import { cancel, chooseUnreadable, fileChoices } from './refusals/fileChoices';
 import { standAtTheGate } from './refusals/gate';
+import { untrueRows } from './refusals/untrueRows';
 import { startAppForFile } from './testApp';
 
 /**
@@ -14,11 +16,15 @@ import { startAppForFile } from './testApp';
 const isLong = Boolean(process.env.REFUSE_EACH);
 
 const app = await startAppForFile();
-let { page, friend } = await meetEverything(app, { permissions: ['geolocation', 'notifications', 'microphone'] });
+let { page, friend } = await meetEverything(app, {
+  permissions: ['geolocation', 'notifications', 'microphone', 'camera'],
+});
 const context = page.context();
 await context.addInitScript(standAtTheGate);
 if (isLong) context.setDefaultTimeout(15_000);
 const about = { friend, group: 'Weekend hikes' };
+
+const UNREADABLE = 'This file cannot be read. Please choose it again';
 
 /** A tab that is closed asks nobody whether what was begun there may go. */
 async function open(): Promise<Page> {
@@ -27,17 +33,32 @@ async function open(): Promise<Page> {
   page = await context.newPage();
   await page.goto(app.origin);
   await page.getByRole('main').getByRole('listitem').first().waitFor();
+  await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(page));
   return page;
 }
+
+/** Nothing has come of what was refused, so the page can go on. */
+const goHome = async () =>
+  (await appIn(page)).evaluate(({ store }) => {
+    window.gate.refused = [];
+    store.together(() => {
+      for (const name of ['settingsSection', 'appToast', 'sendError'] as const) store.set(name, null);
+      store.set('openSheets', []);
+      store.set('inThread', false);
+      store.set('activeTab', 'chats');
+    });
+  });
+
+await open();
 
 test.each(Object.entries(everydayTasks))(
   'what was refused is not said to be done, and leaves no button busy: %s',
   async (_room, tasks) => {
     const faults: string[] = [];
-    for (const [name, { prepare, act, done, without, refusal, isDone }] of Object.entries(tasks)) {
+    for (const [name, { prepare, act, end, done, without, refusal, isDone }] of Object.entries(tasks)) {
       /** Answers what it asked for. */
       async function actWithout(refused: string, word?: string): Promise<string[]> {
-        await open();
+        await (isLong ? open() : goHome());
         await prepare?.(page, about);
         await page.evaluate(
           (refused) => Object.assign(window.gate, { refused: [refused], said: [], asked: [] }),
@@ -47,17 +68,40 @@ test.each(Object.entries(everydayTasks))(
         const message = `${name}, without ${refused}`;
         if (word) await page.getByText(word).first().waitFor();
         await expect.poll(() => page.locator('[aria-busy=true]').count(), { message }).toBe(0);
-        const { asked, said } = await page.evaluate(() => window.gate);
+        const { said } = await page.evaluate(() => window.gate);
+        await end?.(page, about);
+        const { asked } = await page.evaluate(() => window.gate);
         const isClaimed = done !== undefined && said.some((text) => text.includes(done));
         if (word ? isClaimed : isClaimed && isDone && !(await open().then(isDone))) faults.push(message);
+        if (isLong) {
+          await open();
+          const look = () => untrueRows(page, friend.page);
+          const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
+          if (untrue !== true) faults.push(`${message}: ${untrue}`);
+        }
         return asked;
       }
-      const asked = await actWithout(without, refusal);
+      const asked = new Set(await actWithout(without, refusal));
+      if (!isLong) continue;
       // Some of it may be needed to get to the last press.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      if (isLong) for (const one of asked) await actWithout(one).catch(note(one));
+      // Where it comes further, it asks for more.
+      for (const one of asked) for (const more of (await actWithout(one).catch(note(one))) ?? []) asked.add(more);
     }
     expect(faults).toEqual([]);
   },
   isLong ? 1_800_000 : undefined,
 );
+
+test('a file that nobody can read is called so, wherever it was chosen, and leaves no button busy', async () => {
+  const word = page.getByText(UNREADABLE);
+  for (const choice of Object.values(fileChoices)) {
+    await goHome();
+    await word.waitFor({ state: 'detached' });
+    await choice.open(page, about);
+    await cancel(choice, page);
+    await chooseUnreadable(choice, page);
+    await word.first().waitFor();
+    await expect.poll(() => page.locator('[aria-busy=true]').count()).toBe(0);
+  }
+});

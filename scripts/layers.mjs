@@ -40,6 +40,7 @@ const allowed = {
     ...beneath,
     ...['stored', 'contacts', 'sending', 'media', 'receiving'].map(messaging),
   ],
+  [messaging('index')]: [...beneath, 'src/messaging', ...['createMessaging', 'sending'].map(messaging)],
 
   'src/thread/media': [...common, 'src/thread/useStillThere'],
   'src/thread/cards': common,
@@ -87,6 +88,15 @@ const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
   }));
 });
 
+/** Shared by rooms that nobody enters before an account is open, and fetched with these. */
+const textsFolder = join(root, 'src/foundation/texts');
+const sessionTexts = [...readFileSync(join(textsFolder, 'sessionTexts.ts'), 'utf8').matchAll(/^import { (\w+) }/gm)];
+const sessionKeys = sessionTexts.flatMap(([, namespace]) => {
+  const source = readFileSync(join(textsFolder, `${namespace}.ts`), 'utf8');
+  const [rows] = new RegExp(`export const ${namespace} .*?^}`, 'ms').exec(source);
+  return [...rows.matchAll(/^ {2}(\w+):/gm)].map(([, key]) => `${namespace}.${key}`);
+});
+
 const problems = [];
 /** What would be missing from the screen without a word: texts, each with its file, as long as nobody asks for them. */
 const unasked = new Map();
@@ -95,6 +105,8 @@ const features = new Map();
 const asked = new Set();
 /** What each file imports, types included. */
 const imports = new Map();
+/** What each file needs when it runs: at once, or not before it asks for it. */
+const needs = new Map();
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
   let files;
   try {
@@ -125,16 +137,25 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
     if (/\bread(Number|Whole)\([^;]*?\) \?\? [\w.]*\b(now|sharedNow)\b/.test(source))
       problems.push(`${file}: a time from elsewhere is read by readTime`);
     const { module } = parseSync(file, source);
-    const targets = [
-      ...module.staticImports.map((i) => i.moduleRequest.value),
-      ...module.staticExports.flatMap((e) => e.entries.map((entry) => entry.moduleRequest?.value)),
-      ...module.dynamicImports.map((i) => source.slice(i.moduleRequest.start + 1, i.moduleRequest.end - 1)),
+    const pathsOf = (targets) =>
+      targets
+        .filter((target) => target?.startsWith('.'))
+        .map((target) => relative(root, resolve(root, dirname(file), target)).replaceAll('\\', '/'))
+        .map((path) => path.replace(/\.tsx?$/, ''));
+    const isType = ({ entries }) => entries.length > 0 && entries.every((entry) => entry.isType);
+    const atOnce = [
+      ...module.staticImports.map((i) => [i.moduleRequest.value, isType(i)]),
+      ...module.staticExports.flatMap((e) => e.entries.map((entry) => [entry.moduleRequest?.value, entry.isType])),
     ];
-    const paths = targets
-      .filter((target) => target?.startsWith('.'))
-      .map((target) => relative(root, resolve(root, dirname(file), target)).replaceAll('\\', '/'))
-      .map((path) => path.replace(/\.tsx?$/, ''));
-    imports.set(file.replace(/(\/index)?\.tsx?$/, ''), new Set(paths));
+    const later = module.dynamicImports.map((i) => source.slice(i.moduleRequest.start + 1, i.moduleRequest.end - 1));
+    const paths = pathsOf([...atOnce.map(([target]) => target), ...later]);
+    const itself = file.replace(/(\/index)?\.tsx?$/, '');
+    imports.set(itself, new Set(paths));
+    needs.set(itself, {
+      atOnce: pathsOf(atOnce.flatMap(([target, isType]) => (isType ? [] : target))),
+      later: pathsOf(later),
+      text: sessionKeys.find((key) => source.includes(`'${key}'`)),
+    });
     for (const path of new Set(paths)) if (!mayImport(folder, path)) problems.push(`${file}: may not import ${path}`);
   }
 }
@@ -144,6 +165,32 @@ for (const [name, file] of unasked) if (!asked.has(name)) problems.push(`${file}
 const listed = imports.get('src/shell/features');
 for (const [name, file] of features)
   if (!listed.has(name)) problems.push(`${file}: shell/features.ts does not list it`);
+
+/** Everything that the page's beginning leads to, each with whoever leads there. */
+function leadsTo(next) {
+  const found = new Map([['src/shell/main', []]]);
+  for (const [file, way] of found)
+    for (const path of next(file)) if (needs.has(path) && !found.has(path)) found.set(path, [...way, file]);
+  return found;
+}
+/** The first screen waits for all that its files import. Of these rooms it gets the doors. */
+const roomsOfSession = ['sending', 'media', 'receiving', 'search', 'files', 'createMessaging'].map(messaging);
+for (const [file, way] of leadsTo((file) => needs.get(file).atOnce))
+  if (roomsOfSession.some((room) => within(file, room)) && !features.has(file))
+    problems.push(`the first screen waits for ${file}, by ${way.join(', ')}`);
+
+/** Here an account is open, or its services have been fetched. */
+const session = [
+  ...['features', 'home', 'effects/startEffects', 'session/startSession'].map((name) => `src/shell/${name}`),
+  'src/accounts/backup/applyRestoredHistory',
+  messaging('sending/scheduledMessages'),
+];
+const isBefore = (file) => !session.some((one) => within(file, one));
+const nextBefore = (file) => [...needs.get(file).atOnce, ...needs.get(file).later].filter(isBefore);
+for (const file of leadsTo(nextBefore).keys()) {
+  const { text } = needs.get(file);
+  if (text) problems.push(`${file}: the text ${text} is there only once an account is open`);
+}
 
 /** Whoever imports nothing that is left, or is imported by nothing, stands in no circle. */
 const isOutside = (file, paths) =>

@@ -2,6 +2,8 @@
 import { createRoot } from 'react-dom/client';
 import { AppContext, type Services } from '../../src/foundation/app';
 import { LocaleProvider } from '../../src/foundation/LocaleProvider';
+import { addTexts } from '../../src/foundation/texts/catalogs';
+import { sessionTexts } from '../../src/foundation/texts/sessionTexts';
 import { appendMessages } from '../../src/messaging/conversations';
 import { message, person } from '../../src/messaging/testing/fixtures';
 import { ChatsTab } from '../../src/shell/home/ChatsTab';
@@ -20,6 +22,7 @@ const textsOf = (chat: number) =>
     message(FIRST_ID + i * 60_000 + chat, `Shall we meet at the station at ${i}?`, { senderDid: didOf(chat) }),
   );
 
+addTexts(sessionTexts);
 const store = shellStore({
   gatewayStatus: 'ok',
   activeBanners: {},

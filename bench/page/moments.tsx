@@ -5,6 +5,7 @@ import { AppContext, type Services } from '../../src/foundation/app';
 import { LocaleProvider } from '../../src/foundation/LocaleProvider';
 import type { MediaDescriptor } from '../../src/foundation/records';
 import { addTexts } from '../../src/foundation/texts/catalogs';
+import { sessionTexts } from '../../src/foundation/texts/sessionTexts';
 import { ME, person } from '../../src/messaging/testing/fixtures';
 import { MomentsShell } from '../../src/moments/feed/MomentsShell';
 import { createMomentsStore } from '../../src/moments/momentsStore';
@@ -68,7 +69,7 @@ const services = {
     },
   }),
 } as unknown as Services;
-addTexts({ moments: momentsTexts });
+addTexts({ ...sessionTexts, moments: momentsTexts });
 momentsStore.start();
 
 const page = {

@@ -3,12 +3,20 @@
  * adds it to one of these, with what it cannot do without.
  */
 import { accountTasks } from './accountTasks';
+import { callTasks } from './callTasks';
 import { chatTasks } from './chatTasks';
+import { groupTasks } from './groupTasks';
 import { peopleTasks } from './peopleTasks';
+import { profileTasks } from './profileTasks';
+import { requestTasks } from './requestTasks';
 import type { Tasks } from './task';
 
 export const everydayTasks: Readonly<Record<string, Tasks>> = {
   'in a chat': chatTasks,
+  'in a call': callTasks,
   'with friends and groups': peopleTasks,
+  'in the making of a group': groupTasks,
+  'in asking and answering': requestTasks,
+  'under the own name': profileTasks,
   'on the Me tab': accountTasks,
 };

@@ -14,7 +14,7 @@ export function standAtTheGate(): void {
     if (!gate.asked.includes(name)) gate.asked.push(name);
     return !gate.refused.some((start) => name.startsWith(start));
   }
-  const refuse = (why: 'QuotaExceededError' | 'NotAllowedError') => {
+  const refuse = (why: 'QuotaExceededError' | 'NotAllowedError' | 'NotReadableError') => {
     throw new DOMException('Refused by the test', why);
   };
 
@@ -39,17 +39,57 @@ export function standAtTheGate(): void {
     Object.defineProperty(owner, name, { value: guarded });
   }
   guard(navigator.clipboard, 'writeText', 'clipboard');
-  guard(navigator.mediaDevices, 'getUserMedia', 'microphone');
+
+  const { mediaDevices } = navigator;
+  const capture = mediaDevices.getUserMedia.bind(mediaDevices);
+  mediaDevices.getUserMedia = async (wish) => {
+    const name = wish?.video ? 'camera' : 'microphone';
+    if (!pass(name)) refuse('NotAllowedError');
+    return pass(`the ${name}, in use elsewhere`) ? capture(wish) : refuse('NotReadableError');
+  };
+  const captureScreen = mediaDevices.getDisplayMedia.bind(mediaDevices);
+  mediaDevices.getDisplayMedia = async (wish) => {
+    if (!pass('screen')) refuse('NotAllowedError');
+    return pass('the screen, which cannot be read') ? captureScreen(wish) : refuse('NotReadableError');
+  };
+
   const copy = document.execCommand.bind(document);
   document.execCommand = (...command) => pass('clipboard') && copy(...command);
   const locate = navigator.geolocation.getCurrentPosition.bind(navigator.geolocation);
   navigator.geolocation.getCurrentPosition = (done, failed, options) =>
     pass('place') ? locate(done, failed, options) : failed?.({ code: 1 } as GeolocationPositionError);
 
+  /** Each frame as every gateway refuses it. To the others there is no answer. */
+  const spoilt: Record<string, (data: { [field: string]: unknown }) => object> = {
+    Relay: ({ envelope }) => ({ envelope: { ...(envelope as object), type: 'none' } }),
+    RelayFanout: ({ recipients, envelope }) => ({ recipients, envelope: { ...(envelope as object), type: 'none' } }),
+    PublishBundle: () => ({ bundle: {} }),
+    PutBlob: ({ data_b64 }) => ({ data_b64: `${data_b64}!` }),
+    GroupCommit: (data) => ({ ...data, payload_hex: '00' }),
+  };
+  const silent = new WeakSet<WebSocket>();
+  const { send } = WebSocket.prototype;
+  WebSocket.prototype.send = function (frame) {
+    if (silent.has(this)) return;
+    const { action, data } = JSON.parse(String(frame));
+    const name = [action, data?.envelope?.call_action].filter(Boolean).join(' ');
+    if (spoilt[action] && !pass(`${name}, which the gateway refuses`))
+      return send.call(this, JSON.stringify({ action, data: spoilt[action](data) }));
+    const breaks = !pass(`${name}, with which the line breaks`);
+    if (!breaks && pass(`${name}, with which the line falls silent`)) return send.call(this, frame);
+    // The next line is well.
+    gate.refused = [];
+    if (breaks) return this.close();
+    silent.add(this);
+    this.onmessage = null;
+  };
+
   // Some of it passes within seconds.
   const listen = () => {
-    for (const { textContent: text } of document.querySelectorAll('[role=alert], [role=status], button'))
+    for (const { textContent, ariaLabel } of document.querySelectorAll('[role=alert], [role=status], button')) {
+      const text = textContent || ariaLabel;
       if (text && !gate.said.includes(text)) gate.said.push(text);
+    }
   };
   new MutationObserver(listen).observe(document, { subtree: true, childList: true, characterData: true });
 }

@@ -1,14 +1,5 @@
-import type { Page } from 'playwright';
-import { appIn } from '../appInPage';
 import { openThread } from '../steps';
-import { COPY_FAILED, hasRow, isStored, NO_ROOM, press, type Tasks } from './task';
-
-/** Opens a sheet about the group whose thread is open. */
-const openSheet = async (page: Page, name: 'groupLink' | 'whiteboard') =>
-  (await appIn(page)).evaluate(({ store }, name) => {
-    const groupId = store.get().activeContactDid;
-    store.set('openSheets', [{ id: 1, name, about: { groupId, chatId: groupId, chatName: 'Hikes' } } as never]);
-  }, name);
+import { COPY_FAILED, hasRow, isStored, NO_ROOM, openSheet, press, type Tasks } from './task';
 
 /** With friends, and with groups. */
 export const peopleTasks: Tasks = {
@@ -20,6 +11,11 @@ export const peopleTasks: Tasks = {
     done: 'User not found',
     without: 'gateway GET /quorid',
     refusal: 'This could not be checked. Try again in a moment',
+  },
+  'scan a code': {
+    act: (page) => openSheet(page, 'scanner'),
+    without: 'camera',
+    refusal: 'Camera permission denied',
   },
   'copy the own handle': {
     async act(page) {

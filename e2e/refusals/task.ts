@@ -1,4 +1,5 @@
 import type { Page } from 'playwright';
+import type { SheetName } from '../../src/foundation/sheets';
 import { appIn } from '../appInPage';
 import type { Person } from '../testApp';
 
@@ -10,6 +11,8 @@ export type Task = {
   prepare?(page: Page, about: About): Promise<unknown>;
   /** Up to the last press. */
   act(page: Page, about: About): Promise<unknown>;
+  /** Once the screen was read, for what would go on. */
+  end?(page: Page, about: About): Promise<unknown>;
   /** What the screen says once it is done. */
   done?: string;
   /** What it cannot do without, and what the screen says when that is refused. */
@@ -30,6 +33,13 @@ export const hasRow = (text: string) => async (page: Page) =>
   );
 export const isStored = (name: string, text: string) => (page: Page) =>
   page.evaluate(([name, text]) => localStorage.getItem(name!)?.includes(text!) === true, [name, text]);
+
+/** Some are about the group whose thread is open. */
+export const openSheet = async (page: Page, name: SheetName) =>
+  (await appIn(page)).evaluate(({ store }, name) => {
+    const groupId = store.get().activeContactDid;
+    store.set('openSheets', [{ id: 1, name, about: { groupId, chatId: groupId, chatName: 'Hikes' } } as never]);
+  }, name);
 
 export const COPY_FAILED = 'Copy failed — long-press to select manually';
 export const NO_ROOM = 'This device has no room left. Free some space first';

@@ -49,13 +49,13 @@ export function replaceTakenHandle({ store, services }: App): () => void {
     if (!quorId || !(await openVault())) return;
     try {
       await accountVault.changeQuorId(quorId);
+      quorIdService.evictCachedQuorId(taken);
+      store.set('myQuorId', quorId);
+      hasAsked = false;
+      // Tells the directory, too. A name that only repeated the handle follows it.
+      await changeNickname({ store, services }, myIdentity.nickname === taken ? quorId : myIdentity.nickname);
     } catch (error) {
-      return toast(errorMessageFor(error, 'profile.saveFail'));
+      toast(errorMessageFor(error, 'profile.saveFail'));
     }
-    quorIdService.evictCachedQuorId(taken);
-    store.set('myQuorId', quorId);
-    hasAsked = false;
-    // Tells the directory, too. A name that only repeated the handle follows it.
-    await changeNickname({ store, services }, myIdentity.nickname === taken ? quorId : myIdentity.nickname);
   });
 }

@@ -1,4 +1,4 @@
-/** What is there from the start: whether a text asks the assistant. Everything else is fetched with the first question. */
+/** Whether a text asks the assistant. Everything else is fetched with the first question. */
 import type { App } from '../foundation/app';
 import { normalizeDid } from '../foundation/did';
 import type { ChatMessage } from '../foundation/records';

@@ -1,6 +1,5 @@
 /** The buttons of a running call. */
 import type { Store } from '../foundation/app';
-import { errorMessageFor } from '../foundation/errorMessageFor';
 import { translate } from '../foundation/translate';
 import type { CallSession } from './callSession';
 import type { CallUiState } from './callState';
@@ -58,7 +57,7 @@ export function createCallSwitches({ store, session, change, routeSound, refuse,
         const name = error instanceof Error ? error.name : '';
         if (session() !== sharing || CHANGED_MIND.includes(name)) return;
         if (name === 'NotSupportedError') return refuse(translate('screenShareMobileUnsupported'));
-        fail(`${translate('screenShareErr')}: ${errorMessageFor(error, 'screenShareErr')}`);
+        fail(translate('screenShareErr'));
       }
     },
 

@@ -24,6 +24,10 @@ test.each<[error: unknown, text: string]>([
   ['SOME_NEW_CODE', FALLBACK],
   [new TypeError('Failed to fetch'), FALLBACK],
   ['media_v1 has too many chunks', FALLBACK],
+  [
+    new DOMException('A requested file could not be found', 'NotFoundError'),
+    'This file cannot be read. Please choose it again',
+  ],
   ['群人数上限为 200 人', '群人数上限为 200 人'],
   ['TypeError: 出错了', FALLBACK],
 ])('%s reads "%s"', (error, text) => {

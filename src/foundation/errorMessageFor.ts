@@ -1,5 +1,6 @@
 /** What a user reads when something failed: never a code, and never another program's English. */
 import { ErrorForUser } from './ErrorForUser';
+import { entryOf } from './entryOf';
 import type { TextKey } from './texts/catalogs';
 import { translate } from './translate';
 
@@ -34,6 +35,13 @@ const ERROR_TEXT_KEYS: ReadonlyMap<string, TextKey> = new Map([
   ['RESET_SESSION_ENVELOPE', 'safety.resetFail'],
 ]);
 
+/** By its name. The last two are said of files; whoever asks for a camera has words of their own for them. */
+const NAMED_ERRORS: Readonly<Record<string, TextKey>> = {
+  QuotaExceededError: 'common.storageFull',
+  NotFoundError: 'common.unreadable',
+  NotReadableError: 'common.unreadable',
+};
+
 /** Parts of a message, in lower case. The first one found decides. */
 const ERROR_TEXT_NEEDLES: readonly [needle: string, key: TextKey][] = [
   ['passphrase too short', 'cryptoErr.passphraseShort'],
@@ -62,7 +70,8 @@ const messageOf = (error: unknown): string => {
 /** `fallbackKey` names the text that says which operation failed. */
 export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
   if (error instanceof ErrorForUser) return error.message;
-  if ((error as Error | null)?.name === 'QuotaExceededError') return translate('common.storageFull');
+  const named = entryOf(NAMED_ERRORS, (error as Error | null)?.name);
+  if (named) return translate(named);
   const message = messageOf(error);
   const known = ERROR_TEXT_KEYS.get(message);
   if (known) return translate(known);

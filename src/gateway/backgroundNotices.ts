@@ -15,8 +15,6 @@ type Deps = Pick<GatewayPorts, 'now' | 'getToken'> & {
   toast(text: string, ms?: number): void;
 };
 
-export type BackgroundNotices = ReturnType<typeof createBackgroundNotices>;
-
 export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Deps) {
   const isHealthDue = atMostEvery(HEALTH_EVERY_MS, now);
 
@@ -46,10 +44,4 @@ export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Dep
       toast(translate('network.serviceKilled', { n: kills, hint }), 5_500);
     },
   };
-}
-
-declare module '../foundation/app' {
-  interface Services {
-    backgroundNotices: BackgroundNotices;
-  }
 }

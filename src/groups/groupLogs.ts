@@ -9,6 +9,7 @@ import { findContact, findGroup, hasAnswered, upsertGroupContact } from '../mess
 import { blockedSince } from '../messaging/contacts/blocklist';
 import { isConfirmedPeer } from '../messaging/contacts/isConfirmedPeer';
 import { placeRows } from '../messaging/placeMessages';
+import type { KnownPeople } from '../messaging/stored/contactStore';
 import { systemRow } from '../messaging/systemRow';
 import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
@@ -153,9 +154,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   }
 
   /** Requests that the user has withdrawn on any device, or on this one when the page ended. */
-  async function followWithdrawn() {
-    const { contacts = [] } = (await services.contactStore.loadKnown()) ?? {};
-    for (const { did, isWithdrawn } of contacts) {
+  async function followWithdrawn(known: KnownPeople | null) {
+    for (const { did, isWithdrawn } of known?.contacts ?? []) {
       if (!isWithdrawn || entries.get(did)?.isWithdrawn) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, stored));
       leaveSoon(did);
@@ -196,8 +196,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
   return {
     async load(me) {
-      await entries.load(me);
-      await followWithdrawn();
+      const [known] = await Promise.all([services.contactStore.loadKnown(), entries.load(me)]);
+      await followWithdrawn(known);
     },
 
     start() {
@@ -212,7 +212,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         reader.onCommitted((committed) => emptyFormerNotices(store, committed)),
         onWindowEvent('halvex:people:arrived', () => {
           beginKnown();
-          followWithdrawn().catch(console.error);
+          services.contactStore.loadKnown().then(followWithdrawn).catch(console.error);
         }),
         services.otherDevice.onTaken(() => {
           for (const { id } of entries.all()) leaveSoon(id);
@@ -337,10 +337,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
     onCommitted: reader.onCommitted,
 
+    waitsToBeLetIn(groupId) {
+      const entry = entries.get(groupId);
+      return entry !== undefined && isAwaited(entry);
+    },
     async withdraw(groupId) {
       const id = normalizeDid(groupId);
-      const entry = entries.get(id);
-      if (!entry || !isAwaited(entry)) return false;
+      if (!this.waitsToBeLetIn(id)) return false;
       await services.contactStore.withdraw(id);
       await entries.update(id, (stored) => withdrawnEntry(id, stored));
       return true;

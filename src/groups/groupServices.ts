@@ -82,6 +82,8 @@ export type GroupLogs = {
    * device. Then it is told again after the next start, unless what the listener returned had settled.
    */
   onCommitted(listener: (committed: Committed) => void | Promise<void>): () => void;
+  /** Whether the user has asked, on whichever device, and nobody has let them in yet. */
+  waitsToBeLetIn(groupId: GroupId): boolean;
   /**
    * The user no longer wants to be let in: that holds on all devices until they ask again, or somebody brings them in. False where they
    * do not wait for that.

@@ -16,7 +16,6 @@ import {
 import { createMessageClock } from './messageClock';
 import { sortMessagesCausally } from './messageOrder';
 import {
-  advanceStatus,
   applyMessageEdit,
   applyRecall,
   asItStood,
@@ -25,6 +24,7 @@ import {
   type MessageName,
   toggleReaction,
 } from './messageReducers';
+import { advanceStatus } from './messageStatus';
 import { moveRows } from './moveRows';
 import { placeMessages } from './placeMessages';
 import { BEA, CAL, GROUP, ME, message, person, T } from './testing/fixtures';

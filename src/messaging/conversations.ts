@@ -6,7 +6,7 @@ import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';
 import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '../foundation/records';
 import { compareMessages, mergeCausalStreams } from './messageOrder';
-import { advanceStatus } from './messageReducers';
+import { advanceStatus } from './messageStatus';
 
 export const MAX_MESSAGES_PER_CONVERSATION = 1000;
 

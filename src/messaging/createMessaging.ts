@@ -1,16 +1,14 @@
 /**
- * The services of messaging, put together once: for the app, and for the people of the tests. Features bring along what
- * only a session needs: `receiving` and `schedule`.
+ * The services of messaging, put together once: for the app, and for the people of the tests. Some have features of their own:
+ * `receiving` and `schedule`.
  */
 import type { Kv } from '../device/kv';
 import { privateFiles } from '../device/privateFiles';
 import { StorageQuota } from '../device/storageQuota';
 import type { Services, Store } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
-import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { MessageId } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
-import { createQuorIdService } from './contacts/quorIdService';
 import { createAttachments } from './media/attachments';
 import { createMediaCache } from './media/mediaCache';
 import { createMediaFiles } from './media/mediaFiles';
@@ -22,9 +20,8 @@ import { createNetworkWatchdog, type NetworkDeps } from './sending/networkWatchd
 import { createOutboxSync } from './sending/outboxSync';
 import { createSendControl } from './sending/sendControl';
 import { createSendRateLimiter } from './sending/sendRateLimiter';
-import { createContactStore } from './stored/contactStore';
+import type { ContactStore } from './stored/contactStore';
 import { createHistoryStore } from './stored/historyStore';
-import { ProfileStore } from './stored/profileStore';
 import { createStateSaver } from './stored/stateSaver';
 
 export type MessagingDeps = {
@@ -32,10 +29,10 @@ export type MessagingDeps = {
   /** Where the answer is put, beside the services of other rooms: all read one another there when they are called. */
   services: Services;
   kv: Kv;
+  contactStore: ContactStore;
   now(): number;
   clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown' | 'moment' | 'placeOf'>;
   nextMessageId(): MessageId;
-  fetch: typeof fetchWithTimeout;
   network: Omit<NetworkDeps, 'now'>;
   /** Keeps the tabs of one person from sending the same at once. */
   locks?: LockManager;
@@ -44,9 +41,8 @@ export type MessagingDeps = {
 /** Drawing pictures is needed only once one was chosen. */
 const drawing = () => import('./media/prepareFile');
 
-export function createMessaging({ kv, locks, fetch, network, ...common }: MessagingDeps) {
+export function createMessaging({ kv, locks, contactStore, network, ...common }: MessagingDeps) {
   const { store, services, now } = common;
-  const contactStore = createContactStore({ kv });
   const historyStore = createHistoryStore({ kv, contactStore, now });
   historyStore.onQuotesEmptied((did, isGone) => {
     const emptied = services.messageOutbox.emptyQuotes(did, isGone);
@@ -54,8 +50,6 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
   });
   return {
     // What this device keeps.
-    profileStore: ProfileStore,
-    contactStore,
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
 
@@ -92,8 +86,5 @@ export function createMessaging({ kv, locks, fetch, network, ...common }: Messag
       offerLarge: (did, files) => openSheet(store, 'offerFiles', { did, files }),
     }),
     profilePhoto: createProfilePhoto({ ...common, kv, prepare: async (file) => (await drawing()).prepareAvatar(file) }),
-
-    // People.
-    quorIdService: createQuorIdService({ fetch }),
   };
 }

@@ -43,12 +43,14 @@ function untilEnd(disk: Kv) {
   return { page, kv };
 }
 
-let tabs = 0;
 async function openTab(disk: Kv) {
   const { page, kv } = untilEnd(disk);
   const tab = outboxHarness(kv);
   const { store, services, outbox, world } = tab;
-  world.tab = `${++tabs} `;
+  const { crypto: worker } = services.session;
+  const { encrypt } = worker;
+  // The gateway knows each by its own, whichever tab it comes from.
+  worker.encrypt = (did, text, bundle, id = crypto.randomUUID()) => encrypt(did, text, bundle, id);
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
   await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
   store.set('contacts', [person(BEA, 'Bea')]);
@@ -62,7 +64,7 @@ async function openTab(disk: Kv) {
   return { ...tab, world, page, actions, save: services.stateSaver.save };
 }
 
-/** Knows what comes once more, as readers do. */
+/** Knows what comes once more by its envelope. */
 function createGateway() {
   const taken = new Map<string, { at: number; text: string }>();
   return {

@@ -1,7 +1,7 @@
 /** What people do to messages that exist: react, edit, unsend, read. Each operation takes and returns one conversation's list. */
 import { sharedNow } from '../foundation/clock';
 import { isAgentDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
-import type { ChatMessage, Did, MessageId, MessageReaction, MessageStatus } from '../foundation/records';
+import type { ChatMessage, Did, MessageId, MessageReaction } from '../foundation/records';
 import { messageContent, plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 
@@ -152,13 +152,6 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
     pinned: false,
     thinkingTrace: undefined,
   }));
-
-const PROGRESS: Record<MessageStatus, number> = { failed: 0, sending: 0, sent: 1, delivered: 2, read: 3 };
-
-/** The one rule for the status of own messages: what the peer has cannot become unsent, and only a failed one starts anew. */
-export function advanceStatus(old: MessageStatus | undefined, next: MessageStatus): MessageStatus {
-  return old && PROGRESS[next] < PROGRESS[old] ? old : next;
-}
 
 /** One tab of its writer may not know yet how far it came. */
 function isSameFile(a: ChatMessage, b: ChatMessage): boolean {

@@ -17,6 +17,7 @@ import { playSchedules } from '../groups/testing/playSchedules';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { loadStoredState } from '../shell/session/loadStoredState';
 import { createMessageActions } from '../thread/row/messageActions';
+import { createKnownPeople } from './contacts/knownPeople';
 import { createMessaging } from './createMessaging';
 import { createMessageClock } from './messageClock';
 import { createReceiving } from './receiving/createReceiving';
@@ -248,10 +249,13 @@ function createPerson(name: string, did: Did, friend: Did, { chance, gateway }: 
         resume() {},
       },
     };
+    const known = createKnownPeople({ kv: slowKv, fetch: common.fetch });
+    const { contactStore } = known;
     Object.assign(
       services,
+      known,
       createReceiving(common),
-      createMessaging({ ...common, kv: slowKv, locks: locks.of(page) as never, network }),
+      createMessaging({ ...common, kv: slowKv, contactStore, locks: locks.of(page) as never, network }),
       {
         features: { controls: {}, inbound: {}, outbound: {} },
         toast() {},

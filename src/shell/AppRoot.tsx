@@ -10,9 +10,7 @@ import { removeAppLock, unlockAppWithBiometric, unlockAppWithPassword, verifyApp
 import { accountScripts } from '../vault/gateActions';
 import { AppToast } from './AppToast';
 import { hasAccountTrace } from './hasAccountTrace';
-import { OfflineBanner } from './OfflineBanner';
 import { Preload } from './Preload';
-import { PrivacyShield } from './PrivacyShield';
 import { sheetScreen } from './SheetHost';
 import { sessionScript } from './session/sessionRunner';
 import { selectIsLocked } from './state/selectIsLocked';
@@ -30,9 +28,8 @@ export function AppRoot() {
       lock={isLocked && <Lock />}
       above={
         <>
-          {isSignedIn && <OfflineBanner />}
+          {isSignedIn && <Above />}
           <AppToast />
-          {isSignedIn && <PrivacyShield />}
         </>
       }
     >
@@ -57,7 +54,7 @@ function Screen(): ReactNode {
     sessionRunner.start();
     // Arrives while the keys are being loaded. What fails here is tried again, and said, when it is drawn.
     const goOn = () => setHasHome(true);
-    Home.preload().then(goOn, goOn);
+    Promise.all([Home, Above].map((screen) => screen.preload())).then(goOn, goOn);
   }, [isUnlocked, sessionRunner]);
 
   if (leaving) return <BootSplash statusText={t(leaving === 'clearing' ? 'profile.wiping' : 'profile.heldOpen')} />;
@@ -80,6 +77,8 @@ function Waiting() {
 }
 
 const MovingIn = lazyScreen(() => import('../accounts/facetoface/MovingIn').then((module) => module.MovingIn));
+
+const Above = lazyScreen(() => import('./home/Above').then((module) => module.Above));
 
 const Home = lazyScreen(() => import('./home/Home').then((module) => module.Home), Waiting);
 

@@ -15,6 +15,7 @@ import { addedTo, type Feature, type Life, type Rooms } from '../foundation/feat
 import type { SheetLoaders } from '../foundation/sheets';
 import { groups } from '../groups';
 import { install } from '../install';
+import { messaging } from '../messaging';
 import { files } from '../messaging/files';
 import { receiving } from '../messaging/receiving';
 import type { ControlTakers } from '../messaging/receiving/inboundPorts';
@@ -28,11 +29,14 @@ import { settings } from '../settings';
 import { keepAlive } from '../settings/keepAlive';
 import { lab } from '../settings/lab';
 import { conversation } from '../thread';
+import { guidance } from './actions';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 import { nearfield } from './friends/nearfield';
 
 const list = [
+  messaging,
+  guidance,
   receiving,
   files,
   conversation,

@@ -346,17 +346,21 @@ test('what is open over a conversation closes with its message, and not when tha
   expect(store.get().openSheets).toEqual([]);
 });
 
-test('a mouse finds the menu of the message that it is over, also when others come below', async () => {
+test('a mouse finds the menu beside the message that it is over, also when that moves and grows', async () => {
   const long = ['Coffee', ...Array(12), 'with milk'].join('\n');
   const { store } = open({ [BEA]: [message(Date.now() - 60_000, 'Tea?'), message(Date.now() - 59_000, long)] });
   const coffee = page.getByRole('log').getByText('Coffee');
   const more = page.getByTitle('More', { exact: true }).last();
   await userEvent.hover(coffee);
-  const topOf = (locator: Locator) => Math.round(locator.element().getBoundingClientRect().top);
-  const [top, distance] = [topOf(coffee), topOf(more) - topOf(coffee)];
+  const boxOf = (locator: Locator) => locator.element().getBoundingClientRect();
+  const [{ top }, distance] = [boxOf(coffee), boxOf(more).top - boxOf(coffee).top];
   store.set('conversations', (all) => ({ ...all, [BEA]: [...all[BEA]!, message(Date.now(), 'Or water?')] }));
-  await expect.poll(() => topOf(coffee)).toBeLessThan(top);
-  expect(topOf(more) - topOf(coffee)).toBe(distance);
+  await expect.poll(() => boxOf(coffee).top).toBeLessThan(top);
+  expect(boxOf(more).top - boxOf(coffee).top).toBeCloseTo(distance);
+  const text = `${long} and a large piece of cake`;
+  store.set('conversations', (all) => ({ ...all, [BEA]: all[BEA]!.with(1, { ...all[BEA]![1]!, text }) }));
+  await expect.element(coffee).toHaveTextContent(/cake$/);
+  await expect.poll(() => boxOf(more).left - boxOf(coffee).right).toBeGreaterThan(0);
   await userEvent.click(more);
   await expect.element(page.getByRole('dialog').getByText('Coffee')).toBeVisible();
 });

@@ -16,7 +16,7 @@ export function useCopy(markMs = 0): [isCopied: boolean, copy: (text: string) =>
     try {
       await copyText(text);
     } catch {
-      toast(t('toast.copyFail'));
+      toast(t('ui.copyFail'));
       return false;
     }
     Haptics.light();

@@ -6,6 +6,7 @@ import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { sharedClock, sharedNow } from '../foundation/clock';
 import { sameDid } from '../foundation/did';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readHandle } from '../foundation/handle';
 import { type Fields, parseFields, readDid, readFields, readText, readTime, readWhole } from '../foundation/readers';
 import type { Did } from '../foundation/records';
@@ -111,7 +112,7 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
     createdAt: data.createdAt,
     ...extras,
   };
-  if (!writeLocalJson(VAULT_KEY, record)) throw new Error('The vault could not be stored on this device');
+  if (!writeLocalJson(VAULT_KEY, record)) throw new ErrorForUser('common.storageFull');
 }
 
 /** What stays with the account when its password or its handle changes. */

@@ -30,7 +30,11 @@ export function ArchiveImport() {
 
   async function take(file: File | null | undefined) {
     if (!file) return;
-    const found = await file.text().then(inspectArchiveFile, () => null);
+    const text = await file.text().catch((error) => {
+      setNotice({ tone: 'danger', text: errorMessageFor(error, 'vaultArchive.invalidFileFormat') });
+    });
+    if (text === undefined) return setChosen(null);
+    const found = await inspectArchiveFile(text);
     setChosen({ name: file.name, size: file.size, found });
     if (!found) setNotice(failed('vaultArchive.invalidFileFormat'));
     else setNotice(found.checksumValid ? null : failed('vaultArchive.checksumFailed'));

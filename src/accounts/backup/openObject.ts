@@ -1,3 +1,4 @@
+import { mustBeReadable } from '../../device/mustBeReadable';
 import { type Fields, parseFields } from '../../foundation/readers';
 
 /** No more than this stands before the long text, and no more behind it. */
@@ -10,6 +11,7 @@ export type Opened = { fields: Fields; letters: Blob };
  * other fields. Null where there is none.
  */
 export async function openObject(file: Blob, name: string): Promise<Opened | null> {
+  await mustBeReadable(file);
   const textAt = async (from: number, to: number) =>
     new TextDecoder('latin1').decode(await file.slice(from, to).arrayBuffer());
   const head = await textAt(0, MOST_AROUND);

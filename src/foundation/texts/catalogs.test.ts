@@ -3,9 +3,12 @@ import { addTexts, type Catalog, catalogs } from './catalogs';
 import type { Rows } from './rows';
 
 /** Those of features, too, also of features that are still to come. */
-const files = import.meta.glob<Record<string, Rows>>(['./**/*.ts', '!./catalogs*', '../../**/texts.ts'], {
-  eager: true,
-});
+const files = import.meta.glob<Record<string, Rows>>(
+  ['./**/*.ts', '!./{catalogs,sessionTexts}*', '../../**/texts.ts'],
+  {
+    eager: true,
+  },
+);
 for (const file of Object.values(files)) addTexts(file);
 
 /** Every text by its full key. */

@@ -43,5 +43,6 @@ export const common = {
     '如果有内容对方还没有收到，继续的话就再也收不到了。',
     'Whatever others have not heard of yet, they never will if you go on.',
   ],
+  unreadable: ['无法读取此文件，请重新选择', 'This file cannot be read. Please choose it again'],
   storageFull: ['本设备空间不足，请先清理出空间', 'This device has no room left. Free some space first'],
 } satisfies Rows;

@@ -1,11 +1,16 @@
 import type { Rows } from './rows';
 
+/** Who has no name of their own. */
+export const nameless = {
+  defaultName: ['群聊', 'Group'],
+  someone: ['有人', 'Someone'],
+  userFallback: ['用户 {code}', 'User {code}'],
+} satisfies Rows;
+
 /** What happened in a group or conversation, as lines between the messages. */
 export const groupSys = {
-  defaultName: ['群聊', 'Group'],
   /** Among others to whom something happened. */
   you: ['你', 'you'],
-  someone: ['有人', 'Someone'],
   system: ['系统', 'System'],
   peerOfflineQueued: ['{name} 不在线，上线后会收到消息', '{name} is offline and will get your message later'],
   decryptFail: ['这条消息无法解密：{detail}', 'Could not decrypt this message: {detail}'],
@@ -13,7 +18,6 @@ export const groupSys = {
   groupDecryptFail: ['这条群消息无法解密：{detail}', 'Could not decrypt this group message: {detail}'],
   groupDecryptHint: ['{text}。点“同步群密钥”再试一次', '{text}. Tap “Sync group key” to try again'],
   legacyPlain: ['未加密的旧消息', 'Older unencrypted message'],
-  userFallback: ['用户 {code}', 'User {code}'],
   invite: ['{by} 邀请 {names} 加入了群聊', '{by} added {names}'],
   inviteYou: ['{by} 邀请你加入了群聊', '{by} added you'],
   joinedViaQr: ['{name} 通过扫码加入了群聊', '{name} joined by QR code'],

@@ -35,7 +35,6 @@ export const toast = {
   friendWithdrawn: ['{name} 已撤回好友申请', '{name} has withdrawn their friend request'],
   friendActionView: ['查看', 'View'],
   copied: ['已复制', 'Copied'],
-  copyFail: ['复制失败，请长按手动选择', 'Copy failed — long-press to select manually'],
   editEmpty: ['内容不能为空', 'The message cannot be empty'],
   editTooOld: ['已超过可编辑时间', 'Edit time window expired'],
   edited: ['消息已修改', 'Message edited'],

@@ -74,7 +74,7 @@ function Invitation({ info: { group, name } }: { info: OpenGroup }) {
               Haptics.light();
               shareLink({ title: name, text: t('group.shareText', { name }), url }).then(
                 (how) => how === 'copied' && toast(t('addFriend.linkCopied')),
-                () => toast(t('toast.copyFail')),
+                () => toast(t('ui.copyFail')),
               );
             }}
           >

@@ -7,7 +7,7 @@ import type { Services, Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { bundleMatchesDid, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { didFallbackName, displayNickname } from '../../foundation/displayNames';
-import type { ChatMessage, Did, Identity } from '../../foundation/records';
+import type { ChatMessage, Did, FriendRequest, Identity } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { translate } from '../../foundation/translate';
 import { findContact, updateContact } from '../contactList';
@@ -26,6 +26,7 @@ import {
   withdrawn,
 } from './friendRequests';
 import { confirmContact, isConfirmedPeer } from './isConfirmedPeer';
+import { changeKeptList } from './keptLists';
 import type { QuorIdService } from './quorIdService';
 
 const TOAST_MS = 6_000;
@@ -90,7 +91,10 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
 
   function ask({ sender_did: did, nickname, avatar, quor_id }: FriendRequestEnvelope) {
     const request = { did, name: nickname, avatarEmoji: avatar, quorId: quor_id, ts: now() };
-    store.set('friendReqs', (list) => upsertFriendRequest(list, { ...request, direction: 'in', status: 'pending' }));
+    const asked: FriendRequest = { ...request, direction: 'in', status: 'pending' };
+    // Else it stays at the gateway.
+    if (!changeKeptList(store, 'friendReqs', (list) => upsertFriendRequest(list, asked)))
+      throw new Error('There is no room for a friend request');
     const view = { label: translate('toast.friendActionView'), onPress: openRequests };
     services.toast(translate('toast.friendIncoming', { name: displayNickname(nickname) }), TOAST_MS, view);
     if (services.mayInterrupt() && mayOpen()) openRequests();

@@ -16,7 +16,6 @@ export const p2pFileTexts = {
   ],
   send: ['确认发送', 'Send'],
   preparing: ['正在加密准备中...', 'Encrypting…'],
-  unreadable: ['无法读取此文件，请重新选择', 'This file cannot be read. Please choose it again'],
   lossless: ['无损原件', 'Original'],
   direct: ['极速直传通道', 'Direct transfer'],
   sent: ['已发送', 'Sent'],

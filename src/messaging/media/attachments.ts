@@ -1,5 +1,6 @@
 /** The way of chosen, dropped, pasted and recorded files into a conversation. */
 import { Haptics } from '../../device/haptics';
+import { mustBeReadable } from '../../device/mustBeReadable';
 import type { Store } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did } from '../../foundation/records';
@@ -21,9 +22,17 @@ type Deps = {
   offerLarge(did: Did, files: readonly File[]): void;
 };
 
+/** Why not, where it cannot be read: that is said in its turn. */
+const read = (file: File): Promise<File | Error> =>
+  mustBeReadable(file).then(
+    () => withoutPlaces(file).catch(() => file),
+    (error) => error,
+  );
+
 export function createAttachments({ store, services, offerLarge }: Deps) {
   /** Its row is there at once, and what lies behind it follows. False, with a word to the user, where it could not be kept. */
-  async function sendOne(did: Did, file: File, whyNot?: string): Promise<boolean> {
+  async function sendOne(did: Did, file: File | Error, whyNot?: string): Promise<boolean> {
+    if (file instanceof Error) throw file;
     checkFile(file);
     const { size, type, name } = file;
     const about = { mime: type || 'application/octet-stream', name: name || 'attachment' };
@@ -51,10 +60,7 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     await whenLoaded(store);
     if (!files.length || !services.messageSender.mayAttach(did)) return false;
     const large = files.filter(goesDirectly);
-    // One that cannot be read any more is refused below.
-    const others = await Promise.all(
-      files.filter((file) => !goesDirectly(file)).map((file) => withoutPlaces(file).catch(() => file)),
-    );
+    const others = await Promise.all(files.filter((file) => !goesDirectly(file)).map(read));
     if (large.length) offerLarge(did, large);
     if (others.length) Haptics.trigger('light');
     if (others.length && notice) services.toast(notice);

@@ -34,7 +34,7 @@ type Frame = { x: number; y: number; width: number; height: number; w: number; h
 
 async function redraw(file: File, frameOf: (w: number, h: number) => Frame, quality: number, texts: Texts) {
   if (!isPicture(file)) throw new ErrorForUser(texts.notPicture);
-  const picture = await decodePicture(file).catch(() => null);
+  const picture = await decodePicture(file);
   const canvas = document.createElement('canvas');
   const pen = canvas.getContext('2d');
   if (!picture || !pen) throw new ErrorForUser(texts.process);

@@ -75,3 +75,13 @@ test('a photo for which there is no room says so, and the one from before comes 
   await vi.waitFor(() => expect(store.get().myWaitingPhoto).toBeNull(), 60_000);
   expect(world.told).not.toHaveBeenCalled();
 });
+
+test('a photo that this device cannot keep is shown to nobody, and the user reads why', async () => {
+  const { store, world, profilePhoto } = openTab(async () => 'd');
+  world.isOnline = true;
+  vi.stubGlobal('localStorage', undefined);
+  await profilePhoto.choose(face);
+  await vi.waitFor(() => expect(world.toasts).toEqual([translate('common.storageFull')]), 60_000);
+  await vi.waitFor(() => expect(store.get()).toMatchObject({ myWaitingPhoto: null, myAvatarPhoto: null }), 60_000);
+  expect(world.told).not.toHaveBeenCalled();
+});

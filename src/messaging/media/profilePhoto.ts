@@ -64,6 +64,20 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     return left === null;
   }
 
+  /** The photo from before comes back. */
+  const sayWhy = (error: unknown) => services.toast(errorMessageFor(error, 'profile.avatarFail'));
+
+  /** Other tabs hear of it by this. False where this device has no room for it. */
+  function keep(avatarRef: MediaDescriptor): boolean {
+    try {
+      services.profileStore.choose({ avatarRef });
+      return true;
+    } catch (error) {
+      sayWhy(error);
+      return false;
+    }
+  }
+
   async function flush(): Promise<void> {
     for (;;) {
       const choice = readChoice(await kv.get(SLOT_KEY));
@@ -75,16 +89,13 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
       if (!isConnected(store.get(), services.session)) return;
       const photo = await upload(choice).catch((error) => {
         if (!isRefused(error)) throw error;
-        // The photo from before comes back.
-        services.toast(errorMessageFor(error, 'profile.avatarFail'));
-        return null;
+        return sayWhy(error);
       });
       const isNewest = await settle(choice);
       void services.mediaCache.remove(waitingPhoto(choice));
       if (!photo || !isNewest) continue;
       await services.mediaCache.put(photo, choice.content);
-      // Other tabs hear of it by this.
-      services.profileStore.choose({ avatarRef: photo });
+      if (!keep(photo)) continue;
       store.set('myAvatarPhoto', photo);
       void services.peerSignals.broadcastProfile();
     }

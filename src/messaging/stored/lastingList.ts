@@ -52,15 +52,15 @@ export function lastingList<T extends Lasting>({
     loadAll,
     load,
 
-    /** `before` is what this tab held until now. */
-    save(list: readonly T[], before: readonly T[] = load()): void {
-      if (isSame(list, load())) return;
+    /** `before` is what this tab held until now. False where there is no room for it. */
+    save(list: readonly T[], before: readonly T[] = load()): boolean {
+      if (isSame(list, load())) return true;
       const [old, own] = [byKey(before), byKey(list)];
       const changed = [...new Set([...old.keys(), ...own.keys()])].filter((id) => !isSame(old.get(id), own.get(id)));
       const now = sharedNow();
       /** From when the own changes count: what another tab says later holds. */
       const since = new Map<string, number | undefined>();
-      editLocalJson(key, (value) => {
+      return editLocalJson(key, (value) => {
         const stored = read(value);
         const [known, next] = [byKey(stored), byKey(withoutMarks(stored))];
         for (const id of changed) {

@@ -2,6 +2,7 @@
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { laterThan } from '../../foundation/clock';
 import { isDefaultNickname } from '../../foundation/displayNames';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { readFields, readTime, readTrimmed } from '../../foundation/readers';
 import type { OwnProfile } from '../../foundation/records';
 import { readMediaDescriptor } from '../../protocol/media';
@@ -39,17 +40,21 @@ export function joinOwnProfile(copy: OwnProfile, own: OwnProfile): OwnProfile {
 
 export const ProfileStore = {
   load: (): ProfileRecord => ({ avatarEmoji: DEFAULT_EMOJI, ...readOwnProfile(readLocalJson(PROFILE_KEY)) }),
-  /** Whole: load it, change a field, save it. */
-  save: (profile: ProfileRecord): void => void writeLocalJson(PROFILE_KEY, profile),
-  /** The user does so now: that is later than what was known, even where the clock was ahead before. */
+  /** Whole: load it, change a field, save it. False where there is no room for it. */
+  save: (profile: ProfileRecord): boolean => writeLocalJson(PROFILE_KEY, profile),
+  /**
+   * The user does so now: that is later than what was known, even where the clock was ahead before. Fails where there is no room for it,
+   * since the former choice would come back with the next start.
+   */
   choose(changes: Pick<OwnProfile, 'nickname' | 'avatarRef'>): void {
     const known = ProfileStore.load();
-    ProfileStore.save({
+    const isKept = ProfileStore.save({
       ...known,
       ...changes,
       ...(changes.nickname && { namedAt: laterThan(known.namedAt) }),
       ...(changes.avatarRef && { picturedAt: laterThan(known.picturedAt) }),
     });
+    if (!isKept) throw new ErrorForUser('common.storageFull');
   },
   clear: (): void => removeLocal(PROFILE_KEY),
 };

@@ -4,7 +4,8 @@ import { LAST_DATE, numberInRange, readFields } from '../../foundation/readers';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
 import { compareMessages, sortMessagesCausally } from '../messageOrder';
-import { advanceStatus, findMessage, isSameMessage, sharedIdOf, withReaction } from '../messageReducers';
+import { findMessage, isSameMessage, sharedIdOf, withReaction } from '../messageReducers';
+import { advanceStatus } from '../messageStatus';
 import { placeMessages } from '../placeMessages';
 import { asIs, type StoredFields, storedRecords, whenFilled, whenTrue } from './storedRecords';
 

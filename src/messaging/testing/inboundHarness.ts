@@ -11,6 +11,7 @@ import type { AppState, Services } from '../../foundation/app';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { CipherEnvelope, Did, PrekeyBundle } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
+import { createKnownPeople } from '../contacts/knownPeople';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { createReceiving } from '../receiving/createReceiving';
@@ -58,11 +59,14 @@ function createTab(state: Partial<AppState>) {
   const services = {} as Services;
   const fetch = async () => new Response(null, { status: 503 });
   const common = { store, services, now, clock: knownClock(now), nextMessageId, fetch };
+  const known = createKnownPeople({ kv, fetch });
   const messaging = {
+    ...known,
     ...createReceiving(common),
     ...createMessaging({
       ...common,
       kv,
+      contactStore: known.contactStore,
       network: { isOnline: () => world.isOnline, page: new EventTarget() },
     }),
   };

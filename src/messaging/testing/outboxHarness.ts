@@ -18,8 +18,6 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   });
   const world = {
     isOnline: true,
-    /** Where several write, their envelopes begin with this. */
-    tab: '',
     /** What the gateway answers, and what it got: the plaintexts. */
     accepts: (_text: string): Accepted | Promise<Accepted> => true,
     relayed: [] as string[],
@@ -38,7 +36,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   const services = {
     session: {
       crypto: {
-        encrypt: async (did: Did, text: string, _bundle?: unknown, id = `${world.tab}envelope ${++sealed}`) => {
+        encrypt: async (did: Did, text: string, _bundle?: unknown, id = `envelope ${++sealed}`) => {
           await world.encrypt(did, text);
           return { type: 'MESSAGE', id, recipient_did: did, text } as unknown as CipherEnvelope;
         },

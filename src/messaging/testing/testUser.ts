@@ -18,6 +18,7 @@ import { browserPorts, type GatewaySocket } from '../../gateway/gatewayPorts';
 import { createGroups } from '../../groups/createGroups';
 import { groupRooms } from '../../groups/groupRooms';
 import { createConversationActions } from '../../shell/actions/conversationActions';
+import { createKnownPeople } from '../contacts/knownPeople';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { createReceiving } from '../receiving/createReceiving';
@@ -114,12 +115,15 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
 
   const services = {} as Services;
   const common = { store, services, now, clock: knownClock(now), nextMessageId, fetch: fetchWithTimeout };
+  const known = createKnownPeople({ kv, fetch: fetchWithTimeout });
   Object.assign(services, {
+    ...known,
     ...createReceiving({ ...common, otherDeviceRecord: disk.otherDevice, publishedRecord: disk.published }),
     scheduledMessages: createScheduledMessages({ ...common, kv }),
     ...createMessaging({
       ...common,
       kv,
+      contactStore: known.contactStore,
       network: { isOnline: () => true, page: new EventTarget() },
     }),
     // What the screens and other features do for it.

@@ -2,13 +2,21 @@
 import { KeepAliveBridge } from '../../device/keepAliveBridge';
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
+import { sharedNow } from '../../foundation/clock';
+import { getDaemonToken } from '../../foundation/daemonTokens';
 import type { Life } from '../../foundation/features';
+import { createBackgroundNotices } from '../../gateway/backgroundNotices';
 
 export function keepAliveLife({ services }: App): Life {
+  const notices = createBackgroundNotices({
+    now: sharedNow,
+    getToken: getDaemonToken,
+    keepAlive: KeepAliveBridge,
+    toast: services.toast,
+  });
   function checkHealth() {
-    const { session, backgroundNotices } = services;
-    if (session)
-      void backgroundNotices.checkKeepAliveHealth({ gatewayWsUrl: session.gateway.url, myDid: session.identity.did });
+    const { session } = services;
+    if (session) void notices.checkKeepAliveHealth({ gatewayWsUrl: session.gateway.url, myDid: session.identity.did });
   }
   return {
     start: () => [

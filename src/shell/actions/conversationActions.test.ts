@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import { setLocale } from '../../foundation/translate';
 import { createUnread } from '../../messaging/receiving/unread';
@@ -6,7 +7,11 @@ import { BEA, CAL, ME, message, person, T } from '../../messaging/testing/fixtur
 import { shellStore } from '../testing/shellStore';
 import { createConversationActions } from './conversationActions';
 
-beforeEach(() => setLocale('en'));
+beforeEach(() => {
+  setLocale('en');
+  stubPage();
+});
+afterEach(() => void vi.unstubAllGlobals());
 
 const everything: Partial<AppState> = {
   contacts: [person(BEA, 'Bea', { remark: 'Bee' }), person(CAL, 'Cal')],
@@ -41,6 +46,7 @@ function start({ agrees = true, state = everything } = {}) {
     session: { crypto: { dropSession: note('session') } },
     messageOutbox: { dropConversation: note('outbox') },
     scheduledMessages: { dropConversation: note('scheduled') },
+    groupLogs: { waitsToBeLetIn: () => false, withdraw: async () => false },
   };
   const unread = createUnread({ store, services } as never);
   unread.start();
@@ -56,6 +62,14 @@ test('nothing is deleted, cleared or blocked before the user agreed', async () =
   expect(store.get()).toBe(before);
   expect(calls).toHaveLength(3);
   for (const question of calls) expect(question).toContain('“Bee”');
+});
+
+test('where there is no room for it, nobody is called blocked, and their chat stays', async () => {
+  const { store, actions } = start();
+  const before = store.get();
+  vi.stubGlobal('localStorage', undefined);
+  await actions.blockContact(BEA);
+  expect(store.get()).toBe(before);
 });
 
 const left = (state: Readonly<AppState>) => ({

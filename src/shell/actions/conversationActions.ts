@@ -2,11 +2,11 @@
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
-import { isGroupDid, isPersonDid, sameDid } from '../../foundation/did';
+import { isPersonDid, sameDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Contact, Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { displayNameForDid, findContact, findGroup, updateContact } from '../../messaging/contactList';
+import { displayNameForDid, findContact, updateContact } from '../../messaging/contactList';
 import { blockPeer, unblockPeer } from '../../messaging/contacts/blocklist';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
@@ -17,6 +17,7 @@ import { emptyComposer } from '../../messaging/state';
 import { withoutDrafts } from '../../messaging/stored/drafts';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
+import { decide } from './decide';
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
@@ -42,7 +43,8 @@ type Deps = {
   > & { calls?: Pick<Services['calls'], 'leave'> };
 };
 
-export function createConversationActions({ store, services }: Deps) {
+export function createConversationActions(app: Deps) {
+  const { store, services } = app;
   const clearUnread = (did: Did) => services.unread.clear(did);
 
   function clearDraft(did: Did): void {
@@ -101,15 +103,18 @@ export function createConversationActions({ store, services }: Deps) {
     async deleteConversationLocal(did: Did): Promise<void> {
       const isFriend = isPersonDid(did) && isConfirmedPeer(store.get(), did);
       const more = isFriend ? translate('confirm.leavesContacts') : '';
-      const isAsked = findGroup(store.get().groups, did)?.standing === 'asked';
-      const agreed = isAsked
+      const agreed = services.groupLogs.waitsToBeLetIn(did)
         ? await agrees(translate('confirm.withdrawJoining', { name: nameOf(did) }), translate('friends.withdraw'))
         : await agrees(translate('confirm.deleteChat', { name: nameOf(did) }) + more, translate('common.delete'));
       if (!agreed) return;
+      try {
+        // Nobody else has to hear of it: whoever lets the user in all the same sees them leave.
+        await services.groupLogs.withdraw(did);
+      } catch (error) {
+        return services.toast(errorMessageFor(error, 'profile.saveFail'));
+      }
       // Later it would leave its row in a chat that is gone.
       void services.calls?.leave(did);
-      // Nobody else has to hear of it: whoever lets the user in all the same sees them leave.
-      if (isGroupDid(did)) await services.groupLogs.withdraw(did);
       await purgePeerLocal(did, true);
     },
 
@@ -133,17 +138,17 @@ export function createConversationActions({ store, services }: Deps) {
       if (!contact || conversationKind(contact) !== 'person') return;
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
+      if (!decide(app, 'blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()))) return;
       // From here on nothing of theirs arrives, not even that they hang up.
       void services.calls?.leave(did);
-      store.set('blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()));
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);
       services.toast(translate('toast.blocked'));
     },
 
     unblockContact(did: Did): void {
-      store.set('blockedPeers', (blocked) => unblockPeer(blocked, did));
-      services.toast(translate('toast.unblocked'));
+      if (decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did)))
+        services.toast(translate('toast.unblocked'));
     },
 
     clearAllUnread(): void {

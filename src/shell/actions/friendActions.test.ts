@@ -1,14 +1,21 @@
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { FriendRequest } from '../../foundation/records';
 import { setLocale, translate } from '../../foundation/translate';
-import type { FriendRequestEnvelope } from '../../messaging/contacts/friendRequests';
+import { saveBlocklist } from '../../messaging/contacts/blocklist';
+import { type FriendRequestEnvelope, saveFriendRequests } from '../../messaging/contacts/friendRequests';
 import { BEA, CAL, GROUP, ME, person } from '../../messaging/testing/fixtures';
 import { shellStore } from '../testing/shellStore';
-import { createFriendActions } from './friendActions';
+import { createFriendActions, type FriendActions } from './friendActions';
 
-beforeEach(() => setLocale('en'));
+const DEE = `did:quor:${'d'.repeat(32)}`;
+
+beforeEach(() => {
+  setLocale('en');
+  stubPage('https://gateway.test');
+});
+afterEach(() => void vi.unstubAllGlobals());
 
 const request = (did: string, direction: 'in' | 'out', more: Partial<FriendRequest> = {}): FriendRequest => ({
   did,
@@ -20,7 +27,10 @@ const request = (did: string, direction: 'in' | 'out', more: Partial<FriendReque
   ...more,
 });
 
-function start(state: Partial<AppState> = {}, { isReady = true, agrees = true, connects = false } = {}) {
+function start(
+  state: Partial<AppState> = {},
+  { isReady = true, agrees = true, connects = false, saveOrFail = async () => {} } = {},
+) {
   const store = shellStore(state);
   const sent: FriendRequestEnvelope[] = [];
   const toasts: string[] = [];
@@ -47,6 +57,7 @@ function start(state: Partial<AppState> = {}, { isReady = true, agrees = true, c
     overlays: { confirm: async () => agrees },
     toast: (text: string) => void toasts.push(text),
     threads: { openThread: (did: string) => void opened.push(did) },
+    stateSaver: { saveOrFail },
   };
   const actions = createFriendActions({ store, services } as never);
   const goOnline = () => {
@@ -158,8 +169,6 @@ test('a decline tells no more than that, and a request withdrawn on its way does
 });
 
 test('a decline or withdrawal without a connection leaves after the next login, unless both become friends after all', async () => {
-  stubPage('https://gateway.test');
-  onTestFinished(() => void vi.unstubAllGlobals());
   const requests = [request(BEA, 'in'), request(CAL, 'out')];
   const { actions } = start({ friendReqs: requests }, { isReady: false });
   for (const { did } of requests) actions.declineFriend(did);
@@ -169,4 +178,38 @@ test('a decline or withdrawal without a connection leaves after the next login, 
   await later.actions.sendWaitingRequests();
   await later.actions.sendWaitingRequests();
   expect(sentTo(later.sent)).toEqual([['decline', CAL]]);
+});
+
+const refuse = () => {
+  throw new DOMException('', 'QuotaExceededError');
+};
+
+test.each([
+  ['asked', (actions) => actions.sendFriendRequest(CAL, 'Cal')],
+  ['unblocked', (actions) => actions.sendFriendRequest(DEE, 'Dee')],
+  ['declined', async (actions) => actions.declineFriend(BEA)],
+  ['accepted', (actions) => actions.acceptFriend(BEA)],
+] as const satisfies [string, (actions: FriendActions) => Promise<void>][])(
+  'where there is no room to keep it, nobody is %s, and the user reads why',
+  async (_, act) => {
+    const state = { friendReqs: [request(BEA, 'in')], blockedPeers: [{ did: DEE, name: 'Dee' }] };
+    const { store, actions, sent, toasts } = start(state);
+    saveFriendRequests(state.friendReqs);
+    saveBlocklist(state.blockedPeers);
+    vi.spyOn(localStorage, 'setItem').mockImplementation(refuse);
+    await act(actions);
+    expect([sent, toasts]).toEqual([[], [translate('common.storageFull')]]);
+    expect(store.get()).toMatchObject(state);
+  },
+);
+
+test('nobody hears that they are friends before this device keeps them', async () => {
+  const { store, actions, sent, toasts } = start(
+    { friendReqs: [request(BEA, 'in')] },
+    { saveOrFail: async () => refuse() },
+  );
+  await actions.acceptFriend(BEA);
+  expect([sent, toasts]).toEqual([[], [translate('common.storageFull')]]);
+  // They can be accepted once there is room.
+  expect(store.get()).toMatchObject({ friendReqs: [request(BEA, 'in')], contacts: [{ unconfirmed: true }] });
 });

@@ -4,10 +4,11 @@ import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
 import { normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did, FriendRequest, Identity, PrekeyBundle } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { translate } from '../../foundation/translate';
-import { findContact } from '../../messaging/contactList';
+import { findContact, updateContact } from '../../messaging/contactList';
 import { isBlocked, unblockPeer } from '../../messaging/contacts/blocklist';
 import {
   buildFriendRequestEnvelope,
@@ -20,6 +21,7 @@ import {
   withdrawn,
 } from '../../messaging/contacts/friendRequests';
 import { addUnconfirmed, confirmContact } from '../../messaging/contacts/isConfirmedPeer';
+import { decide } from './decide';
 
 export type FriendActions = ReturnType<typeof createFriendActions>;
 
@@ -31,10 +33,11 @@ declare module '../../foundation/app' {
 
 type Deps = {
   store: Store;
-  services: Pick<Services, 'session' | 'quorIdService' | 'overlays' | 'toast' | 'threads'>;
+  services: Pick<Services, 'session' | 'quorIdService' | 'overlays' | 'toast' | 'threads' | 'stateSaver'>;
 };
 
-export function createFriendActions({ store, services }: Deps) {
+export function createFriendActions(app: Deps) {
+  const { store, services } = app;
   /** On their way right now: two logins in a row must send nothing twice. */
   const underway = new Map<Did, Promise<boolean>>();
 
@@ -83,11 +86,10 @@ export function createFriendActions({ store, services }: Deps) {
     if (await relay('decline', did)) declined.note(did, false);
   }
 
-  /** Keeps what the user asked or answered until the gateway has it, across reloads too. */
-  function deliver(request: FriendRequest): Promise<boolean> {
+  /** Keeps what the user asked or answered until the gateway has it, across reloads too. False where there is no room for it. */
+  function keep(request: FriendRequest): boolean {
     for (const people of [declined, withdrawn]) people.note(request.did, false);
-    store.set('friendReqs', (requests) => upsertFriendRequest(requests, { ...request, unsent: true }));
-    return sendOnce(request);
+    return decide(app, 'friendReqs', (requests) => upsertFriendRequest(requests, { ...request, unsent: true }));
   }
 
   function sendOnce(request: FriendRequest): Promise<boolean> {
@@ -115,7 +117,13 @@ export function createFriendActions({ store, services }: Deps) {
       store.set('contacts', (all) => confirmContact(all, did, { name, avatarEmoji: request?.avatarEmoji ?? '🙂' }));
     services.threads.openThread(did);
     const answered = { did: normalizeDid(did), name, avatarEmoji: '🙂', status: 'pending', ts: Date.now() } as const;
-    report(await deliver({ ...answered, ...request, direction: 'in' }), 'toast.friendAccepted');
+    const answer: FriendRequest = { ...answered, ...request, direction: 'in' };
+    const sayWhy = (error: unknown) => services.toast(errorMessageFor(error, 'profile.saveFail'));
+    // Whoever hears that they are friends has to be one here, after the next start too.
+    if (await services.stateSaver.saveOrFail().then(() => keep(answer), sayWhy))
+      return report(await sendOnce(answer), 'toast.friendAccepted');
+    // Their request is still there.
+    store.set('contacts', (all) => updateContact(all, did, (contact) => known ?? { ...contact, unconfirmed: true }));
   }
 
   /** Whoever asks then sees all requests, or goes on in the chat with that person. */
@@ -143,27 +151,23 @@ export function createFriendActions({ store, services }: Deps) {
     if (isBlocked(blockedPeers, did)) {
       const title = translate('confirm.unblockToAdd');
       if (!(await services.overlays.confirm({ title, confirmLabel: translate('common.confirm') }))) return;
-      store.set('blockedPeers', (blocked) => unblockPeer(blocked, did));
+      if (!decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did))) return;
     }
     // Both want the same: nobody needs to wait.
     if (requestFrom(did)) return acceptFriend(did);
 
     const name = (displayName || found?.nickname || '').trim() || didFallbackName(did);
+    // Only the DID counts of what a link says.
+    const quorId = found?.quorId || services.quorIdService.lookupQuorIdByDid(did) || undefined;
+    const asked = { did, name, avatarEmoji: '🙂', quorId, status: 'pending', ts: Date.now() } as const;
+    const request: FriendRequest = { ...asked, direction: 'out' };
+    if (!keep(request)) return;
     if (leadsTo === 'chat') {
       store.set('contacts', (all) => addUnconfirmed(all, did, name));
       services.threads.openThread(did);
     } else openSheet(store, 'friendRequests', { hadRequests: true });
     services.session?.gateway.requestOnlinePeers();
-    // Only the DID counts of what a link says.
-    const isSent = await deliver({
-      did,
-      name,
-      avatarEmoji: '🙂',
-      quorId: found?.quorId || services.quorIdService.lookupQuorIdByDid(did) || undefined,
-      direction: 'out',
-      status: 'pending',
-      ts: Date.now(),
-    });
+    const isSent = await sendOnce(request);
     // An answer can be quicker than the gateway's receipt, and has been told by then.
     if (requestTo(store.get().friendReqs, did)) report(isSent, 'toast.friendSent');
   }
@@ -187,9 +191,9 @@ export function createFriendActions({ store, services }: Deps) {
     declineFriend(did: Did): void {
       const { myIdentity } = store.get();
       if (!myIdentity) return;
-      if (store.get().friendReqs.some((request) => request.direction === 'out' && sameDid(request.did, did)))
-        withdrawn.note(did, true);
-      settle(did);
+      const isOwn = requestTo(store.get().friendReqs, did) !== undefined;
+      if (!decide(app, 'friendReqs', (requests) => removeFriendRequest(requests, did))) return;
+      if (isOwn) withdrawn.note(did, true);
       // It may still offer a look at the request.
       store.set('appToast', null);
       declined.note(did, true);

@@ -7,7 +7,7 @@ import type { Did } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { readDelivery } from '../../gateway/readDelivery';
 import type { InboundDelivery } from '../../gateway/wire';
-import { chatLink } from '../session/openingLink';
+import { chatLink } from '../session/chatLink';
 
 /** Null without a message, and for one to somebody who used this browser before: trying to read it would upset their friends. */
 export function deliveryOf({ envelope, relayed_at }: PushPayload, me: Did, now: number): InboundDelivery | null {

@@ -6,16 +6,12 @@ import { normalizeDid } from '../../foundation/did';
 import { contactDisplayName, displayNickname } from '../../foundation/displayNames';
 import { syncContactsToServiceWorker } from '../../foundation/serviceWorkerContacts';
 import { watch } from '../../foundation/watch';
-import { saveBlocklist } from '../../messaging/contacts/blocklist';
-import { saveFriendRequests } from '../../messaging/contacts/friendRequests';
+import { type KeptList, keptLists } from '../../messaging/contacts/keptLists';
 
 const SYNC_DELAY_MS = 400;
 
-function keepList<K extends 'friendReqs' | 'blockedPeers'>(
-  store: Store,
-  name: K,
-  save: (list: AppState[K], before: AppState[K]) => void,
-) {
+function keepList<K extends KeptList>(store: Store, name: K) {
+  const save = keptLists[name] as (list: AppState[K], before: AppState[K]) => boolean;
   let before = store.get()[name];
   return watch(
     store,
@@ -45,8 +41,8 @@ export function keepLists({ store }: App): () => void {
     }, SYNC_DELAY_MS);
   };
   const undo = [
-    keepList(store, 'friendReqs', saveFriendRequests),
-    keepList(store, 'blockedPeers', saveBlocklist),
+    keepList(store, 'friendReqs'),
+    keepList(store, 'blockedPeers'),
     watch(store, (state) => state.contacts, tellWorker),
     watch(store, (state) => state.blockedPeers, tellWorker),
     deviceSettings.notificationPrivacy.subscribe(tellWorker),

@@ -2,7 +2,8 @@
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { readText } from '../../foundation/readers';
-import { chatLink, type OpeningLink } from '../session/openingLink';
+import { chatLink } from '../session/chatLink';
+import type { OpeningLink } from '../session/openingLink';
 import { parseDeepLink } from '../session/parseDeepLink';
 
 type Tap = { notification?: { extra?: { threadId?: unknown } } };

@@ -27,7 +27,7 @@ export function MyCardPanel({ showsCode = false, head }: Props) {
   const [isCodeOpen, setCodeOpen] = useState(showsCode);
   const [copied, setCopied] = useBriefly<'id' | 'link'>(MARK_MS);
 
-  const mark = (action: Promise<'id' | 'link' | null>) => action.then(setCopied, () => toast(t('toast.copyFail')));
+  const mark = (action: Promise<'id' | 'link' | null>) => action.then(setCopied, () => toast(t('ui.copyFail')));
 
   function copy() {
     Haptics.light();

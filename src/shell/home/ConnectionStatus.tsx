@@ -31,8 +31,12 @@ export function ConnectionStatus() {
   const words = connectionStatusLabel(status, kind === 'wait' ? '' : kind);
   return (
     <span className={styles.words} role="status">
-      {words}
-      {words && waiting > 0 && t('thread.connQueued', { n: waiting })}
+      {words && (
+        <span className={styles.late}>
+          {words}
+          {waiting > 0 && t('thread.connQueued', { n: waiting })}
+        </span>
+      )}
     </span>
   );
 }

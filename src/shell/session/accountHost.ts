@@ -2,7 +2,7 @@
 import { replacedText } from '../../accounts/replacedText';
 import { findStoredAccount } from '../../crypto/findStoredAccount';
 import { kv } from '../../device/kv';
-import type { App } from '../../foundation/app';
+import type { App, Services } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { resolveHttpBase } from '../../foundation/origin';
@@ -37,8 +37,10 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       services.shownMedia.clear();
-      services.mediaCache.forget();
-      await Promise.allSettled([services.messageOutbox.clear(), services.historyStore.clearAll()]);
+      // They come with a session. Where none has run nothing of them is in memory, and what they stored goes with its database.
+      const { mediaCache, messageOutbox, historyStore }: Partial<Services> = services;
+      mediaCache?.forget();
+      await Promise.allSettled([messageOutbox?.clear(), historyStore?.clearAll()]);
     },
     onHeldOpen() {
       const { leaving } = store.get();

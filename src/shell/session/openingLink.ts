@@ -8,12 +8,13 @@ import type { Did, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact, findGroup } from '../../messaging/contactList';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
+import { type ChatLink, chatLink } from './chatLink';
 
 export type OpeningLink =
   | { kind: 'befriend'; did: Did }
   /** Names the group by its id, or by a link that lets somebody in. */
   | { kind: 'group'; invitation: string }
-  | { kind: 'chat'; did: Did; focusMsgId?: MessageId };
+  | ChatLink;
 
 /** What a link asks the user: to befriend this person, or to join the group that they let people into. */
 export type Invitation = { did: Did; toGroup?: string };
@@ -40,12 +41,6 @@ const OWN_PARAMETERS = [
 
 export const readMessageId = (params: URLSearchParams): MessageId | undefined =>
   readTime(Number(params.get('msgId') || params.get('focusMsgId'))) || undefined;
-
-/** Null for whom a link cannot be about. */
-export function chatLink(chatWith: string, focusMsgId?: MessageId): OpeningLink | null {
-  const did = normalizeDid(chatWith);
-  return isPersonDid(did) || isGroupDid(did) ? { kind: 'chat', did, focusMsgId } : null;
-}
 
 export function readOpeningLink(address: string): OpeningLink | null {
   const { searchParams } = new URL(address);

@@ -121,8 +121,11 @@ export function createSessionRunner(app: App) {
       const ended = running;
       running = null;
       if (!ended) return () => {};
-      await lives?.leave();
-      await services.stateSaver.save();
+      // Before its scripts are there it has nothing to store.
+      if (lives) {
+        await lives.leave();
+        await services.stateSaver.save();
+      }
       ended.abort();
       return start;
     },

@@ -30,7 +30,7 @@ export function OfferFilesDialog({ did, files, onClose }: Props) {
       return await fileTransfers.offer(did, file, setShare);
     } catch (error) {
       console.error('Failed to initiate P2P file send:', error);
-      toast(errorMessageFor(error, 'p2pFile.unreadable'));
+      toast(errorMessageFor(error, 'common.unreadable'));
       return false;
     } finally {
       setShare(null);

@@ -6,17 +6,14 @@ import styles from './MenuButton.module.css';
 import { BUBBLE } from './useBubbleGestures';
 
 type Props = { scroller: RefObject<HTMLElement | null>; press(row: HTMLElement): void };
-type Place = { row: HTMLElement; column: HTMLElement; style: CSSProperties };
+type Place = { row: HTMLElement; bubble: HTMLElement; style: CSSProperties };
 
 const GAP = 4;
 
-/** Beside its bubble, at the side that faces the middle. */
-function placeIn(row: HTMLElement, bubble: HTMLElement): Place {
-  const column = bubble.parentElement!;
-  const { offsetTop: top, offsetLeft: left, offsetWidth: width } = bubble;
-  const isAtEnd = left > column.clientWidth - left - width;
-  const side = isAtEnd ? { right: column.clientWidth - left + GAP } : { left: left + width + GAP };
-  return { row, column, style: { top, ...side } };
+/** Beside the bubble, at the side that faces the middle. */
+function placeAt(row: HTMLElement, bubble: HTMLElement): Place {
+  const isAtEnd = bubble.offsetLeft > 0;
+  return { row, bubble, style: { top: bubble.offsetTop, [isAtEnd ? 'right' : 'left']: bubble.offsetWidth + GAP } };
 }
 
 /**
@@ -34,7 +31,7 @@ export function MenuButton({ scroller, press }: Props) {
       const row = (target as Element).closest<HTMLElement>('[data-msg-id]');
       const bubble = row?.querySelector<HTMLElement>(`[${BUBBLE}]`);
       if (!row || !bubble || pointerType !== 'mouse') return hide();
-      setPlace((old) => (old?.row === row ? old : placeIn(row, bubble)));
+      setPlace((old) => (old?.row === row ? old : placeAt(row, bubble)));
     }
     list.addEventListener('pointerover', follow);
     list.addEventListener('pointerleave', hide);
@@ -43,6 +40,15 @@ export function MenuButton({ scroller, press }: Props) {
       list.removeEventListener('pointerleave', hide);
     };
   }, [scroller]);
+
+  const bubble = place?.bubble;
+  useEffect(() => {
+    if (!bubble) return;
+    // It grows when somebody has read it, reacted to it or changed it.
+    const resized = new ResizeObserver(() => setPlace((old) => old && placeAt(old.row, old.bubble)));
+    resized.observe(bubble);
+    return () => resized.disconnect();
+  }, [bubble]);
 
   if (!place) return null;
   return createPortal(
@@ -57,6 +63,6 @@ export function MenuButton({ scroller, press }: Props) {
         <ChevronDown size={18} />
       </button>
     </div>,
-    place.column,
+    place.bubble.parentElement!,
   );
 }

@@ -1,17 +1,22 @@
 /** The whole conversation over the app's own services. Only the keys and the gateway are made up: what is sent is written down. */
 
 import { createDeviceServices } from '../../accounts/devices/deviceServices';
+import { createAssistant } from '../../assistant/createAssistant';
 import { kv } from '../../device/kv';
 import { AppContext, type AppState, type Services, type Store, useApp } from '../../foundation/app';
 import { sharedClock, sharedNow } from '../../foundation/clock';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { LocaleProvider } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
+import { addTexts } from '../../foundation/texts/catalogs';
+import { sessionTexts } from '../../foundation/texts/sessionTexts';
 import { createGroups } from '../../groups/createGroups';
+import { createMessaging } from '../../messaging/createMessaging';
 import { nextMessageId } from '../../messaging/messageClock';
 import { createReceiving } from '../../messaging/receiving/createReceiving';
 import { createScheduledMessages } from '../../messaging/sending/scheduledMessages';
 import { createConversationActions } from '../../shell/actions/conversationActions';
+import { createGuidance } from '../../shell/actions/createGuidance';
 import { createFriendActions } from '../../shell/actions/friendActions';
 import { SheetHost } from '../../shell/SheetHost';
 import { createServices } from '../../shell/services';
@@ -32,13 +37,24 @@ export function createLiveThread(state: Partial<AppState>) {
   for (const key of Object.keys(initial) as (keyof typeof initial)[]) store.set(key, () => initial[key] as never);
   const services = createServices(store);
   // What a session brings along.
+  addTexts(sessionTexts);
   const common = { store, services, kv, now: sharedNow, clock: sharedClock, nextMessageId, fetch: fetchWithTimeout };
-  Object.assign(services, createReceiving(common), createGroups(common), createDeviceServices(common), {
-    scheduledMessages: createScheduledMessages(common),
-    messageActions: createMessageActions(common),
-    conversationActions: createConversationActions(common),
-    friendActions: createFriendActions(common),
-  });
+  const network = { isOnline: () => true, page: window };
+  Object.assign(
+    services,
+    createMessaging({ ...common, contactStore: services.contactStore, network }),
+    createGuidance(common),
+    createReceiving(common),
+    createGroups(common),
+    createDeviceServices(common),
+    {
+      assistant: createAssistant(common),
+      scheduledMessages: createScheduledMessages(common),
+      messageActions: createMessageActions(common),
+      conversationActions: createConversationActions(common),
+      friendActions: createFriendActions(common),
+    },
+  );
   services.session = {
     identity: initial.myIdentity,
     crypto: { encrypt: async (did: Did, text: string) => ({ did, text }) },

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { decodePicture } from '../../device/decodePicture';
 import { Haptics } from '../../device/haptics';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { useBriefly } from '../useBriefly';
 import { useIsCovered } from '../useIsCovered';
@@ -88,17 +89,19 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
     async readPicture(file: File): Promise<void> {
       showPictureProblem(null);
       setReading(true);
+      let problem = t('scanner.noQrFound');
       const text = await decodePicture(file)
-        .then(decodeQrFromImage)
+        .then((picture) => picture && decodeQrFromImage(picture))
         .catch((error) => {
           console.warn('[QrScannerModal] album decode error:', error);
+          problem = errorMessageFor(error, 'scanner.noQrFound');
           return null;
         });
       const isTaken = handleDetectedCode(text);
       setReading(false);
       if (isTaken || !isScanning.current) return;
       Haptics.warning();
-      showPictureProblem(t('scanner.noQrFound'));
+      showPictureProblem(problem);
     },
   };
 }

@@ -1,0 +1,135 @@
+/** Every place that asks for a file, and files that nobody can read. Whoever adds such a place adds it here. */
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { openSettings, openThread } from '../steps';
+import { type About, openSheet, press } from './task';
+
+type Choice = {
+  /** Begins at the list of chats. */
+  open(page: Page, about: About): Promise<unknown>;
+  /** The press that asks for it. */
+  ask(page: Page): Promise<unknown>;
+  /** What reads it, where that is not done at once. */
+  use?(page: Page): Promise<unknown>;
+  file: string;
+};
+
+const pressWith = (page: Page, name: RegExp) => page.getByRole('button', { name }).first().click();
+
+const fromChat = (tile: string, file: string): Choice => ({
+  open: (page, { friend }) => openThread(page, friend.name),
+  async ask(page) {
+    await press(page, 'Add attachment');
+    await press(page, tile);
+  },
+  file,
+});
+
+async function openMoments(page: Page): Promise<void> {
+  await page.getByRole('navigation').getByRole('button', { name: 'Discover' }).click();
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: /^Moments/ })
+    .click();
+}
+
+export const fileChoices: Readonly<Record<string, Choice>> = {
+  'a photo for a friend': fromChat('Photos', 'sky.png'),
+  'a file for a friend': fromChat('Encrypted File', 'notes.pdf'),
+  'a film for a friend': { ...fromChat('Encrypted File', 'lake.mov'), use: (page) => press(page, 'Send') },
+  'a photo of oneself': {
+    open: (page) => press(page, 'Me'),
+    ask: (page) => pressWith(page, /tap to change your photo/i),
+    file: 'me.png',
+  },
+  'a photo of a group': {
+    async open(page, { group }) {
+      await openThread(page, group);
+      await openSheet(page, 'groupInfo');
+    },
+    ask: (page) => pressWith(page, /Tap to change the group photo/),
+    file: 'all.png',
+  },
+  'a photo for all friends': {
+    async open(page) {
+      await openMoments(page);
+      await pressWith(page, /^Post Moment$/);
+    },
+    ask: (page) => pressWith(page, /^Add photos/),
+    use: (page) => press(page, 'Post'),
+    file: 'lake.png',
+  },
+  'the cover of Moments': {
+    async open(page) {
+      await openMoments(page);
+      await press(page, 'Change Moments Cover');
+    },
+    ask: (page) => press(page, 'Choose Photo From Album'),
+    file: 'hill.png',
+  },
+  'a code in a photo': {
+    open: (page) => openSheet(page, 'scanner'),
+    ask: (page) => press(page, 'Select from Album'),
+    file: 'code.png',
+  },
+  'a chat backup': {
+    async open(page) {
+      await openSettings(page, 'Chat backup');
+      await page.getByLabel('Backup password').fill('long enough');
+    },
+    ask: (page) => press(page, 'Restore from file'),
+    file: 'backup.json',
+  },
+  'an archive': {
+    async open(page) {
+      await openSheet(page, 'vaultArchive');
+      await page.getByRole('radio', { name: 'Import' }).click();
+    },
+    ask: (page) => pressWith(page, /Select Backup File|\.hvvault/),
+    file: 'archive.hvvault',
+  },
+  'a snapshot of friends': {
+    async open(page) {
+      await openSettings(page, 'Transfer & restore');
+      await page.getByLabel('Password (min 8 characters)').fill('long enough');
+    },
+    ask: (page) => press(page, 'Import friends snapshot'),
+    file: 'friends.json',
+  },
+};
+
+/** Asks for a file, and does with the chooser what `answer` says. */
+async function asked({ ask }: Choice, page: Page, answer: (field: string) => Promise<unknown>): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await ask(page);
+  await chooser;
+  await answer('document.querySelector("input[type=file]")');
+}
+
+/** The user has thought better of it. */
+export const cancel = (choice: Choice, page: Page): Promise<void> =>
+  asked(choice, page, (field) => page.evaluate(`${field}.dispatchEvent(new Event('cancel'))`));
+
+/**
+ * Whoever reads it at once gets a folder, which has a name and a size as any file has; whoever does so later finds that the file was moved
+ * away.
+ */
+export async function chooseUnreadable(choice: Choice, page: Page): Promise<void> {
+  const { file, use } = choice;
+  const place = mkdtempSync(join(tmpdir(), 'halvex-files-'));
+  const path = join(place, file);
+  if (use) writeFileSync(path, 'as it was');
+  else mkdirSync(path);
+  await asked(choice, page, async (field) => {
+    const devTools = await page.context().newCDPSession(page);
+    const { result } = await devTools.send('Runtime.evaluate', { expression: field });
+    // Playwright itself hands over no folders.
+    await devTools.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
+    await devTools.detach();
+  });
+  if (use) rmSync(path);
+  await use?.(page);
+  rmSync(place, { recursive: true, force: true });
+}

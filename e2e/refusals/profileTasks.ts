@@ -1,0 +1,55 @@
+import { appIn } from '../appInPage';
+import { PASSWORD } from '../steps';
+import { newName } from './newName';
+import { NO_ROOM, press, type Tasks } from './task';
+
+/** What others know the user by. */
+export const profileTasks: Tasks = {
+  'change the own name': {
+    async act(page) {
+      await press(page, 'Me');
+      await page.getByRole('button', { name: /^Display name/ }).click();
+      await page.getByLabel('Display name').fill(newName.choose());
+      await press(page, 'Save');
+    },
+    without: 'settings',
+    refusal: NO_ROOM,
+    isDone: async (page) =>
+      (await appIn(page)).evaluate(({ store }, name) => store.get().myIdentity?.nickname === name, newName.get()),
+  },
+  'change the own photo': {
+    prepare: async (page) =>
+      (await appIn(page)).evaluate(({ store, services }) => {
+        services.profileStore.save({ avatarEmoji: '🙂' });
+        store.set('myAvatarPhoto', null);
+      }),
+    async act(page) {
+      await press(page, 'Me');
+      const chooser = page.waitForEvent('filechooser');
+      await page.getByRole('button', { name: /tap to change your photo/i }).click();
+      await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() });
+    },
+    without: 'disk',
+    refusal: NO_ROOM,
+    isDone: async (page) =>
+      (await appIn(page)).evaluate(({ store }) => Boolean(store.get().myWaitingPhoto ?? store.get().myAvatarPhoto)),
+  },
+  'choose another handle': {
+    prepare: async (page) =>
+      (await appIn(page)).evaluate(({ store }) => {
+        const detail = { quorId: store.get().myQuorId };
+        dispatchEvent(new CustomEvent('quorid:conflict', { detail }));
+      }),
+    async act(page) {
+      const question = page.getByRole('alertdialog');
+      await question.getByRole('textbox').fill(newName.choose());
+      await press(page, 'Save');
+      await question.locator('input[type=password]').fill(PASSWORD);
+      await page.keyboard.press('Enter');
+    },
+    without: 'settings',
+    refusal: NO_ROOM,
+    isDone: async (page) =>
+      (await appIn(page)).evaluate(({ store }, name) => store.get().myQuorId === name, newName.get()),
+  },
+};

@@ -1,0 +1,27 @@
+import type { Page } from 'playwright';
+import type { ChatMessage } from '../../src/foundation/records';
+import { decodeEnvelope } from '../../src/protocol/messageEnvelope';
+import { appIn } from '../appInPage';
+
+/** What the user has written, to anybody. */
+const writtenBy = async (page: Page, did: string): Promise<ChatMessage[]> =>
+  (await appIn(page)).evaluate(
+    ({ store }, did) =>
+      Object.values(store.get().conversations).flatMap((rows) =>
+        rows.filter(({ isSystem, recalled, senderDid }) => senderDid === did && !isSystem && !recalled),
+      ),
+    did,
+  );
+
+const textsOf = (rows: readonly ChatMessage[]) => rows.map(({ text }) => decodeEnvelope(text).body).sort();
+
+/** Where the friend has something that is not said to be sent, or lacks what is. What still waits may yet leave. */
+export async function untrueRows(page: Page, friend: Page): Promise<string[]> {
+  const me = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
+  const [here, there] = await Promise.all([writtenBy(page, me), writtenBy(friend, me)]);
+  const waiting = here.filter(({ status }) => status === 'sending').map(({ text }) => `still waits: ${text}`);
+  const [sent, arrived] = [textsOf(here.filter(({ status }) => status !== 'failed')), textsOf(there)];
+  const lacks = sent.filter((text) => !arrived.includes(text)).map((text) => `has not arrived: ${text}`);
+  const tooMuch = arrived.filter((text) => !sent.includes(text)).map((text) => `has arrived all the same: ${text}`);
+  return [...waiting, ...lacks, ...tooMuch];
+}

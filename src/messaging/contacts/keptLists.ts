@@ -1,0 +1,21 @@
+/** The short lists of people in the state. They are stored as they change. */
+import type { AppState, Store } from '../../foundation/app';
+import { saveBlocklist } from './blocklist';
+import { saveFriendRequests } from './friendRequests';
+
+export const keptLists = { friendReqs: saveFriendRequests, blockedPeers: saveBlocklist } as const;
+export type KeptList = keyof typeof keptLists;
+
+/** For what has to last: false, and nothing has changed, where this device has no room for it. */
+export function changeKeptList<K extends KeptList>(
+  store: Store,
+  name: K,
+  change: (list: AppState[K]) => AppState[K],
+): boolean {
+  const before = store.get()[name];
+  const next = change(before);
+  const save = keptLists[name] as (list: AppState[K], before: AppState[K]) => boolean;
+  if (next !== before && !save(next, before)) return false;
+  store.set(name, next);
+  return true;
+}

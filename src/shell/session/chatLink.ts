@@ -1,0 +1,10 @@
+import { isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
+import type { Did, MessageId } from '../../foundation/records';
+
+export type ChatLink = { kind: 'chat'; did: Did; focusMsgId?: MessageId };
+
+/** Null for whom a link cannot be about. */
+export function chatLink(chatWith: string, focusMsgId?: MessageId): ChatLink | null {
+  const did = normalizeDid(chatWith);
+  return isPersonDid(did) || isGroupDid(did) ? { kind: 'chat', did, focusMsgId } : null;
+}
