@@ -47,6 +47,10 @@ async function openTab(disk: Kv) {
   const { page, kv } = untilEnd(disk);
   const tab = outboxHarness(kv);
   const { store, services, outbox, world } = tab;
+  const { crypto: worker } = services.session;
+  const { encrypt } = worker;
+  // The gateway knows each by its own, whichever tab it comes from.
+  worker.encrypt = (did, text, bundle, id = crypto.randomUUID()) => encrypt(did, text, bundle, id);
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
   await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
   store.set('contacts', [person(BEA, 'Bea')]);
@@ -60,15 +64,14 @@ async function openTab(disk: Kv) {
   return { ...tab, world, page, actions, save: services.stateSaver.save };
 }
 
-/** Knows what comes once more, as readers do. */
+/** Knows what comes once more by its envelope. */
 function createGateway() {
   const taken = new Map<string, { at: number; text: string }>();
   return {
     take({ world }: Tab, isAnswering = true): Accepted | Promise<Accepted> {
       const { id, text } = world.envelopes.at(-1) as { id?: string; text?: string };
-      const key = `${id} ${text}`;
-      const letter = taken.get(key) ?? { at: Date.now(), text: text! };
-      taken.set(key, letter);
+      const letter = taken.get(id!) ?? { at: Date.now(), text: text! };
+      taken.set(id!, letter);
       return isAnswering ? letter.at : new Promise(() => {});
     },
 
