@@ -37,6 +37,20 @@ async function open(): Promise<Page> {
   return page;
 }
 
+/** Nothing has come of what was refused, so the page can go on. */
+const goHome = async () =>
+  (await appIn(page)).evaluate(({ store }) => {
+    window.gate.refused = [];
+    store.together(() => {
+      for (const name of ['settingsSection', 'appToast', 'sendError'] as const) store.set(name, null);
+      store.set('openSheets', []);
+      store.set('inThread', false);
+      store.set('activeTab', 'chats');
+    });
+  });
+
+await open();
+
 test.each(Object.entries(everydayTasks))(
   'what was refused is not said to be done, and leaves no button busy: %s',
   async (_room, tasks) => {
@@ -44,7 +58,7 @@ test.each(Object.entries(everydayTasks))(
     for (const [name, { prepare, act, end, done, without, refusal, isDone }] of Object.entries(tasks)) {
       /** Answers what it asked for. */
       async function actWithout(refused: string, word?: string): Promise<string[]> {
-        await open();
+        await (isLong ? open() : goHome());
         await prepare?.(page, about);
         await page.evaluate(
           (refused) => Object.assign(window.gate, { refused: [refused], said: [], asked: [] }),
@@ -52,19 +66,20 @@ test.each(Object.entries(everydayTasks))(
         );
         await act(page, about);
         const message = `${name}, without ${refused}`;
+        async function mustAgree() {
+          const look = () => untrueRows(page, friend.page);
+          const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
+          if (untrue !== true) faults.push(`${message}: ${untrue}`);
+        }
         if (word) await page.getByText(word).first().waitFor();
         await expect.poll(() => page.locator('[aria-busy=true]').count(), { message }).toBe(0);
+        if (isLong) await mustAgree();
         const { said } = await page.evaluate(() => window.gate);
         await end?.(page, about);
         const { asked } = await page.evaluate(() => window.gate);
         const isClaimed = done !== undefined && said.some((text) => text.includes(done));
         if (word ? isClaimed : isClaimed && isDone && !(await open().then(isDone))) faults.push(message);
-        if (isLong) {
-          await open();
-          const look = () => untrueRows(page, friend.page);
-          const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
-          if (untrue !== true) faults.push(`${message}: ${untrue}`);
-        }
+        if (isLong) await open().then(mustAgree);
         return asked;
       }
       const asked = new Set(await actWithout(without, refusal));
@@ -80,18 +95,9 @@ test.each(Object.entries(everydayTasks))(
 );
 
 test('a file that nobody can read is called so, wherever it was chosen, and leaves no button busy', async () => {
-  await open();
-  const running = await appIn(page);
   const word = page.getByText(UNREADABLE);
   for (const choice of Object.values(fileChoices)) {
-    await running.evaluate(({ store }) =>
-      store.together(() => {
-        for (const name of ['settingsSection', 'appToast', 'sendError'] as const) store.set(name, null);
-        store.set('openSheets', []);
-        store.set('inThread', false);
-        store.set('activeTab', 'chats');
-      }),
-    );
+    await goHome();
     await word.waitFor({ state: 'detached' });
     await choice.open(page, about);
     await cancel(choice, page);

@@ -19,10 +19,17 @@ async function isAnswered(caller: Page, called: Page): Promise<boolean> {
   });
 }
 
+/** Where nothing came of it, the conversation says so. */
 async function call(page: Page, friend: Person, kind: 'Voice' | 'Video'): Promise<void> {
   await openThread(page, friend.name);
+  const notes = page.getByRole('log').getByText(/ call|microphone|Not connected/);
+  await notes.first().or(page.getByLabel('Message…')).first().waitFor();
+  const before = await notes.count();
   await press(page, `${kind} call`);
-  await isAnswered(page, friend.page);
+  if (await isAnswered(page, friend.page)) return;
+  await eventually(async () => {
+    if ((await notes.count()) <= before) throw new Error('Nothing is said of a call that did not come about');
+  });
 }
 
 async function hangUp(page: Page, { friend }: About): Promise<void> {

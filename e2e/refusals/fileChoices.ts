@@ -1,4 +1,4 @@
-/** Every place that asks for a file, and files that nobody can read. Whoever adds such a place adds it here. */
+/** Where people choose files, and files that nobody can read. Whoever adds such a place adds it here. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -72,7 +72,7 @@ export function standAtTheGate(): void {
   WebSocket.prototype.send = function (frame) {
     if (silent.has(this)) return;
     const { action, data } = JSON.parse(String(frame));
-    const name = [action, data.envelope?.call_action].filter(Boolean).join(' ');
+    const name = [action, data?.envelope?.call_action].filter(Boolean).join(' ');
     if (spoilt[action] && !pass(`${name}, which the gateway refuses`))
       return send.call(this, JSON.stringify({ action, data: spoilt[action](data) }));
     const breaks = !pass(`${name}, with which the line breaks`);

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { appIn } from '../appInPage';
+import { inMenuOf } from '../steps';
 import { NO_ROOM, press, type Tasks } from './task';
 
 const STRANGER = 'cal_m';
@@ -7,28 +8,32 @@ const STRANGER = 'cal_m';
 const requestsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => store.get().friendReqs.map(({ direction }) => direction));
 
-/** There is no other request than one from the stranger, or to them, where `direction` says so. */
-const withRequest = (direction?: 'in' | 'out') =>
+/** What is between the user and the stranger when it begins: nothing, a request to the user, one from them, or a friendship. */
+const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
   async function prepare(page: Page): Promise<void> {
     await (await appIn(page)).evaluate(
-      async ({ store, services }, [name, direction]) => {
+      async ({ store, services }, [name, what]) => {
         const { myIdentity, myQuorId } = store.get();
         const { did } = await services.quorIdService.findUserRemote(name, myIdentity!.did, myQuorId);
-        store.set('contacts', (all) => all.filter((contact) => contact.did !== did));
-        const about = { did, name, avatarEmoji: '🙂', status: 'pending', ts: Date.now() } as const;
-        store.set('friendReqs', direction ? [{ ...about, direction }] : []);
+        const [who, asked] = [{ did, name, avatarEmoji: '🙂' }, { status: 'pending', ts: Date.now() } as const];
+        const isAsked = what === 'in' || what === 'out';
+        store.set('blockedPeers', []);
+        store.set('friendReqs', isAsked ? [{ ...who, ...asked, direction: what }] : []);
+        store.set('contacts', (all) => [
+          ...all.filter((contact) => contact.did !== did),
+          ...(what === 'friendship' ? [who] : []),
+        ]);
         await services.stateSaver.save();
-        if (direction) store.set('openSheets', [{ id: 1, name: 'friendRequests', about: {} } as never]);
+        if (isAsked) store.set('openSheets', [{ id: 1, name: 'friendRequests', about: {} } as never]);
       },
-      [STRANGER, direction] as const,
+      [STRANGER, what] as const,
     );
-    if (direction) await page.getByRole('dialog', { name: 'New friends' }).waitFor();
   };
 
-/** How somebody becomes a friend, or does not. */
+/** How somebody becomes a friend, or does not, or is one no longer. */
 export const requestTasks: Tasks = {
   'ask somebody to be a friend': {
-    prepare: withRequest(),
+    prepare: beginWith('nothing'),
     async act(page) {
       await press(page, 'Add Friend');
       await page.getByLabel('Enter QuorID').fill(STRANGER);
@@ -40,7 +45,7 @@ export const requestTasks: Tasks = {
     isDone: async (page) => (await requestsIn(page)).includes('out'),
   },
   'accept a friend': {
-    prepare: withRequest('in'),
+    prepare: beginWith('in'),
     act: (page) => press(page, 'Accept'),
     done: 'Accepted — you can chat now',
     without: 'disk',
@@ -52,17 +57,28 @@ export const requestTasks: Tasks = {
       ),
   },
   'decline a friend': {
-    prepare: withRequest('in'),
+    prepare: beginWith('in'),
     act: (page) => press(page, 'Decline'),
     without: 'settings',
     refusal: NO_ROOM,
     isDone: async (page) => !(await requestsIn(page)).length,
   },
   'withdraw a request': {
-    prepare: withRequest('out'),
+    prepare: beginWith('out'),
     act: (page) => press(page, 'Withdraw'),
     without: 'settings',
     refusal: NO_ROOM,
     isDone: async (page) => !(await requestsIn(page)).length,
+  },
+  'block a friend': {
+    prepare: beginWith('friendship'),
+    async act(page) {
+      await inMenuOf(page, STRANGER, 'Block');
+      await page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
+    },
+    done: 'Blocked',
+    without: 'settings',
+    refusal: NO_ROOM,
+    isDone: async (page) => (await appIn(page)).evaluate(({ store }) => store.get().blockedPeers.length > 0),
   },
 };

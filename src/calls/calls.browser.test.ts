@@ -358,7 +358,7 @@ test('strangers do not ring, broken offers close the microphone, and without a c
   world.isOnline = false;
   await ben.calls.startOutgoing(ada.did, 'audio');
   expect(ui(ben)).toBeNull();
-  expect(ben.rows(ada.did)).toEqual([expect.not.stringContaining('microphone')]);
+  expect(ben.rows(ada.did)).toEqual(['Not connected']);
 });
 
 test('whoever does not know the user yet is not called, and the user is told why', async () => {

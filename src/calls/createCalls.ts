@@ -11,6 +11,7 @@ import { canConnectDirectly } from '../gateway/peerConnection';
 import type { Arrival } from '../messaging/arrival';
 import { displayNameForDid, findContact } from '../messaging/contactList';
 import { isConfirmedPeer, isKnownTo } from '../messaging/contacts/isConfirmedPeer';
+import { isConnected } from '../messaging/session';
 import { callLogText } from '../messaging/wording/callLogText';
 import type { CallSignal } from '../protocol/controls/callSignal';
 import type { CallMode } from '../protocol/controls/localNotices';
@@ -203,7 +204,10 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       void call.send({ action: 'cancel' });
       finish(call, 'missed');
     });
-    if ((await invited) === false) finish(call, 'failed', { err: translate('gatewayErr.offline') });
+    if ((await invited) !== false) return;
+    // With a connection, it was the gateway that did not take it.
+    const isOnline = isConnected(store.get(), services.session);
+    finish(call, 'failed', { err: translate(isOnline ? 'call.startFail' : 'gatewayErr.offline') });
   }
 
   async function acceptIncoming(): Promise<void> {

@@ -4,6 +4,7 @@
  */
 import type { SessionKey } from '../device/persistedNames';
 import { readSession, removeSession, writeSession } from '../device/sessionStore';
+import { fetchWithTimeout } from './fetchWithTimeout';
 
 const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
 const FAILED_IMPORT = /Failed to fetch dynamically imported module|Importing a module script failed/i;
@@ -11,19 +12,40 @@ const FAILED_IMPORT = /Failed to fetch dynamically imported module|Importing a m
 /** What a page that is being left still fetches fails, too, and a reload of ours would break off the user's own. */
 const LEAVING_MS = 5_000;
 
-let isForgiving = false;
+/** What was asked for beside a file that did not arrive fails a little later. */
+const AFTERMATH_MS = 3_000;
+
+let forgiving = 0;
+let isAsking = false;
 let leftAt = Number.NEGATIVE_INFINITY;
 
-/** Fetches what nobody waits for: a screen that cannot be fetched ahead of time is fetched when it is needed. */
-export async function withoutReload(load: () => Promise<unknown>): Promise<void> {
-  isForgiving = true;
-  await load().catch(() => undefined);
-  isForgiving = false;
+/** For what says by itself that it failed, and can be tried again: a reload would take what the user has typed. */
+export async function keepPage<T>(act: () => Promise<T>): Promise<T> {
+  forgiving++;
+  try {
+    return await act();
+  } finally {
+    forgiving--;
+  }
 }
 
-function reloadOnce(reason: string) {
-  if (isForgiving || performance.now() - leftAt < LEAVING_MS) return;
-  if (!navigator.onLine) return console.warn('[Boot] no reload without a network', reason);
+/** Fetches what nobody waits for: a screen that cannot be fetched ahead of time is fetched when it is needed. */
+export const withoutReload = (load: () => Promise<unknown>): Promise<unknown> =>
+  keepPage(() => load().catch(() => new Promise((done) => setTimeout(done, AFTERMATH_MS))));
+
+/** Browsers call themselves online on a line that is dead. */
+const isPageThere = () =>
+  fetchWithTimeout('./').then(
+    ({ ok }) => ok,
+    () => false,
+  );
+
+async function reloadOnce(reason: string) {
+  if (forgiving || isAsking || performance.now() - leftAt < LEAVING_MS) return;
+  isAsking = true;
+  const isThere = navigator.onLine && (await isPageThere());
+  isAsking = false;
+  if (!isThere) return console.warn('[Boot] no reload without a network', reason);
   if (readSession(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
   // Without a note of it the page would reload for ever.
   if (!writeSession(BOOT_RELOAD_FLAG_KEY, '1')) return;
@@ -35,13 +57,13 @@ export function installBootReloadGuard(): void {
   addEventListener('beforeunload', () => {
     leftAt = performance.now();
   });
-  addEventListener('vite:preloadError', () => reloadOnce('vite:preloadError'));
+  addEventListener('vite:preloadError', () => void reloadOnce('vite:preloadError'));
   addEventListener('unhandledrejection', (event) => {
     const reason: unknown = event.reason;
     const text = String((reason as { message?: unknown } | null)?.message ?? reason ?? '');
     if (!FAILED_IMPORT.test(text)) return;
     event.preventDefault();
-    reloadOnce('dynamic-import');
+    void reloadOnce('dynamic-import');
   });
 }
 

@@ -7,6 +7,7 @@ import { untilItWorks } from '../foundation/untilItWorks';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { findContact, findGroup, hasAnswered, upsertGroupContact } from '../messaging/contactList';
 import { blockedSince } from '../messaging/contacts/blocklist';
+import { isConfirmedPeer } from '../messaging/contacts/isConfirmedPeer';
 import { placeRows } from '../messaging/placeMessages';
 import type { KnownPeople } from '../messaging/stored/contactStore';
 import { systemRow } from '../messaging/systemRow';
@@ -39,6 +40,9 @@ import {
   withTimer,
 } from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
+
+/** Each of them is a row in the chat list, and a log to be read after every login. */
+const MOST_OF_STRANGER = 20;
 
 /** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
 type Told = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
@@ -118,6 +122,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const expiresAt = (mutes && noteOf(mutes, did))?.owed;
       if (expiresAt !== undefined) await change(groupId, { kind: 'mute', did, name: made.names[i] ?? '', expiresAt });
     }
+  }
+
+  /** Whether a stranger has put the user into so many groups already in which they have yet to say anything. */
+  function isTooMany({ standing, broughtBy }: GroupEntry): boolean {
+    if (standing !== 'unconfirmed' || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
+    const isTheirs = (one: GroupEntry) => !one.isHidden && one.standing === standing && one.broughtBy === broughtBy;
+    return entries.all().filter(isTheirs).length >= MOST_OF_STRANGER;
   }
 
   function begin(groupId: GroupId, known?: Partial<GroupRecord>, isHidden?: true) {
@@ -250,7 +261,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     async reveal(groupId) {
       const id = normalizeDid(groupId);
-      if (!entries.get(id)?.isHidden) return;
+      if (!entries.get(id)?.isHidden || isTooMany(entries.get(id)!)) return;
       await leaveUnwanted(id).catch(console.warn);
       await entries.update(id, (entry) =>
         entry && !isUnwanted(entry, entries.me()) ? { ...entry, isHidden: undefined, isWithdrawn: undefined } : entry,

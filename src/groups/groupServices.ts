@@ -40,6 +40,7 @@ export type GroupLogs = {
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
   /** Reads the log of a group of which somebody speaks. It is shown once it is revealed. */
   lookUp(groupId: GroupId, known: Partial<GroupRecord>): Promise<void>;
+  /** Not where a stranger has put the user into many others that they have never answered. */
   reveal(groupId: GroupId): Promise<void>;
   /** The same before the first session of an account that comes from another device, whose links no log brings back. */
   arrive(known: readonly Partial<GroupRecord>[]): Promise<void>;

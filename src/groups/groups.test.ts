@@ -1,17 +1,21 @@
 /** What people who share a group can rely on, whoever is away and whoever changes what. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { Contact, GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/connectionRequest';
+import { createLine } from '../gateway/testing/tabs';
 import type { InboundDelivery } from '../gateway/wire';
 import { askedToJoin } from '../messaging/contactList';
 import { countUnread } from '../messaging/conversations';
+import { MESSAGE_OUTBOX_KEY } from '../messaging/sending/messageOutbox';
 import { CONTACTS_KEY } from '../messaging/stored/contactStore';
+import { person } from '../messaging/testing/fixtures';
 import { encodeReactionControl, encodeReceiptControl } from '../protocol/controlMessage';
 import { kickPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
+import { createMessageActions } from '../thread/row/messageActions';
 import {
   didsOf,
   eventually,
@@ -417,6 +421,59 @@ test('whatever group the user is in has its row after a start, though the page e
     expect(groupOf(again, id)?.members).toContain(cal.did);
     expect(rowOf(again, id)).toBe(undefined);
   }
+});
+
+test('a stranger puts nobody into more than twenty groups, before these have answered', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const eve = await people.start('Eve');
+  await eve.connect();
+  const groups: GroupId[] = [];
+  for (let i = 0; i < 22; i++) groups.push(await found(eve, `Win a prize ${i}`, [bob]));
+  await eventually(() => expect(eve.services.groupLogs.seqOf(groups.at(-1)!)).toBeGreaterThan(0));
+  for (const id of groups) await write(eve, id, 'come in');
+  await eventually(() => expect(bob.store.get().groups).toHaveLength(20));
+  const lab = await found(ann, 'Lab', [bob]);
+  await write(ann, lab, 'hello');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
+  expect(bob.store.get().groups).toHaveLength(21);
+
+  // Where the user has written, they want to be.
+  const { id } = bob.store.get().groups.find(({ standing }) => standing)!;
+  await write(bob, id, 'who are you?');
+  const next = await found(eve, 'Another', [bob]);
+  await eventually(() => expect(groupOf(bob, next)).toBeDefined());
+});
+
+test('a text that was unsent while the line was dead comes to nobody in the group, though three minutes pass', async () => {
+  const line = await createLine(people.gateway().port);
+  onTestFinished(line.close);
+  let pastMs = 0;
+  const now = () => Date.now() + pastMs;
+  const [ann, bob] = [
+    await people.start('Ann', { origin: `http://127.0.0.1:${line.port}`, now }),
+    await people.start('Bob', { now }),
+  ];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  for (const user of [ann, bob]) await user.connect();
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  line.cut();
+  void write(ann, lab, 'a secret');
+  await eventually(async () => {
+    const waiting = await ann.disk.app.get(MESSAGE_OUTBOX_KEY);
+    expect(Object.values(waiting as object)).toMatchObject([{ handedOver: true }]);
+  });
+  goOffline(ann);
+  const text = ann.thread(lab).at(-1)!;
+  await createMessageActions({ ...ann, now }).sendRecall(lab, text);
+  pastMs = 180_000;
+  people.gateway().advance(pastMs);
+  line.mend();
+  goOnline(ann);
+  await eventually(async () => expect(await ann.services.messageOutbox.getPendingCount()).toBe(0));
+  await write(ann, lab, 'later');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['later']));
+  expect(ann.thread(lab).find(({ id }) => id === text.id)?.recalled).toBe(true);
 });
 
 test('the timer of a group outlives its deleted chat, and whoever is new keeps it, too', async () => {

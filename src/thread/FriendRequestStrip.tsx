@@ -3,6 +3,7 @@ import { sameDid } from '../foundation/did';
 import { useT } from '../foundation/LocaleProvider';
 import type { Did } from '../foundation/records';
 import { displayNameForDid, findContact } from '../messaging/contactList';
+import { stateOfRequest } from '../messaging/wording/stateOfRequest';
 import { Button } from '../ui';
 import styles from './FriendRequestStrip.module.css';
 
@@ -16,7 +17,7 @@ export function FriendRequestStrip({ did }: { did: Did }) {
     return contact && !contact.unconfirmed ? undefined : state.friendReqs.find((one) => sameDid(one.did, did));
   });
   if (!request) return null;
-  if (request.direction === 'out') return <p className={styles.waiting}>{t('friends.waiting')}</p>;
+  if (request.direction === 'out') return <p className={styles.waiting}>{t(stateOfRequest(request))}</p>;
   return (
     <section className={styles.strip} aria-label={t('contacts.newFriends')}>
       <p className={styles.text}>

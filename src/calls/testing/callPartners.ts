@@ -67,6 +67,7 @@ export function callPartners<const N extends string>(names: readonly N[]) {
         session: {
           crypto: { encrypt: async (to: Did, text: string) => ({ to, text }) },
           gateway: {
+            isReady: () => world.isOnline,
             sendEnvelope: ({ to, text }: { to: Did; text: string }) =>
               world.carry(parsePeerControl(text) as CallSignal, did, to),
           },

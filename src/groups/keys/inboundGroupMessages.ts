@@ -80,11 +80,11 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
         const isWelcome = mayBring(groupId, arrival.senderDid);
         const areIn = isWelcome && wereIn(groupId, arrival);
         if (areIn) await groupLogs.reveal(groupId);
-        else {
-          if (!isWelcome || !groupLogs.logged(groupId)) lookedUp.set(word, Math.max(seq, lookedUp.get(word) ?? 0));
-          await groupLogs.forget(groupId);
-        }
-        return areIn;
+        if (isShown(groupId)) return true;
+        if (areIn || !isWelcome || !groupLogs.logged(groupId))
+          lookedUp.set(word, Math.max(seq, lookedUp.get(word) ?? 0));
+        await groupLogs.forget(groupId);
+        return false;
       },
     });
   }

@@ -380,7 +380,9 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
 
     afterLogin() {
       forgetConnection();
-      for (const entry of entries.all()) {
+      // Strangers can put the user into any number of groups.
+      const isStrange = ({ standing }: GroupEntry) => Number(standing === 'unconfirmed');
+      for (const entry of [...entries.all()].sort((a, b) => isStrange(a) - isStrange(b))) {
         ask(entry.id);
         void tellOwn(entry.id).catch(report);
       }

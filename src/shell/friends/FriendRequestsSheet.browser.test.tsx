@@ -18,9 +18,9 @@ const from = (digit: string, name: string): FriendRequest => ({
   ...{ did: `did:quor:${digit.repeat(32)}`, name, avatarEmoji: '🙂', direction: 'in', status: 'pending', ts: 0 },
 });
 
-test('whoever asks while the requests are open moves nobody, and no second tap answers whoever moved up', async () => {
+function open(friendReqs: readonly FriendRequest[]) {
   setLocale('en');
-  const store = shellStore({ friendReqs: [from('1', 'Ann'), from('2', 'Bea'), from('3', 'Cal')] });
+  const store = shellStore({ friendReqs });
   const services = {
     quorIdService: { lookupQuorIdByDid: () => null, lookupQuorIdByDidRemote: async () => null },
     friendActions: { declineFriend: (did: string) => store.set('friendReqs', (all) => removeFriendRequest(all, did)) },
@@ -36,6 +36,19 @@ test('whoever asks while the requests are open moves nobody, and no second tap a
       </LocaleProvider>
     </AppContext>,
   );
+  return store;
+}
+
+test('a request that has yet to leave waits for that, and not for an answer', async () => {
+  const asked = { ...from('1', 'Ann'), direction: 'out' } as const;
+  const store = open([{ ...asked, unsent: true }]);
+  await page.getByText('Saved — will send when online').findElement();
+  store.set('friendReqs', [asked]);
+  await page.getByText('Waiting for acceptance').findElement();
+});
+
+test('whoever asks while the requests are open moves nobody, and no second tap answers whoever moved up', async () => {
+  const store = open([from('1', 'Ann'), from('2', 'Bea'), from('3', 'Cal')]);
   const decline = page.getByRole('button', { name: 'Decline' });
   await expect.poll(() => decline.elements().length).toBe(3);
   const settle = () => Promise.all(document.getAnimations().map((animation) => animation.finish()));

@@ -8,6 +8,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { FriendRequest } from '../../foundation/records';
 import { openSheet, type Sheets } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
+import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
 import styles from './FriendRequestsSheet.module.css';
 
@@ -145,7 +146,11 @@ function Outbound({ request }: { request: FriendRequest }) {
   return (
     <RequestRow
       request={request}
-      second={<span className={styles.waiting}>{(handle ? `@${handle} • ` : '') + t('friends.waiting')}</span>}
+      second={
+        <span className={styles.waiting}>
+          {(handle && !request.unsent ? `@${handle} • ` : '') + t(stateOfRequest(request))}
+        </span>
+      }
       actions={
         <>
           <IconButton

@@ -8,6 +8,7 @@ import { useLocale, useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { awaitsAnswer } from '../../messaging/contacts/friendRequests';
+import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import { Button, CountBadge, EmptyState, ListRow, LongList, PillTabs } from '../../ui';
 import { useToday } from '../../ui/useNow';
 import styles from './ChatList.module.css';
@@ -15,7 +16,7 @@ import { ChatListRow } from './ChatListRow';
 import { archivedCount, archivedUnread, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
-import { hasAsked, hasNobody } from './friends';
+import { hasNobody, ownRequest } from './friends';
 
 function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel[] {
   const { locale } = useLocale();
@@ -152,8 +153,8 @@ export function ChatList() {
 function Requests() {
   const t = useT();
   const [first, ...others] = useApp((state) => state.friendReqs).filter(awaitsAnswer);
-  const isWaiting = useApp((state) => hasNobody(state) && hasAsked(state));
-  if (!first) return isWaiting && <FriendRequestsRow second={t('friends.waiting')} />;
+  const own = useApp((state) => (hasNobody(state) ? ownRequest(state) : undefined));
+  if (!first) return own && <FriendRequestsRow second={t(stateOfRequest(own))} />;
   const second = others.length
     ? t('chats.pendingWantAdd', { n: others.length + 1 })
     : t('toast.friendIncoming', { name: displayNickname(first.name) });

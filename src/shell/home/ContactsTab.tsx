@@ -15,7 +15,7 @@ import { ScanButton } from '../friends/ScanButton';
 
 import styles from './ContactsTab.module.css';
 import { FriendRequestsRow } from './FriendRequestsRow';
-import { countRequests, hasAsked, humanContacts } from './friends';
+import { countRequests, humanContacts, ownRequest } from './friends';
 import { NewChannelButton } from './NewChannelButton';
 import { RowIcon } from './RowIcon';
 import { TabScreen } from './TabScreen';
@@ -102,7 +102,7 @@ export function ContactsTab() {
 function Requests() {
   const t = useT();
   const inbound = useApp(countRequests);
-  const isWaiting = useApp(hasAsked);
+  const isWaiting = useApp(ownRequest) !== undefined;
   const second = inbound
     ? t('contacts.pendingIn', { n: inbound })
     : t(isWaiting ? 'contacts.viewOutgoing' : 'contacts.addOrAccept');

@@ -130,6 +130,7 @@ test('what the user has begun with a stranger keeps their row, also while it is 
   expect(previews({ drafts: { [CAL]: 'tea?' } }, { openDid: CAL })).toEqual(['Tap to start chatting']);
   expect(previews({ scheduledMessages: [scheduled] })).toEqual(['Scheduled messages: 1']);
   expect(previews({ friendReqs: [asked] })).toEqual(['Waiting for acceptance']);
+  expect(previews({ friendReqs: [{ ...asked, unsent: true }] })).toEqual(['Saved — will send when online']);
 });
 
 test('only the row in which something happened is another one, and every row on another day or in another language', () => {

@@ -4,7 +4,7 @@ import type { AppState } from '../../foundation/app';
 import { shorten } from '../../foundation/characters';
 import { channelCreatedAt, didShortCode, includesDid, isAgentDid, normalizeDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
-import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';
+import type { ChatMessage, Contact, Did, FriendRequest, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
 import { askedToJoin } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
@@ -13,6 +13,7 @@ import { selectNamed } from '../../messaging/selectNamed';
 import { callsIn, type MentionCandidate, mentionCandidates, mentionsEveryone } from '../../messaging/sending/mentions';
 import type { Reader } from '../../messaging/wording/groupSystemText';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
+import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import { systemMessageText } from '../../messaging/wording/systemMessageText';
 import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
@@ -106,8 +107,8 @@ type Inputs = readonly [
   scheduled: number,
   /** The user waits to be let in. */
   asked: ReturnType<typeof askedToJoin>,
-  /** When the user asked them to be a friend, while that waits for an answer; else 0. */
-  requestedAt: number,
+  /** The user has asked them to be a friend, and waits for an answer. */
+  request: FriendRequest | undefined,
   /** Everybody whom the app can name, where the row is a group's: its preview names the sender. */
   people: readonly Contact[] | null,
   me: Identity | null,
@@ -116,13 +117,13 @@ type Inputs = readonly [
 ];
 
 /** There is no word in it yet. */
-function emptyPreview(scheduled: number, requestedAt: number): string {
+function emptyPreview(scheduled: number, request: FriendRequest | undefined): string {
   if (scheduled) return translate('scheduleSend.pendingBanner', { n: scheduled });
-  return translate(requestedAt ? 'friends.waiting' : 'chats.startChat');
+  return translate(request ? stateOfRequest(request) : 'chats.startChat');
 }
 
 function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
-  const [messages, unread, draft, scheduled, asked, requestedAt, people, me, , today] = inputs;
+  const [messages, unread, draft, scheduled, asked, request, people, me, , today] = inputs;
   const reader: Reader = { isGroup: contact.isGroup, contacts: people ?? [contact], me };
   const message = previewMessage(messages, reader);
   const others = () => mentionCandidates(contact.memberDids ?? [], me?.did ?? '', reader.contacts);
@@ -137,12 +138,12 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
           ? translate('thread.onTheirWay')
           : message
             ? previewOf(message, reader, unreadMention !== null)
-            : emptyPreview(scheduled, requestedAt),
+            : emptyPreview(scheduled, request),
     isDraft: draft !== '',
     unreadMention,
     time: message ? chatListTimeLabel(shownAt(message), message.time, today) : '',
     unread,
-    sortKey: message ? shownAt(message) : requestedAt || channelCreatedAt(contact.did),
+    sortKey: message ? shownAt(message) : request?.ts || channelCreatedAt(contact.did),
   };
 }
 
@@ -197,7 +198,7 @@ export function chatRows(
     const did = normalizeDid(conversationId);
     scheduled.set(did, (scheduled.get(did) ?? 0) + 1);
   }
-  const requested = new Map(friendReqs.flatMap(({ did, direction, ts }) => (direction === 'out' ? [[did, ts]] : [])));
+  const requested = new Map(friendReqs.flatMap((one) => (one.direction === 'out' ? [[one.did, one]] : [])));
   const messagesByDid = new Map(Object.entries(conversations).map(([did, all]) => [normalizeDid(did), all]));
   return contacts
     .filter(
@@ -214,7 +215,7 @@ export function chatRows(
         did === openDid ? '' : (drafts[did]?.trim() ?? ''),
         scheduled.get(did) ?? 0,
         askedToJoin(groups, contact),
-        requested.get(did) ?? 0,
+        requested.get(did),
         contact.isGroup ? people : null,
         myIdentity,
         locale,

@@ -1,7 +1,7 @@
 /** Who counts as a friend in the lists of the home screen. */
 import type { AppState } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import type { Contact } from '../../foundation/records';
+import type { Contact, FriendRequest } from '../../foundation/records';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { awaitsAnswer, requestTo } from '../../messaging/contacts/friendRequests';
 import { messagesOf } from '../../messaging/conversations';
@@ -19,8 +19,8 @@ type Requests = Pick<AppState, 'friendReqs'>;
 export const countRequests = ({ friendReqs }: Requests): number => friendReqs.filter(awaitsAnswer).length;
 
 /** The user waits for somebody's answer. */
-export const hasAsked = ({ friendReqs }: Requests): boolean =>
-  friendReqs.some((request) => request.direction === 'out');
+export const ownRequest = ({ friendReqs }: Requests): FriendRequest | undefined =>
+  friendReqs.find((request) => request.direction === 'out');
 
 type Begun = Pick<AppState, 'conversations' | 'drafts' | 'scheduledMessages' | 'friendReqs'>;
 

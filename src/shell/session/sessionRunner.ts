@@ -79,6 +79,8 @@ export function createSessionRunner(app: App) {
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
+    // What was said of a start that failed holds no longer.
+    store.set('gatewayStatus', 'wait');
     const run = async () => {
       // Begins beside all that is fetched here.
       const crypto = new CryptoWorkerClient();

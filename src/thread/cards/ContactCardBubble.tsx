@@ -6,6 +6,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { findContact } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { requestTo } from '../../messaging/contacts/friendRequests';
+import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 
@@ -20,7 +21,7 @@ export function ContactCardBubble({ body: { did, nickname }, message }: BodyProp
   );
   const isKnown = contact !== undefined && !contact.unconfirmed;
   // Also when the user has written to them meanwhile.
-  const isAsked = useApp((state) => requestTo(state.friendReqs, did) !== undefined);
+  const asked = useApp((state) => requestTo(state.friendReqs, did));
   const name = formatDisplayName(nickname, did);
   const ask = () => void friendActions.sendFriendRequest(did, name, 'chat');
 
@@ -28,11 +29,11 @@ export function ContactCardBubble({ body: { did, nickname }, message }: BodyProp
     <CardFrame
       icon={<UserRound size={22} />}
       title={name}
-      action={isOffered && !isKnown && !isAsked ? { label: t('bubble.addContact'), onPress: ask } : undefined}
+      action={isOffered && !isKnown && !asked ? { label: t('bubble.addContact'), onPress: ask } : undefined}
     >
       <CardLine code>{did}</CardLine>
-      {isOffered && (isKnown || isAsked) && (
-        <CardLine>{t(isAsked ? 'friends.waiting' : 'bubble.alreadyContact')}</CardLine>
+      {isOffered && (isKnown || asked) && (
+        <CardLine>{t(asked ? stateOfRequest(asked) : 'bubble.alreadyContact')}</CardLine>
       )}
     </CardFrame>
   );
