@@ -39,7 +39,7 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
 export function createLateChanges({ store, services, now, update }: Deps) {
   /** Whether the gateway has just taken it in the place of a text that it does not know. */
   const hasTakenPlace = ({ inPlaceOf }: MessageOutboxEntry, answeredAt: number): boolean =>
-    inPlaceOf !== undefined && answeredAt >= inPlaceOf.takenAt;
+    inPlaceOf !== undefined && answeredAt > inPlaceOf.takenAt;
 
   /** Whether nobody ever got that text. A gateway forgets after a day, or when it is restored: its reader may have said that they have it. */
   function isTextUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {

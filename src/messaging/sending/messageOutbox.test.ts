@@ -931,6 +931,7 @@ test('nor is one too late whose text waited in a dead connection all the time, t
 test.each([
   ['has', 180_000, T],
   ['has', 600_000, T],
+  ['got with the first word of it', 180_000, T + 180_000],
   ['never got', 180_000, undefined],
   ['never got', 600_000, undefined],
   // Its reader has said that they have it.
