@@ -37,9 +37,16 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
 };
 
 export function createLateChanges({ store, services, now, update }: Deps) {
-  /** Whether the gateway has just taken it in the place of a text that it never got. */
-  const isTextUnknown = ({ inPlaceOf }: MessageOutboxEntry, answeredAt: number): boolean =>
+  /** Whether the gateway has just taken it in the place of a text that it does not know. */
+  const hasTakenPlace = ({ inPlaceOf }: MessageOutboxEntry, answeredAt: number): boolean =>
     inPlaceOf !== undefined && answeredAt >= inPlaceOf.takenAt;
+
+  /** Whether nobody ever got that text. A gateway forgets after a day, or when it is restored: its reader may have said that they have it. */
+  function isTextUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
+    const { conversationId, former } = entry;
+    const row = former && findNow(messagesOf(store.get().conversations, conversationId), former);
+    return hasTakenPlace(entry, answeredAt) && row?.status !== 'delivered' && row?.status !== 'read';
+  }
 
   /** Whether readers refuse it if the gateway names that time. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
@@ -133,5 +140,5 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     return dropped !== undefined;
   }
 
-  return { isTextUnknown, isLate, hold, refuse, undo, drop };
+  return { hasTakenPlace, isTextUnknown, isLate, hold, refuse, undo, drop };
 }

@@ -933,9 +933,11 @@ test.each([
   ['has', 600_000, T],
   ['never got', 180_000, undefined],
   ['never got', 600_000, undefined],
+  // Its reader has said that they have it.
+  ['forgot', 90_000_000, undefined, 'delivered' as const],
 ])(
   'whether a text can still be unsent that the gateway %s tells its answer, %i ms later, and the words go to nobody',
-  async (_what, lateMs, takenAt) => {
+  async (_what, lateMs, takenAt, said?: 'delivered') => {
     const { outbox, store, services, world, text } = outboxHarness();
     const rows = () => store.get().conversations[BEA]!;
     const [[former], recall] = [rows(), encodeRecallControl(T)];
@@ -946,6 +948,7 @@ test.each([
     applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
     await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
     await vi.advanceTimersByTimeAsync(lateMs);
+    if (said) store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, said));
     world.isOnline = true;
     const isOfText = () => world.envelopes.at(-1)!.id === encryptedEnvelope.id;
     world.accepts = () => (isOfText() && takenAt) || Date.now();
@@ -954,7 +957,7 @@ test.each([
     expect(world.relayed).toEqual([recall, recall]);
     expect(isOfText()).toBe(true);
     const row = rows().find((one) => sharedIdOf(one) === T)!;
-    expect(Boolean(row.recalled)).toBe(takenAt === undefined);
+    expect([row.id, Boolean(row.recalled)]).toEqual([T, takenAt === undefined && !said]);
     expect(await outbox.getPendingCount()).toBe(0);
   },
 );

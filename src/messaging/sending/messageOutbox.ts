@@ -224,8 +224,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const takenAt = timeOf(accepted);
     // Of the text that it unsends, where the gateway was asked for that.
     const told = entry.inPlaceOf && entry.former ? { ...entry, id: entry.former.id, notify: undefined } : entry;
-    report(told, 'sent');
-    if (accepted !== true && !lateChanges.isTextUnknown(entry, takenAt)) numbering.fileAnew(told, takenAt, filedBefore);
+    if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
+    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt)) numbering.fileAnew(told, takenAt, filedBefore);
     // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
     await services.stateSaver.saveOrFail().catch(services.stateSaver.save);
     // Another tab may have sent the text that this one changes, and files it right now by the time at which it was taken.
