@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { readClipboardText } from '../device/copyText';
 import { Haptics } from '../device/haptics';
 import { useServices } from '../foundation/app';
-import { keepPage } from '../foundation/bootReloadGuard';
+import { keepPage, reloadOnce } from '../foundation/bootReloadGuard';
 import { chooseFile } from '../foundation/chooseFile';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
@@ -94,12 +94,13 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
   async function enter(act: () => Promise<GateResult>) {
     if (isLoading) return;
     change({ isLoading: true, error: null, isWrongPassword: false });
-    // Its scripts are fetched ahead, unless the network went first. Firefox remembers what did not arrive, and an update takes it away:
-    // then only a reload helps.
     const isAgain = fields.error === t('gate.notLoaded');
-    const result = await (isAgain ? act() : keepPage(act)).catch(
-      (error): GateResult => ({ error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' }),
-    );
+    // Its scripts are fetched ahead, unless the network went first.
+    const result = await keepPage(act).catch((error): GateResult => {
+      // Firefox remembers what did not arrive, and an update takes it away: then only a reload helps.
+      if (isAgain) void reloadOnce('trying again');
+      return { error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' };
+    });
     if ('data' in result) {
       Haptics.trigger('success');
       onSuccess(result.data);

@@ -40,8 +40,8 @@ const isPageThere = () =>
     () => false,
   );
 
-async function reloadOnce(reason: string) {
-  if (forgiving || isAsking || performance.now() - leftAt < LEAVING_MS) return;
+export async function reloadOnce(reason: string): Promise<void> {
+  if (isAsking || performance.now() - leftAt < LEAVING_MS) return;
   isAsking = true;
   const isThere = navigator.onLine && (await isPageThere());
   isAsking = false;
@@ -53,17 +53,19 @@ async function reloadOnce(reason: string) {
   location.reload();
 }
 
+const noteFailure = (reason: string) => void (forgiving || reloadOnce(reason));
+
 export function installBootReloadGuard(): void {
   addEventListener('beforeunload', () => {
     leftAt = performance.now();
   });
-  addEventListener('vite:preloadError', () => void reloadOnce('vite:preloadError'));
+  addEventListener('vite:preloadError', () => noteFailure('vite:preloadError'));
   addEventListener('unhandledrejection', (event) => {
     const reason: unknown = event.reason;
     const text = String((reason as { message?: unknown } | null)?.message ?? reason ?? '');
     if (!FAILED_IMPORT.test(text)) return;
     event.preventDefault();
-    void reloadOnce('dynamic-import');
+    noteFailure('dynamic-import');
   });
 }
 
