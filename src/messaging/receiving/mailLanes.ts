@@ -16,7 +16,7 @@ import { deliveryIdOf } from './deliveryDedup';
 import { createHardLetters } from './hardLetters';
 
 /** Enough that the crypto worker stores many in one step, and few enough that none waits for it until the page gives up. */
-const MOST_IN_HAND = 100;
+const MOST_IN_HAND = 200;
 /** Of one person. Whoever is no friend begins with one, and has twice as many after each. */
 const MOST_OF_ONE = 50;
 /** A letter that takes longer waits for something else, and holds up nobody meanwhile. */
