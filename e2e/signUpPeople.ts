@@ -65,6 +65,8 @@ async function signUpAnew(): Promise<void> {
       for (let name = waiting.shift(); name; name = waiting.shift()) await keep(await app.newUser(name));
     };
     await Promise.all([signUpNext(), signUpNext()]);
+    // To a test that begins a quarter of an hour later the gateway's clock would have jumped.
+    await app.gateway.store.query("DELETE FROM secrets WHERE name = 'time'");
   } finally {
     await app.stop();
     await closeBrowser();
