@@ -153,13 +153,16 @@ export function createLateMessages(
     if (!ids.length) return;
     for (const id of ids) settling.add(id);
     const isRead = (entry: GroupRetryEntry) => !waiting.isExpired(entry);
-    services.stateSaver.onSaved(async () => {
+    async function settle() {
       services.session?.gateway.confirmSaved(entries.filter(isRead).flatMap(({ deliveryId }) => deliveryId ?? []));
       await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
       fetchRest(groupId, entries);
       await services.session?.crypto.confirmSaved(entries.map(({ sk }) => keptName(sk.id, sk.sender_did, sk.group_id)));
-    });
+    }
+    // What could not be noted is done at the next start.
+    const report = (error: unknown) => console.warn('[LateMessages] not settled', error);
+    services.stateSaver.onSaved(() => void settle().catch(report));
   }
 
   /** A reaction or change whose message is not there: it cannot be read yet, or a gateway has dropped it, and it comes once more. */
