@@ -14,27 +14,31 @@ const PAUSE_MS = 6_000;
 
 /** Returns what ends it. Whom the directory said nothing about is asked for again after the next login. */
 export function learnHandles({ store, services: { quorIdService } }: App): () => void {
-  const asked = new Set<Did>();
+  /** Whose handle is known, or was asked for. */
+  const settled = new Set<Did>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function askForSome(): void {
     if (timer) return;
+    const friends = store.get().contacts.flatMap(({ did, isAi, unconfirmed }) => {
+      const isFriend = isPersonDid(did) && !isAi && !unconfirmed;
+      return isFriend && !settled.has(normalizeDid(did)) ? normalizeDid(did) : [];
+    });
+    // Contacts change with many a message, and hardly ever by a new friend.
+    if (!friends.length) return;
     const { byDid } = quorIdService.loadRegistry();
-    const friends = store
-      .get()
-      .contacts.filter(({ did, isAi, unconfirmed }) => isPersonDid(did) && !isAi && !unconfirmed);
-    const unknown = friends
-      .map(({ did }) => normalizeDid(did))
-      .filter((did) => !asked.has(did) && !entryOf(byDid, did));
+    const unknown: Did[] = [];
+    for (const did of friends) {
+      if (unknown.length === AT_ONCE) break;
+      settled.add(did);
+      if (!entryOf(byDid, did)) unknown.push(did);
+    }
     if (!unknown.length) return;
     timer = setTimeout(() => {
       timer = undefined;
       askForSome();
     }, PAUSE_MS);
-    for (const did of unknown.slice(0, AT_ONCE)) {
-      asked.add(did);
-      void quorIdService.askForHandle(did);
-    }
+    for (const did of unknown) void quorIdService.askForHandle(did);
   }
 
   const unwatch = watch(store, (state) => state.contacts, askForSome);
