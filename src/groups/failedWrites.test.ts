@@ -90,14 +90,15 @@ async function startFriend(name: string, fails: Fails) {
       connect: () => inBrowser(user.connect),
       save: () => inBrowser(stateSaver.saveOrFail),
 
-      /** Whoever sees that it failed sends it again. */
+      /** Whoever sees that it failed sends it again, as often as it does. */
       write: (did: Did) =>
         act(async () => {
-          const outcome = await messageSender.send(did, { body: `${name} ${++written}` });
-          if (outcome !== 'failed') return expect(outcome).not.toBe('refused');
-          user.store.set('activeContactDid', did);
-          await messageSender.handleResend(newest(did, true));
-          user.store.set('activeContactDid', '');
+          expect(await messageSender.send(did, { body: `${name} ${++written}` })).not.toBe('refused');
+          while (newest(did, true).status === 'failed') {
+            user.store.set('activeContactDid', did);
+            await messageSender.handleResend(newest(did, true));
+            user.store.set('activeContactDid', '');
+          }
         }),
       edit: (did: Did) => act(() => sendEdit(did, newest(did, true).id, `${name} ${written}, or rather not`)),
       unsend: (did: Did) => act(() => sendRecall(did, newest(did, true))),
