@@ -158,6 +158,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     for (const { did, isWithdrawn } of known?.contacts ?? []) {
       if (!isWithdrawn || entries.get(did)?.isWithdrawn) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, stored));
+      // Only its log says whether somebody has let them in.
+      reader.ask(did);
       leaveSoon(did);
     }
   }

@@ -169,6 +169,21 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
+    'on a new device, once it has the account’s copy',
+    async ({ ann, bob, laptop, phone, lab, seedHex }) => {
+      laptop.close();
+      await phone.services.groupActions.leaveGroup(lab);
+      goOffline(phone);
+      for (const member of [ann, bob]) goOnline(member);
+      await eventually(() => expect(groupOf(ann, lab)?.members).toContain(phone.did));
+      const again = await people.start('Cal', { seedHex });
+      await again.connect();
+      await again.touch();
+      await copyPeople(phone, again);
+      return again;
+    },
+  ],
+  [
     'when the page ends right then',
     async ({ laptop, phone, lab, seedHex }) => {
       laptop.close();
