@@ -27,11 +27,9 @@ export async function keepTime({ clock, database: { store, clockAheadMs }, chore
     const ms = clock.doubt();
     if (Math.abs(ms - told) < HARMLESS_MS) return;
     told = ms;
-    say(
-      ms
-        ? `the clock has jumped ${ms > 0 ? 'ahead' : 'back'} by ${hoursOf(ms)}: nothing is deleted by it until it has held for some hours`
-        : 'the clock can be trusted again',
-    );
+    if (!ms) return say('the clock can be trusted again');
+    const jump = ms > 0 ? 'the gateway was off, or its clock has jumped ahead' : 'the clock has jumped back';
+    say(`${jump} by ${hoursOf(ms)}: nothing is deleted by it until it has held for some hours`);
   }
   const measure = async () => clock.correct((await clockAheadMs?.()) ?? 0);
   const save = () =>

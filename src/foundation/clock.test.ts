@@ -93,6 +93,24 @@ test('nothing is over by a clock that has just jumped, nor by one of which only 
   }
 });
 
+test('a gateway that was off for a night holds up no text, and a jump soon after takes none', () => {
+  const cases: [what: string, told: GatewayTime, device: number, steady: number][] = [
+    ['off for a night', { ts: T, earliest: T - 8 * HOUR }, T, T],
+    ['off for a night, to a device that is ahead', { ts: T, earliest: T - 8 * HOUR }, T + 2 * HOUR, T],
+    ['then put forward', { ts: T + 960 * HOUR, earliest: T - 8 * HOUR }, T, T],
+    ['then put forward with the device', { ts: T + 960 * HOUR, earliest: T - 8 * HOUR }, T + 960 * HOUR, T - 8 * HOUR],
+    ['put forward, to a device that is behind', { ts: T + 8 * HOUR, earliest: T }, T - HOUR, T],
+  ];
+  for (const [what, told, device, steady] of cases) {
+    // A device without a correction from the case before.
+    stubPage();
+    vi.setSystemTime(device);
+    const clock = createSharedClock();
+    clock.ask()(told);
+    expect(clock.moment(), what).toEqual({ now: told.ts, steady });
+  }
+});
+
 test('where a former gateway’s clock jumps, the time before holds, unless it was the device’s that was put forward', () => {
   const [gateways, devices] = [createSharedClock(), createSharedClock()];
   for (const clock of [gateways, devices]) clock.ask()({ ts: T });

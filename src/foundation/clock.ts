@@ -16,8 +16,11 @@ const LEAP_MS = 1_000;
 const PATIENCE_MS = 3_000;
 /** Clocks that differ by more do not agree, and one that moves by more has jumped. */
 const JUMP_MS = 15 * 60_000;
+const DAY_MS = 86_400_000;
 /** No gateway keeps mail for longer. */
-const MAIL_KEPT_MS = 31 * 86_400_000;
+const MAIL_KEPT_MS = 31 * DAY_MS;
+/** A device may run on the gateway's own machine and share its wrong clock, so it vouches for no more time than this. */
+const VOUCHED_MS = DAY_MS;
 /** A better correction than this is not worth a write. */
 const PRECISION_MS = 200;
 
@@ -59,7 +62,8 @@ export function createSharedClock() {
 
   /**
    * A clock that was put forward is not believed before it has held, and one that was set back only by the word of this device, be it as
-   * wrong as ever: a gateway's clock may be wrong at any moment, and what is deleted by it is gone.
+   * wrong as ever: a gateway's clock may be wrong at any moment, and what is deleted by it is gone. But one that was off for a night
+   * cannot tell that from a jump, and this device can.
    */
   function judge({ ts, earliest, latest = ts }: GatewayTime) {
     const agrees = (time: number, other = Date.now()) => Math.abs(time - other) < JUMP_MS;
@@ -70,7 +74,9 @@ export function createSharedClock() {
       return { jumpMs, backMs: Math.max(0, -jumpMs), isSure: agrees(ts) };
     }
     const isWrong = backMs > 0 && (agrees(latest) || (!agrees(ts) && agrees(latest, steady())));
-    return { jumpMs: isWrong ? -backMs : Math.max(0, ts - earliest), backMs, isSure: true };
+    const counted = steady();
+    const before = counted > earliest && counted - earliest <= VOUCHED_MS ? counted : earliest;
+    return { jumpMs: isWrong ? -backMs : Math.max(0, ts - before), backMs, isSure: true };
   }
 
   function onKnown(listener: () => void): () => void {
