@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { appIn } from './appInPage';
 import { meetEverything } from './everyScreen';
 import { everydayTasks } from './refusals/everydayTasks';
-import { cancel, chooseUnreadable, fileChoices } from './refusals/fileChoices';
+import { cancel, chooseUnreadable, fileChoices, firstFileChoices } from './refusals/fileChoices';
 import { standAtTheGate } from './refusals/gate';
 import { untrueRows } from './refusals/untrueRows';
 import { startAppForFile } from './testApp';
@@ -94,15 +94,22 @@ test.each(Object.entries(everydayTasks))(
   isLong ? 1_800_000 : undefined,
 );
 
-test('a file that nobody can read is called so, wherever it was chosen, and leaves no button busy', async () => {
-  const word = page.getByText(UNREADABLE);
-  for (const choice of Object.values(fileChoices)) {
-    await goHome();
-    await word.waitFor({ state: 'detached' });
+async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<Page>): Promise<void> {
+  for (const choice of Object.values(choices)) {
+    const page = await begin();
     await choice.open(page, about);
     await cancel(choice, page);
     await chooseUnreadable(choice, page);
-    await word.first().waitFor();
+    await page.getByText(UNREADABLE).first().waitFor();
     await expect.poll(() => page.locator('[aria-busy=true]').count()).toBe(0);
   }
+}
+
+test('a file that nobody can read is called so, wherever it was chosen, and leaves no button busy', async () => {
+  await chooseAllAmiss(fileChoices, async () => {
+    await goHome();
+    await page.getByText(UNREADABLE).waitFor({ state: 'detached' });
+    return page;
+  });
+  await chooseAllAmiss(firstFileChoices, async () => (await app.newDevice('new_face')).page);
 });

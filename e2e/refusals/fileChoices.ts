@@ -3,7 +3,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { openSettings, openThread } from '../steps';
+import { appIn } from '../appInPage';
+import { makeAccount, openRestore, openSettings, openThread, PASSWORD, passWelcome } from '../steps';
 import { type About, openSheet, press } from './task';
 
 type Choice = {
@@ -39,6 +40,21 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
   'a photo for a friend': fromChat('Photos', 'sky.png'),
   'a file for a friend': fromChat('Encrypted File', 'notes.pdf'),
   'a film for a friend': { ...fromChat('Encrypted File', 'lake.mov'), use: (page) => press(page, 'Send') },
+  'a file that goes from device to device, chosen again': {
+    async open(page, { friend }) {
+      await openThread(page, friend.name);
+      await (await appIn(page)).evaluate(async ({ store, services }) => {
+        await services.fileTransfers.offer(store.get().activeContactDid!, new File(['as it was'], 'film.bin'));
+        await services.stateSaver.save();
+      });
+      // The next page no longer knows where it lies.
+      await page.reload();
+      await openThread(page, friend.name);
+    },
+    ask: (page) => press(page, 'Choose the file again'),
+    use: (page) => press(page, 'Send'),
+    file: 'film.bin',
+  },
   'a photo of oneself': {
     open: (page) => press(page, 'Me'),
     ask: (page) => pressWith(page, /tap to change your photo/i),
@@ -97,6 +113,31 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
     },
     ask: (page) => press(page, 'Import friends snapshot'),
     file: 'friends.json',
+  },
+};
+
+/** Before there is an account. Each begins where a new device does. */
+export const firstFileChoices: Readonly<Record<string, Choice>> = {
+  'a file from the old phone': {
+    open: openRestore,
+    ask: (page) => pressWith(page, /Open a transfer file/),
+    async use(page) {
+      for (const name of ['Password of the file', 'Set a new local password', 'Confirm Password'])
+        await page.getByLabel(name).fill(PASSWORD);
+      await page.keyboard.press('Enter');
+    },
+    file: 'halvex.json',
+  },
+  'the first photo of oneself': {
+    async open(page) {
+      await passWelcome(page);
+      await makeAccount(page, 'new_face');
+      await press(page, 'Next');
+      await press(page, 'Next');
+    },
+    ask: (page) => pressWith(page, /Tap to upload a photo/),
+    use: (page) => press(page, 'Save and continue'),
+    file: 'me.png',
   },
 };
 
