@@ -7,6 +7,7 @@
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Rooms } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
 import { readFilledText } from '../../foundation/readers';
@@ -173,7 +174,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     }
     // The page ended before it was noted as sent.
     if (isChannelDid(did)) return { deliver: async () => true };
-    if (!service && isBlocked(store.get().blockedPeers, did)) throw new Error('Its reader was blocked');
+    if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
     const envelope = entry.encryptedEnvelope ?? {
       ...(await crypto.encrypt(did, naming(entry), undefined, inPlaceOf?.envelopeId)),
       notify,
