@@ -85,7 +85,7 @@ test('whoever asks without end, and cannot be reached, has one answer waiting', 
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
   const { gateway } = ann.services.session!;
   const deliver = gateway.deliverEnvelope.bind(gateway);
-  gateway.deliverEnvelope = async (envelope) => (envelope.recipient_did === bob.did ? undefined : deliver(envelope));
+  gateway.deliverEnvelope = async (envelope) => (envelope.recipient_did === bob.did ? false : deliver(envelope));
   const taken = vi.spyOn(ann.services, 'inboundControls');
   for (let i = 0; i < 20; i++) {
     await bob.services.groupKeys.tell(ann.did, skRequestPayload(lab, { seq: i }));
