@@ -20,7 +20,9 @@ export function standAtTheGate(): void {
 
   const { fetch } = window;
   window.fetch = async (input, options) => {
-    const { pathname } = new URL(input instanceof Request ? input.url : String(input), location.href);
+    const url = new URL(input instanceof Request ? input.url : String(input), location.href);
+    // Each round chooses another name.
+    const pathname = url.pathname.replace(/\/it_\w+/, '/it_');
     const isFile = /\.\w+$/.test(pathname);
     if (isFile || pass(`gateway ${options?.method ?? 'GET'} ${pathname}`)) return fetch(input, options);
     return Response.json({ error: 'refused by the test' }, { status: 503 });

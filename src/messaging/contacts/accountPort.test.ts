@@ -1,5 +1,6 @@
 /** What another device of the account has decided, on one that was here before. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { deviceSettings } from '../../device/deviceSettings';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { stubPage } from '../../device/testing/stubPage';
 import type { Services } from '../../foundation/app';
@@ -72,6 +73,27 @@ test.each(cases)('of two devices holds %s', async (_what, changeThere, changeHer
   await there.port.restorePeople(joined);
   expect(areAlike(joined, await there.load())).toBe(true);
   expect(areAlike(joined, await here.load())).toBe(true);
+});
+
+test('whoever hides does so on their next device, too, before a friend is there who could see them', async () => {
+  const { presenceMode } = deviceSettings;
+  // As an older version left it.
+  presenceMode.set('hidden');
+  const copy = await (await openDevice([person(BEA, 'Bea')])).load();
+  const later = { presence: 'fuzzy', presenceAt: T } as const;
+  for (const [chosenHere, holds] of [
+    [{}, 'hidden'],
+    [later, 'fuzzy'],
+  ] as const) {
+    ProfileStore.save({ avatarEmoji: '🙂', ...chosenHere });
+    presenceMode.set('presence' in chosenHere ? chosenHere.presence : 'mutual');
+    const { port, store } = await openDevice([]);
+    const seen = new Set<string>();
+    store.subscribe(() => store.get().contacts.length && seen.add(presenceMode.get()));
+    await port.restorePeople(copy);
+    expect([...seen]).toEqual([holds]);
+  }
+  expect(joinPeople(people({ self: [later] }), people({ self: [{ presence: 'hidden' }] })).self).toEqual([later]);
 });
 
 test('a block ends by befriending them later, and by no mute', () => {
