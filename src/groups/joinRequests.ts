@@ -3,6 +3,7 @@
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import { normalizeDid, sameDid } from '../foundation/did';
+import { givenName } from '../foundation/displayNames';
 import type { Did } from '../foundation/records';
 import type { Arrival } from '../messaging/arrival';
 import { findContact, findGroup, hasAnswered, updateContact } from '../messaging/contactList';
@@ -48,7 +49,10 @@ export async function takeJoinRequest(
   if (verdict === 'welcome')
     await groupLogs.change(groupId, { kind: 'add', dids: [senderDid], names: [memberName], byLink: true });
   else if (verdict === 'removed')
-    await groupKeys.tell(senderDid, kickPayload(groupId, senderDid, memberName, me, ''), { notify: false });
+    await groupKeys.tell(
+      senderDid,
+      kickPayload(groupId, senderDid, givenName(senderDid, store.get().contacts), me, ''),
+    );
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
   // Whoever guesses gets no answer.
   if (verdict === 'the link does not count, or no longer' && groupLogs.knewLink(groupId, token))

@@ -4,8 +4,9 @@ import { randomHex } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
 import type { TestUser } from '../messaging/testing/testUser';
 import { groupSystemText } from '../messaging/wording/groupSystemText';
-import { skRequestPayload } from '../protocol/groups/groupPayloads';
+import { joinPayload, skRequestPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
+import { GROUP_PAYLOADS_KEY, type PayloadJob } from './keys/payloadOutbox';
 import {
   didsOf,
   eventually,
@@ -76,6 +77,24 @@ test('whoever was removed and asks for the key again hears that, and not what th
   const said = () => encrypt.mock.calls.map(([, text]) => parsePayload(text));
   await eventually(() => expect(said()).toContainEqual(expect.objectContaining({ kind: 'group_kick' })));
   expect(JSON.stringify(said())).not.toContain('the miser');
+});
+
+test('whoever asks without end, and cannot be reached, has one answer waiting', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
+  const { gateway } = ann.services.session!;
+  const deliver = gateway.deliverEnvelope.bind(gateway);
+  gateway.deliverEnvelope = async (envelope) => (envelope.recipient_did === bob.did ? false : deliver(envelope));
+  const taken = vi.spyOn(ann.services, 'inboundControls');
+  for (let i = 0; i < 20; i++) {
+    await bob.services.groupKeys.tell(ann.did, skRequestPayload(lab, { seq: i }));
+    await bob.services.groupKeys.tell(ann.did, joinPayload(lab, bob.did, `Bob ${i}`, 'token'));
+  }
+  await eventually(() => expect(taken.mock.calls.length).toBeGreaterThanOrEqual(40));
+  await ann.services.stateSaver.save();
+  const waiting = Object.values((await ann.disk.app.get(GROUP_PAYLOADS_KEY)) as Record<string, PayloadJob>);
+  expect(waiting.filter(({ to }) => to.includes(bob.did))).toHaveLength(1);
 });
 
 test('a group that this app is too old for takes no more room in the chat than its notice', async () => {

@@ -10,7 +10,7 @@ import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../protocol/groups
 import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelope';
 import type { Arrival } from './arrival';
 import { findGroup } from './contactList';
-import { messagesOf, updateMessages } from './conversations';
+import { messagesOf, updateMessages, withinLength } from './conversations';
 import { applyMessageEdit, applyRecall, findMessage, findOwn, toggleReaction } from './messageReducers';
 
 export type SignalSource = {
@@ -148,7 +148,9 @@ export const controlKinds = {
     waits: 'for good',
     changes({ msgId, newText, editedAt }, { threadDid, actorDid, isSelf, rowId }, { store }) {
       const takenAt = isSelf ? editedAt : rowId;
-      change(store, threadDid, (messages) => applyMessageEdit(messages, msgId, newText, editedAt, actorDid, takenAt));
+      change(store, threadDid, (messages) =>
+        withinLength(applyMessageEdit(messages, msgId, newText, editedAt, actorDid, takenAt)),
+      );
     },
   },
   call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },

@@ -4,6 +4,7 @@ import { encodeExpireControl, encodeSessionNoticeControl } from '../protocol/con
 import { messageContent, plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { ensureContact, updateContact, upsertGroupContact } from './contactList';
+import { applyControl } from './controlKinds';
 import {
   appendMessages,
   clearConversation,
@@ -27,7 +28,7 @@ import {
 import { advanceStatus } from './messageStatus';
 import { moveRows } from './moveRows';
 import { placeMessages } from './placeMessages';
-import { BEA, CAL, GROUP, ME, message, person, T } from './testing/fixtures';
+import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from './testing/fixtures';
 
 const ids = (messages: readonly ChatMessage[] | undefined) => messages?.map(({ id }) => id);
 
@@ -54,6 +55,27 @@ test('messages are appended in order, each id once, the newest thousand', () => 
   const restored = { [BEA]: Array.from({ length: 1500 }, (_, i) => message(T + i)) };
   expect(appendMessages(restored, BEA, message(T))[BEA]).toHaveLength(1500);
   expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1000);
+});
+
+test('whoever writes or edits without end pushes out the oldest texts before the conversation grows too long', () => {
+  const store = messagingStore();
+  const source = { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: T };
+  const texts = () =>
+    store
+      .get()
+      .conversations[BEA]!.flatMap(({ text, editHistory = [] }) => [text, ...editHistory.map((one) => one.text)]);
+  for (let i = 0; i < 300; i++) {
+    store.set('conversations', (all) => appendMessages(all, BEA, message(T + i)));
+    for (let n = 0; n < 6; n++)
+      applyControl({ kind: 'edit', msgId: T + i, newText: `${n}`.repeat(4_000), editedAt: T + n }, source, {
+        store,
+        services: {} as never,
+      });
+  }
+  expect(texts().join('').length).toBeLessThan(4_000_001);
+  expect(texts().length).toBeGreaterThan(900);
+  store.set('conversations', (all) => appendMessages(all, BEA, message(T + 300, 'x'.repeat(3_999_000))));
+  expect(ids(store.get().conversations[BEA])).toEqual([T + 300]);
 });
 
 test('a backup holds no second copy of a text that got other ids before it left', () => {

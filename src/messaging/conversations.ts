@@ -9,6 +9,11 @@ import { compareMessages, mergeCausalStreams } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
 export const MAX_MESSAGES_PER_CONVERSATION = 1000;
+/**
+ * Characters, in all versions of all texts: as many as eight novels have. Each change writes the conversation anew, and nothing else
+ * happens in the page meanwhile; a record that is too large for the database would keep all others from being saved, too.
+ */
+const MAX_LENGTH_OF_CONVERSATION = 4_000_000;
 
 /** The key under which a conversation lies, or will lie. */
 export function resolveConversationKey(conversations: Conversations, did: Did): Did {
@@ -34,6 +39,16 @@ export function updateMessages(
   const messages = entryOf(conversations, key);
   const next = messages && change(messages);
   return next && next !== messages ? { ...conversations, [key]: next } : conversations;
+}
+
+/** The newest that may be kept, since others can write as much as they like. The same list when all may. */
+export function withinLength(messages: readonly ChatMessage[]): readonly ChatMessage[] {
+  let length = 0;
+  const last = messages.findLastIndex(({ text, editHistory = [] }) => {
+    length += editHistory.reduce((sum, former) => sum + former.text.length, text.length);
+    return length > MAX_LENGTH_OF_CONVERSATION;
+  });
+  return last < 0 ? messages : messages.slice(last + 1);
 }
 
 /** New messages are put in order; of known ones, when nothing is new, only the status changes. */
@@ -62,7 +77,7 @@ export function appendMessages(
   const last = existing.at(-1);
   const isNext = fresh.length === 1 && (!last || compareMessages(last, fresh[0]!) < 0);
   const merged = isNext ? [...existing, ...fresh] : mergeCausalStreams(existing, fresh);
-  return { ...conversations, [key]: merged.slice(-MAX_MESSAGES_PER_CONVERSATION) };
+  return { ...conversations, [key]: withinLength(merged.slice(-MAX_MESSAGES_PER_CONVERSATION)) };
 }
 
 /** Whole conversations of a backup replace those of the same DID. */

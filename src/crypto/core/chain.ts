@@ -90,11 +90,12 @@ function without({ id, numbers, keys }: Skipped, from: number, length: number): 
   ];
 }
 
-/** The oldest chain comes first, and in it the oldest message. */
-function keepNewest(skipped: readonly Skipped[]): readonly Skipped[] {
+/** The oldest chain comes first, and in it the oldest message. The same list when all may stay. */
+export function keepNewest(skipped: readonly Skipped[]): readonly Skipped[] {
   let spare = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_SKIPPED;
+  if (spare <= 0) return skipped;
   return skipped.flatMap((entry) => {
-    const dropped = Math.min(Math.max(spare, 0), entry.numbers.length);
+    const dropped = Math.min(spare, entry.numbers.length);
     spare -= dropped;
     return dropped ? without(entry, 0, dropped) : entry;
   });

@@ -200,3 +200,23 @@ test('a stranger who hands out keys without end pushes out their own only', () =
   expect(reader.group_decrypt(friend.group_encrypt(GROUP, 'still here'))).toBe('still here');
   expect(reader.group_decrypt(stranger.group_encrypt(groups.at(-1)!, 'the newest too'))).toBe('the newest too');
 });
+
+test('however many keys somebody makes, all of them share the room for texts that were overtaken', () => {
+  const { bytes } = createChance(6);
+  const [reader, author] = SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
+  const overtaken = Array.from({ length: 6 }, (_, epoch) => {
+    reader.group_accept_distribution(author.group_advance_epoch(GROUP, epoch + 1));
+    const texts = Array.from({ length: 300 }, (_, n) => author.group_encrypt(GROUP, `${n}`));
+    reader.group_decrypt(texts.pop()!);
+    return texts;
+  });
+  const opened = (texts: readonly string[]) => {
+    try {
+      return texts.map((text) => reader.group_decrypt(text)).length;
+    } catch {
+      return 0;
+    }
+  };
+  // A thousand keys, of 299 texts each.
+  expect(overtaken.map((texts) => opened(texts.slice(-100)))).toEqual([0, 0, 100, 100, 100, 100]);
+});

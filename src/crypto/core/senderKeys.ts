@@ -6,7 +6,7 @@ import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import { CryptoError } from '../CryptoError';
-import { boxOf, chainCodec, nextOf, skippedCodec, step, takeKey } from './chain';
+import { boxOf, chainCodec, keepNewest, nextOf, skippedCodec, step, takeKey } from './chain';
 import {
   bytes,
   count,
@@ -163,5 +163,12 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
   const box = boxOf(messageKey, message.id, MESSAGE_LABEL);
   const plaintext = fromUtf8(open(box, named('halvex/sk/aad/1', message), message.ct)) ?? unreadable();
   const next = { ...key, ...rest, opened, replacedAt: null };
-  return { known: known.map((entry) => (entry === key ? next : entry)), plaintext };
+  return { known: withinRoom(known.map((entry) => (entry === key ? next : entry))), plaintext };
+}
+
+/** One sender's chains share the room that a single one has for keys of what was overtaken: anybody can make many, in many groups. */
+function withinRoom(known: MemberKeys): MemberKeys {
+  const all = known.flatMap(({ skipped }) => skipped);
+  const kept = keepNewest(all);
+  return kept === all ? known : known.map((key) => ({ ...key, skipped: kept.filter(({ id }) => equal(id, key.id)) }));
 }

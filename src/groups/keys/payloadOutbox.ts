@@ -33,7 +33,11 @@ export const asService =
 
 export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps }: GroupDeps, postman: Postman) {
   const { now } = queueDeps;
-  const queue = createPersistentQueue<PayloadJob>(GROUP_PAYLOADS_KEY, queueDeps);
+  const queue = createPersistentQueue<PayloadJob>(GROUP_PAYLOADS_KEY, queueDeps, (job, jobs) => {
+    // Whoever asks again, and cannot be reached, gets one answer.
+    const same = Object.values(jobs).find(({ text, to }) => text === job.text && to.join() === job.to.join());
+    return same ? { ...job, id: same.id } : job;
+  });
   /** On their way from this tab. */
   const underWay = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStores, deleteIdbDatabase, sharedIdb } from '../../device/idb';
 import { createKv } from '../../device/kv';
+import { ENVELOPE_PREFIX, limitText } from '../../protocol/messageEnvelope';
 import { appendMessages } from '../conversations';
-import { BEA, message, messagingStore, person, T } from '../testing/fixtures';
+import { BEA, CAL, message, messagingStore, person, T } from '../testing/fixtures';
 import { createContactStore } from './contactStore';
 import { createHistoryStore } from './historyStore';
 import { createStateSaver } from './stateSaver';
@@ -63,6 +64,22 @@ test('what arrives while stored state is loading is joined to it, and confirmed 
   await tab.load();
   await tab.saver.save();
   expect([confirmed, tab.ids(), await stored()]).toEqual([true, [T, T + 1], [T, T + 1]]);
+});
+
+test('a thousand of the longest texts that somebody can send keep nothing from being stored', async () => {
+  // Each character takes six in an envelope.
+  const body = '\u0001'.repeat(40_000);
+  const longest = limitText(ENVELOPE_PREFIX + JSON.stringify({ b: body, i: T }));
+  const tab = await openTab();
+  await tab.load();
+  for (let i = 0; i < 1_000; i++)
+    tab.store.set('conversations', (all) => appendMessages(all, BEA, message(T + i, longest)));
+  tab.store.set('conversations', (all) => appendMessages(all, CAL, message(T, 'hello')));
+  await tab.saver.saveOrFail();
+  const other = await openTab();
+  await other.load();
+  expect(other.store.get().conversations[CAL]).toHaveLength(1);
+  expect(other.ids()?.at(-1)).toBe(T + 999);
 });
 
 test('hiding the page saves at once', async () => {

@@ -66,7 +66,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   /** What tells others of something that the state shows, and had no room yet. */
   const first = new Set<() => Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let lastPassAt = Number.NEGATIVE_INFINITY;
+  let nextPassAt = Number.NEGATIVE_INFINITY;
   /** Why the last pass could not store everything. */
   let problem: unknown;
   const { post: tell, join } = createTabChannel<Written>(CHANNEL_NAME);
@@ -75,7 +75,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     clearTimeout(timer);
     // Timers of hidden pages come late, and the page may be ended meanwhile.
     if (globalThis.document?.hidden) return void save();
-    timer = setTimeout(save, lastPassAt + PAUSE_MS - performance.now());
+    timer = setTimeout(save, nextPassAt - performance.now());
   }
 
   async function saveContacts() {
@@ -118,7 +118,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
 
   async function pass() {
     clearTimeout(timer);
-    lastPassAt = performance.now();
+    const beganAt = performance.now();
+    nextPassAt = beganAt + PAUSE_MS;
     if (!store.get().storedStateLoaded) return;
     composer = store.get().composer;
     keepComposer(store);
@@ -138,6 +139,9 @@ export function createStateSaver({ store, historyStore }: Deps) {
       waiting = [...stored, ...waiting];
       timer = setTimeout(save, RETRY_DELAY_MS);
     }
+    // Where somebody writes without end into a long conversation, the page has as much time for everything else.
+    const endedAt = performance.now();
+    nextPassAt = Math.max(nextPassAt, 2 * endedAt - beganAt);
   }
 
   let queued: Promise<void> | null = null;

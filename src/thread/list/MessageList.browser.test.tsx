@@ -321,11 +321,11 @@ test('whoever follows a quote by key goes on from the message to which it leads'
   await userEvent.keyboard('{ArrowUp}{ArrowRight}{Enter}');
   await expect.poll(() => document.activeElement).toBe(row(many[10]!));
   await userEvent.keyboard('{ArrowUp}');
-  expect(document.activeElement).toBe(row(many[9]!));
+  await expect.poll(() => document.activeElement).toBe(row(many[9]!));
   // Nor does anybody who comes by the Tab key begin elsewhere than they read.
   list().focus();
   await userEvent.keyboard('{ArrowUp}');
-  expect(isInView(many[10]!)).toBe(true);
+  await expect.poll(() => isInView(many[10]!)).toBe(true);
 });
 
 test('a thread opens at the message that is asked for, and is whole around it', async () => {
