@@ -5,6 +5,7 @@ import { appIn } from './appInPage';
 import {
   acceptFriend,
   askToBeFriend,
+  befriend,
   leaveThread,
   message,
   openRestore,
@@ -88,6 +89,34 @@ test('friends reach the device that the user has in hand, and one that lies in a
   // Whom the user has accepted on the phone is a friend here, too.
   await leaveThread(laptop.page);
   await openThread(laptop.page, cal.name);
+});
+
+test('whoever hides is hidden on a new device, too, and no friend sees it come', async () => {
+  const [eve, fay] = await Promise.all([app.newUser('eve_p'), app.newUser('fay_w')]);
+  await befriend(eve, fay);
+  await openSettings(eve.page, 'Online status');
+  await eve.page.getByRole('radio', { name: /^Hidden/ }).click();
+  // The account's copy has it.
+  await (await appIn(eve.page)).evaluate(({ services }) => services.accountCopy.followPeople());
+  const friend = await appIn(fay.page);
+  await fay.page.waitForFunction(({ store }) => !Object.keys(store.get().presenceByDid).length, friend);
+  const seen = await friend.evaluateHandle(({ store }) => {
+    const seen: string[] = [];
+    store.subscribe(() => seen.push(...Object.values(store.get().presenceByDid)));
+    return seen;
+  });
+
+  const phone = await app.newDevice('another phone');
+  await openRestore(phone.page);
+  await restoreByHandle(phone.page, eve.name);
+  await openThread(phone.page, fay.name);
+  await write(phone.page, 'only by my words');
+  await openThread(fay.page, eve.name);
+  await message(fay.page, 'only by my words').waitFor();
+  expect(await seen.jsonValue()).toEqual([]);
+  await leaveThread(phone.page);
+  await openSettings(phone.page, 'Online status');
+  await phone.page.getByRole('radio', { name: /^Hidden/, checked: true }).waitFor();
 });
 
 const dialogOf = (page: Page) => page.getByRole('dialog', { name: 'Sync across your devices' });

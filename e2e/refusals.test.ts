@@ -50,6 +50,8 @@ const goHome = async () =>
   });
 
 await open();
+// Else the photo of a moment ago would wait for whatever is refused first.
+if (isLong) await vi.waitUntil(async () => (await untrueRows(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(
   'what was refused is not said to be done, and leaves no button busy: %s',

@@ -33,6 +33,11 @@ export function onUnstored(tell: () => void): () => void {
   return () => void unstoredListeners.delete(tell);
 }
 
+/** For whoever keeps a choice in a record of its own. */
+export function tellUnstored(): void {
+  for (const tell of [...unstoredListeners]) tell();
+}
+
 export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: SettingForm<T>): DeviceSetting<T> {
   const followers = new Set<() => void>();
   /** The text that storage refused. */
@@ -78,7 +83,7 @@ export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: 
     set(value) {
       if (store(value)) return;
       changed(write(value));
-      for (const tell of [...unstoredListeners]) tell();
+      tellUnstored();
     },
     reset() {
       removeLocal(key);

@@ -244,13 +244,15 @@ export type People = {
   deletedMoments: readonly string[];
 };
 
-/** Name and picture, each with the time when the user chose it. Older versions did not note that. */
+/** Name, picture and who may see the user, each with the time when the user chose it. Older versions did not note that. */
 export type OwnProfile = {
   nickname?: string;
   namedAt?: Time;
   avatarEmoji?: string;
   avatarRef?: MediaDescriptor;
   picturedAt?: Time;
+  presence?: PresenceMode;
+  presenceAt?: Time;
 };
 
 /**

@@ -61,6 +61,8 @@ test('rows tell of nothing that did not happen', async () => {
   await seesGroup(cal, lab, { banned: [dan.did] });
   goOnline(bob);
   await eventually(() => expect(removals(bob)).toEqual([ann.did]));
+  const lost = translate('group.changeLost', { name: 'Lab' });
+  expect(bob.toasts).not.toContain(lost);
 
   // The user has no say any more.
   goOffline(bob);
@@ -70,6 +72,7 @@ test('rows tell of nothing that did not happen', async () => {
   goOnline(bob);
   await seesGroup(bob, lab, { members: [] });
   await eventually(() => expect(removals(bob)).toEqual([ann.did, ann.did]));
+  await eventually(() => expect(bob.toasts).toContain(lost));
 });
 
 test('nobody is told that they removed somebody when they had lost their say in the same moment', async () => {
@@ -88,7 +91,7 @@ test('nobody is told that they removed somebody when they had lost their say in 
   await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await eventually(() => expect(held).toHaveLength(2));
   for (const commit of held) onGroupCommit?.(commit);
-  await eventually(() => expect(bob.toasts.at(-1)).toBe(translate('groupErr.notAdmin')));
+  await eventually(() => expect(bob.toasts.at(-1)).toBe(translate('group.changeLost', { name: 'Lab' })));
   expect(ann.services.groupLogs.seqOf(lab)).toBe(seq + 2);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
 });

@@ -26,6 +26,10 @@ export const groupTexts = {
     '{what}（等待网关确认，之后才对所有人生效）',
     '{what}. It counts for everybody once the gateway has it.',
   ],
+  changeLost: [
+    '“{name}”已有其他变化，你的改动没有生效',
+    '“{name}” had changed meanwhile, so your change does not count',
+  ],
   kickAria: ['移出 {name}', 'Remove {name}'],
   letBackIn: [
     '{by} 曾把 {n} 人移出这个群聊。要让他们回来吗？',

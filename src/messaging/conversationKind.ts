@@ -18,12 +18,12 @@ export const isEncrypted = (contact: Contact): boolean =>
 
 /**
  * Why the user cannot write there: nobody has let them in yet, or nobody will, since their link is over; they were put out, there is no
- * group any more, or only others may.
+ * group any more, or only others may. Of somebody whom the user has blocked on another device the chat is still here.
  */
-export type Closure = 'asked' | 'linkOver' | 'removed' | 'dissolved' | 'readOnly';
+export type Closure = 'asked' | 'linkOver' | 'removed' | 'dissolved' | 'readOnly' | 'blocked';
 
 export function closureOf(
-  { groups, myIdentity }: Pick<AppState, 'groups' | 'myIdentity'>,
+  { groups, myIdentity, blockedPeers }: Pick<AppState, 'groups' | 'myIdentity' | 'blockedPeers'>,
   contact: Contact,
 ): Closure | null {
   const { groupClosed, removedFromGroup, channelCreatorDid, channelAdmins } = contact;
@@ -35,7 +35,9 @@ export function closureOf(
       const me = myIdentity?.did ?? '';
       return sameDid(channelCreatorDid, me) || includesDid(channelAdmins, me) ? null : 'readOnly';
     }
-    default:
+    case 'person':
+      return blockedPeers.some(({ did }) => sameDid(did, contact.did)) ? 'blocked' : null;
+    case 'assistant':
       return null;
   }
 }

@@ -2,6 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
+import { HISTORY_KEY } from './stored/historyStore';
 import { BEA, GROUP, person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
@@ -21,11 +22,15 @@ const texts = (user: TestUser, other: TestUser, status?: string) =>
 function diskWithLimit() {
   const disk = createTestDisk();
   const { updateMany } = disk.app;
-  const state = { disk, isFull: false };
-  disk.app.updateMany = async (...given) => {
-    if (state.isFull) throw new DOMException('full', 'QuotaExceededError');
-    return updateMany(...given);
-  };
+  const state = { disk, isFull: false, isFullForThreads: false };
+  const isRefused = ([key, value]: readonly [string, unknown]) =>
+    state.isFull || (state.isFullForThreads && key.startsWith(HISTORY_KEY) && value !== null);
+  disk.app.updateMany = (selection, change) =>
+    updateMany(selection, (stored) => {
+      const changes = [...change(stored)];
+      if (changes.some(isRefused)) throw new DOMException('full', 'QuotaExceededError');
+      return changes;
+    });
   return state;
 }
 
@@ -84,4 +89,26 @@ test('a text that a full phone cannot keep fails at once, also in a group', asyn
     expect(await ann.services.messageSender.send(did, { body: 'hello' })).toBe('failed');
     expect(ann.thread(did)).toMatchObject([{ status: 'failed' }]);
   }
+});
+
+// A conversation takes more room than one text.
+test('what has left while there was no room for its conversation still stands there on the next page, as sent', async () => {
+  const phone = diskWithLimit();
+  const [ann, bob] = [await open('Ann', phone), await open('Bob')];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), bob.connect()]);
+  await ann.services.stateSaver.saveOrFail();
+  phone.isFullForThreads = true;
+  const written = ['one', 'two'];
+  for (const body of written) expect(await ann.services.messageSender.send(bob.did, { body })).toBe('sent');
+  await eventually(() => expect(texts(bob, ann)).toEqual(written));
+  ann.close();
+
+  phone.isFullForThreads = false;
+  const again = await open('Ann', phone);
+  await again.connect();
+  await eventually(() => expect(texts(again, bob, 'sent')).toEqual(written));
+  expect(texts(bob, again)).toEqual(written);
+  await eventually(async () => expect(await again.services.messageOutbox.getPendingCount()).toBe(0));
 });

@@ -242,8 +242,9 @@ export function createMomentsActions(deps: Deps) {
     /** A theme, or a photo of the user's own, which is then shown instead. */
     changeCover(cover: Pick<MomentsProfile, 'coverTheme'> | Required<Pick<MomentsProfile, 'coverMedia'>>): void {
       const { coverMedia } = store.get().moments.profile;
-      services.momentsStore.updateProfile({ coverMedia: undefined, ...cover });
-      if (coverMedia) dropPhotos([coverMedia]);
+      const isKept = services.momentsStore.updateProfile({ coverMedia: undefined, ...cover });
+      // The next page would still show the former one.
+      if (coverMedia && isKept) dropPhotos([coverMedia]);
     },
 
     toggleLike(post: MomentPost): void {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { onUnstored } from '../device/deviceSetting';
 import type { MediaDescriptor } from '../foundation/records';
 import { createDeletedMoments } from '../messaging/stored/deletedMoments';
 import { BEA, CAL, ME, messagingStore, T } from '../messaging/testing/fixtures';
@@ -155,6 +156,21 @@ test('where storage is full, old posts of others make room; an own post without 
   expect(tab.feed().posts.length).toBeGreaterThan(10);
   expect(tab.moments.createPost(draft('y'.repeat(25_000)))).toBeNull();
   expect(tab.feed().posts.filter(({ authorDid }) => authorDid === ME)).toMatchObject([{ text: 'short' }]);
+});
+
+test('words under the own name that find no room hold in this tab, and the user reads so', () => {
+  const told = vi.fn();
+  const stop = onUnstored(told);
+  for (const [room, isKept] of [
+    [1_000, true],
+    [10, false],
+  ] as const) {
+    const { moments, feed } = openTab(createSharedRecords(room));
+    expect(moments.updateProfile({ signature: 'by the sea' })).toBe(isKept);
+    expect(feed().profile.signature).toBe('by the sea');
+    expect(told).toHaveBeenCalledTimes(isKept ? 0 : 1);
+  }
+  stop();
 });
 
 test('comments stand in the order in which they were written, whatever is heard of first', async () => {

@@ -2,6 +2,7 @@
  * The only one that changes `moments` in the state, and what is stored of it. All tabs share the same records, and each writes them
  * whole: it applies its own changes to what is stored at that moment.
  */
+import { tellUnstored } from '../device/deviceSetting';
 import type { Store } from '../foundation/app';
 import { randomHex } from '../foundation/bytes';
 import { sameDid } from '../foundation/did';
@@ -130,11 +131,13 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     return catchUp();
   }
 
-  /** A field that is undefined goes. */
-  function updateProfile(patch: Partial<MomentsProfile>): void {
+  /** A field that is undefined goes. False, and the user reads it, where there is no room: it then holds in this tab alone. */
+  function updateProfile(patch: Partial<MomentsProfile>): boolean {
     const profile = { ...stored.loadProfile(), ...patch };
-    stored.saveProfile(profile);
+    const isKept = stored.saveProfile(profile);
     store.set('moments', (old) => ({ ...old, profile }));
+    if (!isKept) tellUnstored();
+    return isKept;
   }
 
   return {

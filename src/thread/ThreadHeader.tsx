@@ -143,11 +143,10 @@ function useStatusLine(contact: Contact): ReactNode {
   const presence = useApp((state) => state.presenceByDid[key]);
   const myDid = useApp((state) => state.myIdentity?.did);
   const closure = useApp((state) => closureOf(state, contact));
+  if (closure && closure !== 'readOnly') return t(CLOSED[closure]);
   switch (conversationKind(contact)) {
     case 'group':
-      return closure && closure !== 'readOnly'
-        ? t(CLOSED_GROUP[closure])
-        : t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
+      return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
     case 'channel':
       return t('channel.subscribers', { n: contact.subscriberCount ?? 1 });
     case 'assistant':
@@ -170,11 +169,12 @@ function Presence({ state }: { state: PresenceState | undefined }) {
   );
 }
 
-const CLOSED_GROUP = {
+const CLOSED = {
   asked: 'chats.askedToJoin',
   linkOver: 'chats.linkOver',
   removed: 'thread.removed',
   dissolved: 'thread.dissolved',
+  blocked: 'toast.blocked',
 } as const;
 
 function Marks({ contact: { did, muted, pinned, muteAll } }: { contact: Contact }) {

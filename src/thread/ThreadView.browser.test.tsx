@@ -38,6 +38,18 @@ const contacts = [
   { did: GROUP, name: 'Hikers', isGroup: true, memberDids: [ME, BEA, CAL] },
 ];
 
+const hikers = {
+  id: GROUP,
+  name: 'Hikers',
+  members: [ME, BEA, CAL],
+  createdBy: BEA,
+  createdAt: 0,
+  bannedDids: [],
+  protocolVersion: 3,
+  epoch: 0,
+  muteAll: false,
+};
+
 /** Sent a moment ago, as the sender files it. */
 function mine(text: string): ChatMessage {
   const id = Date.now() - 5_000;
@@ -161,32 +173,44 @@ test('a message is edited with its draft kept, and the other side hears of it', 
 });
 
 test('a voice note goes on though a text comes from another tab, and is kept where its speaker is muted by then', async () => {
-  const group = {
-    id: GROUP,
-    name: 'Hikers',
-    members: [ME, BEA, CAL],
-    createdBy: BEA,
-    createdAt: 0,
-    bannedDids: [],
-    protocolVersion: 3,
-    epoch: 0,
-    muteAll: false,
-  };
   const { store, rows } = open({}, GROUP);
   // What was said waits until all messages are read.
   store.set('storedStateLoaded', true);
-  store.set('groups', [group]);
+  store.set('groups', [hikers]);
   await expect.element(button('Hold to talk')).toBeVisible();
   (button('Hold to talk').element() as HTMLElement).focus();
   await type('{Enter}');
   await expect.element(page.getByText(/^[1-9]\d*s — tap to send$/)).toBeVisible();
   store.set('composer', (old) => ({ ...old, text: 'from there' }));
-  store.set('groups', [{ ...group, muteAll: true }]);
+  store.set('groups', [{ ...hikers, muteAll: true }]);
   const muted = page.getByRole('textbox', { name: 'You cannot send messages right now' });
   await expect.element(muted).toHaveValue('from there');
   await userEvent.click(button('Stop and send'));
   await expect.element(page.getByRole('button', { name: 'Resend' })).toBeVisible();
   expect(rows(GROUP)).toMatchObject([{ isSelf: true, status: 'failed' }]);
+});
+
+test('nothing is offered that would not leave: to somebody who was blocked on another device, and by a muted member', async () => {
+  const { store, services } = open({ [BEA]: [mine('hello')], [GROUP]: [mine('hello, all')] });
+  await openMenu('hello');
+  await expect.element(button('Edit')).toBeVisible();
+  await userEvent.click(button('Forward'));
+  const offered = (name: string) => page.getByRole('dialog').getByRole('button', { name });
+  await expect.element(offered('Cal')).toBeVisible();
+  store.set('blockedPeers', [{ did: CAL, name: 'Cal' }]);
+  await expect.element(offered('Cal')).not.toBeInTheDocument();
+  await type('{Escape}');
+
+  await expect.element(button('Voice call')).toBeVisible();
+  store.set('blockedPeers', [{ did: BEA, name: 'Bea' }]);
+  await expect.element(page.getByText('You have blocked this person')).toBeVisible();
+  for (const gone of [field, button('Voice call')]) await expect.element(gone).not.toBeInTheDocument();
+
+  store.set('groups', [{ ...hikers, muteAll: true }]);
+  services.threads.openThread(GROUP);
+  await openMenu('hello, all');
+  await expect.element(button('Copy')).toBeVisible();
+  await expect.element(button('Edit')).not.toBeInTheDocument();
 });
 
 test('an edit that was begun in one conversation never lands in another', async () => {

@@ -26,6 +26,7 @@ export const sendErr = {
   ],
   accountMoved: ['账号已转移到另一台设备', 'This account has moved to another device'],
   accountLeft: ['账号已转移到另一台设备，请在那里继续', 'This account has moved to another device. Go on there'],
+  blocked: ['你已拉黑此人，消息不会发出', 'You have blocked this person, so nothing is sent to them'],
   linkOver: ['邀请链接已失效，请向群成员要新的链接', 'This invite link no longer works. Ask a member for a new one'],
   notLetIn: ['还没有人让你进群，进群后才能发言', 'Nobody has let you in yet. You can write once you are in the group'],
   aiNoAttach: ['AI 聊天暂不支持附件', 'Attachments are not supported in AI chat yet'],

@@ -118,7 +118,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const mute = { kind: 'mute', did, name: own.publicNameOf(did), expiresAt } as const;
       await own.change(groupId, mute, 'groupErr.groupMissing');
       const isSo = ({ mutedMembers }: GroupRecord) => mutedMembers?.[normalizeDid(did)] !== undefined;
-      if (expiresAt >= 0) void own.say(groupId, translate('group.muteSuccess'), { isSo, refusal: 'groupErr.notAdmin' });
+      if (expiresAt >= 0) void own.say(groupId, translate('group.muteSuccess'), isSo);
     },
 
     async handleKickMember(groupId: GroupId, did: Did, shownName: string): Promise<void> {
@@ -142,7 +142,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
       const isSo = ({ bannedDids }: GroupRecord) => isBanned(bannedDids, normalizeDid(did));
-      void own.say(groupId, translate('toast.kickOut', { name }), { isSo, refusal: 'groupErr.notAdmin' });
+      void own.say(groupId, translate('toast.kickOut', { name }), isSo);
     },
 
     async handleCreateGroupInviteLink(groupId: GroupId, expiresAt = 0): Promise<InviteLink> {
@@ -160,7 +160,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       if (!group.link) return;
       await own.change(groupId, { kind: 'link' }, 'groupErr.notAdmin');
       const isSo = ({ link }: GroupRecord) => link?.hash !== group.link?.hash;
-      void own.say(groupId, translate('group.linkRevoked'), { isSo, refusal: 'groupErr.notAdmin' });
+      void own.say(groupId, translate('group.linkRevoked'), isSo);
     },
   };
 }

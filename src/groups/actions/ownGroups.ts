@@ -51,20 +51,15 @@ export function createOwnGroups({ store, services }: ActionDeps) {
     },
 
     /**
-     * What was done, once everybody can know it, or that it waits for that. Whoever has lost their say meanwhile is told why it is not
-     * so.
+     * What was done, once everybody can know it, or that it waits for that. Whoever has lost their say meanwhile hears so from the log.
      */
-    async say(
-      groupId: GroupId,
-      what: string,
-      { isSo, refusal }: { isSo(group: GroupRecord): boolean; refusal: TextKey },
-    ): Promise<void> {
+    async say(groupId: GroupId, what: string, isSo: (group: GroupRecord) => boolean): Promise<void> {
       const group = () => findGroup(store.get().groups, groupId);
       const isTaken = () => !group()?.waiting?.length;
       const isSoon = isTaken() || (isConnected(store.get(), services.session) && (await whenTrue(store, isTaken)));
       const present = group();
       if (!isSoon) services.toast(translate('group.changeWaits', { what }));
-      else services.toast(!present || isSo(present) ? what : translate(refusal));
+      else if (!present || isSo(present)) services.toast(what);
     },
 
     /** As they call themselves: everybody in the group reads it, so never the user's own remark. */

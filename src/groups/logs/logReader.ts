@@ -4,6 +4,7 @@
  */
 import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
+import { groupDisplayName } from '../../foundation/displayNames';
 import type { GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { pauseAfter } from '../../foundation/untilItWorks';
@@ -23,6 +24,7 @@ import {
   type GroupEntry,
   hasLeftElsewhere,
   isActive,
+  loggedRecord,
   nextToCommit,
   viewOf,
   withLink,
@@ -167,14 +169,17 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     if (rows.length) placeRows(store, rows);
   }
 
-  /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more. */
-  function removeRows(id: GroupId, { due }: GroupEntry, applied: readonly Applied[]) {
-    const counted = new Set(
-      applied.flatMap(({ verdict, own }) => (typeof verdict === 'string' ? [] : (own?.id ?? []))),
-    );
+  /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more, which they read. */
+  async function dropVain(id: GroupId, before: GroupEntry, applied: readonly Applied[]) {
+    const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));
     const waits = new Set(entries.get(id)?.due.map((own) => own.id));
-    const vain = due.flatMap(({ id: own, rowId }) => (rowId && !counted.has(own) && !waits.has(own) ? [rowId] : []));
-    if (vain.length) void services.stateSaver.deleteMessages(id, vain);
+    const vain = before.due.filter((own) => !waits.has(own.id) && typeof verdicts.get(own.id) !== 'object');
+    const rows = vain.flatMap(({ rowId }) => rowId ?? []);
+    if (rows.length) void services.stateSaver.deleteMessages(id, rows);
+    const isLost = vain.some((own) => own.change.kind !== 'leave' && verdicts.get(own.id) !== 'repeat');
+    if (!isLost || before.goneAt !== undefined) return;
+    await loadTexts();
+    services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));
   }
 
   const tell = (committed: Committed) => Promise.all([...listeners].map((listener) => listener(committed)));
@@ -213,7 +218,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       fresh,
     );
     showRows(id, applied);
-    removeRows(id, before, applied);
+    dropVain(id, before, applied).catch(report);
     const entry = entries.get(id);
     if (entry?.split && !before.split)
       appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: entry.split.seq });

@@ -95,9 +95,10 @@ function linkState({ link }: OpenGroup['group']): 'group.linkRevoked' | 'groupEr
 /** A new link takes the place of the old one. */
 function Validity({ info: { group, groupId } }: { info: OpenGroup }) {
   const t = useT();
-  const { groupActions } = useServices();
+  const { groupActions, groupLogs } = useServices();
   const [isBusy, change] = useChange('groupErr.notAdmin');
-  const state = linkState(group);
+  const isTaken = groupLogs.logged(groupId)?.link?.hash === group.link?.hash;
+  const state = isTaken ? linkState(group) : 'groupSys.waits';
   return (
     <section className={styles.panel}>
       <h3>

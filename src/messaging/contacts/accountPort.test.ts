@@ -1,5 +1,6 @@
 /** What another device of the account has decided, on one that was here before. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { deviceSettings } from '../../device/deviceSettings';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { stubPage } from '../../device/testing/stubPage';
 import type { Services } from '../../foundation/app';
@@ -74,6 +75,27 @@ test.each(cases)('of two devices holds %s', async (_what, changeThere, changeHer
   expect(areAlike(joined, await here.load())).toBe(true);
 });
 
+test('whoever hides does so on their next device, too, before a friend is there who could see them', async () => {
+  const { presenceMode } = deviceSettings;
+  // As an older version left it.
+  presenceMode.set('hidden');
+  const copy = await (await openDevice([person(BEA, 'Bea')])).load();
+  const later = { presence: 'fuzzy', presenceAt: T } as const;
+  for (const [chosenHere, holds] of [
+    [{}, 'hidden'],
+    [later, 'fuzzy'],
+  ] as const) {
+    ProfileStore.save({ avatarEmoji: '🙂', ...chosenHere });
+    presenceMode.set('presence' in chosenHere ? chosenHere.presence : 'mutual');
+    const { port, store } = await openDevice([]);
+    const seen = new Set<string>();
+    store.subscribe(() => store.get().contacts.length && seen.add(presenceMode.get()));
+    await port.restorePeople(copy);
+    expect([...seen]).toEqual([holds]);
+  }
+  expect(joinPeople(people({ self: [later] }), people({ self: [{ presence: 'hidden' }] })).self).toEqual([later]);
+});
+
 test('a block ends by befriending them later, and by no mute', () => {
   const muted = person(BEA, 'Bea', { updatedAt: 9, since: 1, muted: true, decidedAt: { muted: 9 } });
   const block = { did: BEA, name: 'Bea', updatedAt: 5 };
@@ -109,6 +131,20 @@ test('a request that has left is not sent again, and a number that changed not t
   });
   for (const joined of [joinPeople(copy, own), joinPeople(own, copy)])
     expect([joined.requests[0]?.unsent, joined.verified]).toEqual([undefined, {}]);
+});
+
+test('a channel stays on its device, whatever a copy says of it', async () => {
+  const notes = person('did:quor:channel:1_notes', 'Notes');
+  const here = await openDevice([person(BEA, 'Bea'), notes]);
+  const copy = await here.load();
+  expect(copy.contacts).toMatchObject([{ did: BEA }]);
+  const there = await openDevice([]);
+  // Former versions had it travel.
+  const former = { ...copy, contacts: [...copy.contacts, notes] };
+  await there.port.restorePeople(there.port.readPeople(former));
+  expect(there.store.get().contacts).toMatchObject([{ did: BEA }]);
+  await here.port.restorePeople(await there.load());
+  expect(here.store.get().contacts).toMatchObject([{ did: BEA }, { did: notes.did }]);
 });
 
 test('whoever was deleted elsewhere keeps a chat that lies here, as a stranger, and comes back as a friend', async () => {

@@ -1,4 +1,5 @@
 /** What the account vault needs of the people whom the user knows, the profile and the directory of handles. */
+import { deviceSettings } from '../../device/deviceSettings';
 import type { Services, Store } from '../../foundation/app';
 import type { People } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
@@ -7,7 +8,7 @@ import { findContact } from '../contactList';
 import { markRead, messagesOf } from '../conversations';
 import { createDeletedMoments } from '../stored/deletedMoments';
 import { sinceOf } from '../stored/joinContact';
-import { joinOwnProfile } from '../stored/profileStore';
+import { joinOwnProfile, type ProfileRecord } from '../stored/profileStore';
 import { isBlocked, storedBlocklist } from './blocklist';
 import { awaitsAnswer, removeFriendRequest, storedRequests } from './friendRequests';
 import { confirmContact } from './isConfirmedPeer';
@@ -23,6 +24,12 @@ type Deps = {
 export function createAccountPort({ store, services }: Deps): AccountPort {
   const deletedMoments = createDeletedMoments();
 
+  /** Older versions noted on the device alone who may see the user. */
+  function loadProfile(): ProfileRecord {
+    const [profile, presence] = [services.profileStore.load(), deviceSettings.presenceMode.get()];
+    return profile.presence || presence === 'mutual' ? profile : { ...profile, presence };
+  }
+
   async function loadPeople() {
     if (store.get().storedStateLoaded) await services.stateSaver.save();
     const known = await services.contactStore.loadKnown();
@@ -32,7 +39,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
         ...known,
         blocked: storedBlocklist.loadAll(),
         requests: storedRequests.loadAll(),
-        self: [services.profileStore.load()],
+        self: [loadProfile()],
         deletedMoments: deletedMoments.own(),
       })
     );
@@ -42,11 +49,12 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
    * guess.
    */
   function takeProfile({ self: [profile = {}] }: People, isArriving = false) {
-    const known = services.profileStore.load();
+    const known = loadProfile();
     const next = { ...known, ...(isArriving ? joinOwnProfile(known, profile) : joinOwnProfile(profile, known)) };
     if (JSON.stringify(next) === JSON.stringify(known)) return;
     services.profileStore.save(next);
-    const { nickname, avatarRef } = next;
+    const { nickname, avatarRef, presence } = next;
+    if (presence && presence !== known.presence) deviceSettings.presenceMode.set(presence);
     if (nickname) store.set('myIdentity', (me) => me && { ...me, nickname });
     if (avatarRef && store.get().storedStateLoaded) store.set('myAvatarPhoto', avatarRef);
     dispatchWindowEvent('halvex:profile:arrived');

@@ -7,6 +7,7 @@
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Rooms } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
 import { readFilledText } from '../../foundation/readers';
@@ -106,6 +107,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const inTurnOf = createQueues();
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
+  /** The gateway has them, and the device has no room for the rows that say so. */
+  const unnoted = new Set<MessageId>();
   /** Written in this tab, and numbered, but perhaps not in the queue yet. */
   const storing = new Map<MessageId, Promise<unknown>>();
   /** The reactions that were chosen last in this tab. None that waited takes their place, though they may not be in the queue yet. */
@@ -121,7 +124,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
   /** The gateway gets them one after the other, however long the line was dead: its readers count from then on. */
   const isBehindText = ({ former }: MessageOutboxEntry) => former !== undefined && inFlight.has(former.id);
-  const look = () => readWaiting(queue.getAll, { store, services });
+  const getWaiting = async () => (await queue.getAll()).filter(({ id }) => !unnoted.has(id));
+  const look = () => readWaiting(getWaiting, { store, services });
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
 
   function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
@@ -173,7 +177,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     }
     // The page ended before it was noted as sent.
     if (isChannelDid(did)) return { deliver: async () => true };
-    if (!service && isBlocked(store.get().blockedPeers, did)) throw new Error('Its reader was blocked');
+    if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
     const envelope = entry.encryptedEnvelope ?? {
       ...(await crypto.encrypt(did, naming(entry), undefined, inPlaceOf?.envelopeId)),
       notify,
@@ -227,7 +231,24 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
     if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt)) numbering.fileAnew(told, takenAt, filedBefore);
     // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
-    await services.stateSaver.saveOrFail().catch(services.stateSaver.save);
+    const { saveOrFail, onSaved } = services.stateSaver;
+    const strike = () => strikeOff(entry, takenAt, envelopeId);
+    try {
+      await saveOrFail().catch(saveOrFail);
+    } catch {
+      unnoted.add(entry.id);
+      onSaved(async () => {
+        await strike().catch((error) => console.warn('[MessageOutbox] not noted yet', error));
+        unnoted.delete(entry.id);
+        await wakeWhenDue();
+      });
+      return true;
+    }
+    return strike();
+  }
+
+  /** The next page would hand it over once more. False when that is to be. */
+  async function strikeOff(entry: MessageOutboxEntry, takenAt: number, envelopeId?: string): Promise<boolean> {
     // Another tab may have sent the text that this one changes, and files it right now by the time at which it was taken.
     if (entry.former) await services.stateSaver.reread([entry.conversationId]);
     const isLate = lateChanges.isLate(entry, takenAt);
@@ -550,7 +571,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
     /** What waits for a connection or another attempt. Control traffic is nothing to look at. */
     getAll: async (): Promise<MessageOutboxEntry[]> =>
-      (await queue.getAll()).filter((entry) => entry.notify !== false && !(isReady() && inFlight.has(entry.id))),
+      (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && inFlight.has(entry.id))),
 
     /** Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting. */
     deliver: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> => deliver(job, queue.enqueue),

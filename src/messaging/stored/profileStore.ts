@@ -1,10 +1,10 @@
-/** The user's own name and picture, as kept on this device. */
+/** What holds for the user on all their devices, as kept on this one: name, picture, and who may see them. */
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { laterThan } from '../../foundation/clock';
 import { isDefaultNickname } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
-import { readFields, readTime, readTrimmed } from '../../foundation/readers';
-import type { OwnProfile } from '../../foundation/records';
+import { readFields, readOneOf, readTime, readTrimmed } from '../../foundation/readers';
+import type { OwnProfile, PresenceMode } from '../../foundation/records';
 import { readMediaDescriptor } from '../../protocol/media';
 
 export const PROFILE_KEY = 'halvex_profile_v1';
@@ -22,20 +22,26 @@ export function readOwnProfile(value: unknown): OwnProfile {
   // Some versions noted one time for both.
   const chosenAt = readTime(fields?.updatedAt);
   const [namedAt, picturedAt] = [fields?.namedAt, fields?.picturedAt].map((time) => readTime(time) ?? chosenAt);
+  const presence = readOneOf<PresenceMode>(fields?.presence, ['mutual', 'fuzzy', 'hidden']);
+  const presenceAt = readTime(fields?.presenceAt);
   return {
     ...(nickname && { nickname }),
     ...(namedAt && { namedAt }),
     ...(emoji && emoji !== DEFAULT_EMOJI && { avatarEmoji: emoji }),
     ...(avatarRef && { avatarRef }),
     ...(picturedAt && { picturedAt }),
+    ...(presence && { presence }),
+    ...(presence && presenceAt && { presenceAt }),
   };
 }
 
-/** What one of the two lacks, the other one has: of the name and of the picture the later choice holds. */
+/** What one of the two lacks, the other one has. Of each choice the later one holds. */
 export function joinOwnProfile(copy: OwnProfile, own: OwnProfile): OwnProfile {
-  const { nickname, namedAt } = (copy.namedAt ?? 0) > (own.namedAt ?? 0) ? { ...own, ...copy } : { ...copy, ...own };
-  const picture = (copy.picturedAt ?? 0) > (own.picturedAt ?? 0) ? { ...own, ...copy } : { ...copy, ...own };
-  return readOwnProfile({ ...picture, nickname, namedAt });
+  const byTime = (time: 'namedAt' | 'picturedAt' | 'presenceAt'): OwnProfile =>
+    (copy[time] ?? 0) > (own[time] ?? 0) ? { ...own, ...copy } : { ...copy, ...own };
+  const { nickname, namedAt } = byTime('namedAt');
+  const { presence, presenceAt } = byTime('presenceAt');
+  return readOwnProfile({ ...byTime('picturedAt'), nickname, namedAt, presence, presenceAt });
 }
 
 export const ProfileStore = {

@@ -1,6 +1,9 @@
 /** The gateway's copy of the account follows the people whom the user knows: after every change, and after every login. */
 import { spreadNickname } from '../../accounts/changeNickname';
+import { deviceSettings } from '../../device/deviceSettings';
 import type { App } from '../../foundation/app';
+import { laterThan } from '../../foundation/clock';
+import type { PresenceMode } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
 
@@ -16,6 +19,13 @@ export function keepAccountCopy({ store, services }: App): () => void {
   const soon = () => {
     clearTimeout(timer);
     timer = setTimeout(sync, DELAY_MS);
+  };
+  /** What has just come from another device is noted already. */
+  const notePresence = (presence: PresenceMode) => {
+    const known = services.profileStore.load();
+    if (known.presence === presence) return;
+    services.profileStore.save({ ...known, presence, presenceAt: laterThan(known.presenceAt) });
+    soon();
   };
   const takeName = () => {
     const { nickname } = services.profileStore.load();
@@ -36,6 +46,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
     watch(store, (state) => state.myIdentity?.nickname, soon),
     watch(store, (state) => state.myAvatarPhoto, soon),
     watch(store, (state) => state.moments.deleted, soon),
+    deviceSettings.presenceMode.subscribe(notePresence),
     onWindowEvent('halvex:vault:copy-made', sync),
     onWindowEvent('halvex:profile:arrived', takeName),
     onWindowEvent('halvex:handle:arrived', ({ quorId }) => takeHandle(quorId)),

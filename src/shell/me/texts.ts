@@ -99,7 +99,10 @@ export const profileTexts = {
   soundOnSuffix: [' · 提示音开', ' · Sound on'],
   soundOffSuffix: [' · 提示音关', ' · Sound off'],
   nameRequired: ['请输入昵称', 'Please enter a name'],
-  storageIntro: ['聊天记录和密钥只保存在本设备上。', 'Your chats and keys are stored only on this device.'],
+  storageIntro: [
+    '聊天记录保存在本设备上。没有备份，就没有别的副本。',
+    'Your chats are stored on this device. Without a backup there is no other copy.',
+  ],
   persistBtn: ['防止浏览器清理数据', 'Keep my data on this device'],
   clearMediaCache: ['清理媒体缓存', 'Clear media cache'],
   dangerWarning: [

@@ -33,6 +33,12 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
     if (dids.length) session.crypto.prefetchBundles(dids).catch(() => undefined);
   }
 
+  /** The user may have hidden themselves on another device since: that comes with the account's copy, and is waited for. */
+  async function showPresence() {
+    if (services.otherDevice.isKnown()) await services.accountCopy.latest();
+    if (services.session && !signal.aborted) publishPresence(store.get(), services.session.gateway);
+  }
+
   return {
     onAuthOk(): void {
       const { session, quorIdService, profileStore } = services;
@@ -55,7 +61,7 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
       // What came by push while no page was open.
       void readyWorker().then((worker) => worker?.active?.postMessage({ type: 'DRAIN_INBOX' } satisfies ToWorker));
       services.offlineCatchUp.startWindow((n) => services.toast(translate('network.caughtUp', { n }), 3_600));
-      publishPresence(store.get(), session.gateway);
+      void showPresence();
       later(3_000 + Math.floor(Math.random() * 17_000), prefetchBundles);
       later(LOOK_FOR_PEERS_AFTER_MS, () => session.gateway.requestOnlinePeers());
     },

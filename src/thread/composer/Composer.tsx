@@ -74,6 +74,7 @@ const WHY_CLOSED: Record<Closure, TextKey> = {
   removed: 'sendErr.groupRemovedComposer',
   dissolved: 'sendErr.groupDissolvedComposer',
   readOnly: 'channel.readOnly',
+  blocked: 'sendErr.blocked',
 };
 
 const LEADS_TO_NAMES = /^(Tab|ArrowUp|ArrowDown)$/;

@@ -37,10 +37,11 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
       ? messagePreviewText(first, { isGroup: findContact(contacts, did)?.isGroup, contacts, me })
       : t('multiSelect.selected', { count: messages.length });
   const groups = useApp((state) => state.groups);
+  const blockedPeers = useApp((state) => state.blockedPeers);
   const targets = contacts.filter(
     (contact) =>
       conversationKind(contact) !== 'assistant' &&
-      !closureOf({ groups, myIdentity: me }, contact) &&
+      !closureOf({ groups, myIdentity: me, blockedPeers }, contact) &&
       !sameDid(contact.did, did),
   );
   if (!first) return null;

@@ -40,9 +40,10 @@ export function MessageActionSheet({ did, message: opened, onClose }: MessageMen
 function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
   const t = useT();
   const store = useStore();
-  const { messageActions, toast } = useServices();
+  const { messageActions, messageSender, toast } = useServices();
   const close = useCloseLayer();
   const now = sharedNow();
+  const isMuted = messageSender.whyNot(did) !== undefined;
   const thread = useApp((state) => findContact(state.contacts, did));
   const mine = useApp((state) => reactionOf(message, state.myIdentity?.did ?? ''));
 
@@ -95,6 +96,7 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
       )}
       {row('msg.copy', <Copy size={20} />, 'light', copy)}
       {canEdit(message, now) &&
+        !isMuted &&
         row('msg.edit', <Pencil size={20} />, 'medium', () => messageActions.beginEdit(message, did))}
       {row('msg.selectMultiple', <CheckCheck size={20} />, 'medium', () =>
         store.set('selection', { did, msgIds: new Set([message.id]) }),
