@@ -28,8 +28,17 @@ export function standAtTheGate(): void {
     return Response.json({ error: 'refused by the test' }, { status: 503 });
   };
   const { put } = IDBObjectStore.prototype;
+  const full = new WeakSet<IDBTransaction>();
+  /** As browsers do it: nothing throws, and in the end the transaction has written nothing. */
   IDBObjectStore.prototype.put = function (value, key) {
-    return pass(`disk ${String(key).split(':')[0]}`) ? put.call(this, value, key) : refuse('QuotaExceededError');
+    const { transaction } = this;
+    const request = put.call(this, value, key);
+    if (pass(`disk ${String(key).split(':')[0]}`) || full.has(transaction)) return request;
+    full.add(transaction);
+    const error = new DOMException('Refused by the test', 'QuotaExceededError');
+    Object.defineProperty(transaction, 'error', { value: error });
+    queueMicrotask(() => transaction.abort());
+    return request;
   };
   const { setItem } = Storage.prototype;
   Storage.prototype.setItem = function (key, value) {

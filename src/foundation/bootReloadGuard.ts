@@ -34,7 +34,8 @@ export const withoutReload = (load: () => Promise<unknown>): Promise<unknown> =>
   keepPage(() => load().catch(() => new Promise((done) => setTimeout(done, AFTERMATH_MS))));
 
 /** Browsers call themselves online on a line that is dead. */
-const isPageThere = () =>
+export const isPageThere = async (): Promise<boolean> =>
+  navigator.onLine &&
   fetchWithTimeout('./').then(
     ({ ok }) => ok,
     () => false,
@@ -43,7 +44,7 @@ const isPageThere = () =>
 export async function reloadOnce(reason: string): Promise<void> {
   if (isAsking || performance.now() - leftAt < LEAVING_MS) return;
   isAsking = true;
-  const isThere = navigator.onLine && (await isPageThere());
+  const isThere = await isPageThere();
   isAsking = false;
   if (!isThere) return console.warn('[Boot] no reload without a network', reason);
   if (readSession(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);

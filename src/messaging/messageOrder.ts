@@ -22,7 +22,8 @@ export function causalEntryOf(id: MessageId, senderDid: Did, clock: Pick<SharedC
 }
 
 /** When it was written, as far as this device knows: a gateway's clock may have been wrong. */
-export const shownAt = ({ id, causalEntry }: ChatMessage): number => causalEntry?.wallTime ?? id;
+export const shownAt = ({ id, causalEntry }: Pick<ChatMessage, 'id' | 'causalEntry'>): number =>
+  causalEntry?.wallTime ?? id;
 
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const order =

@@ -65,7 +65,25 @@ test('without a network a screen waits for its file; with one, what cannot be fe
   await expect.poll(() => load.mock.calls.length).toBeGreaterThan(1);
   expect(seen()).toBe('Coming');
 
-  vi.spyOn(console, 'error').mockReturnValue();
+  // The browser has not noticed yet that the line is dead.
+  const fetching = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
   onLine.mockReturnValue(true);
+  const before = load.mock.calls.length;
+  await expect.poll(() => load.mock.calls.length).toBeGreaterThan(before + 1);
+  expect(seen()).toBe('Coming');
+
+  vi.spyOn(console, 'error').mockReturnValue();
+  fetching.mockRestore();
   await expect.poll(seen).toBe('not found');
+});
+
+test('a file that did not arrive while the line broke is fetched once more', async () => {
+  const load = vi.fn(async () => Chat).mockRejectedValueOnce(new Error('not found'));
+  const Late = lazyScreen(load);
+  root.render(
+    <Boundary>
+      <Late name="Ada" />
+    </Boundary>,
+  );
+  await expect.poll(seen).toBe('Chat with Ada');
 });

@@ -1,16 +1,21 @@
 import { type ComponentType, useEffect, useState } from 'react';
+import { isPageThere } from '../foundation/bootReloadGuard';
 import { fetchLostStyles } from './lostStyles';
 
 const RETRY_MS = 1_000;
 
-/** Where no network is, the screen waits for its file: a failure would take the whole app with it. */
-async function patiently(load: () => Promise<void>): Promise<void> {
+/**
+ * Where no network is, the screen waits for its file: a failure would take the whole app with it. One that came while the line was
+ * breaking says nothing of the file, so only a second one counts.
+ */
+async function patiently(load: () => Promise<void>, isSecond = false): Promise<void> {
   try {
     await load();
   } catch (error) {
-    if (navigator.onLine) throw error;
+    const isThere = await isPageThere();
+    if (isThere && isSecond) throw error;
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
-    return patiently(load);
+    return patiently(load, isThere);
   }
 }
 

@@ -13,7 +13,8 @@ export async function fetchLostStyles(): Promise<void> {
   const fetchAgain = (link: HTMLLinkElement) =>
     new Promise((arrived, failed) => {
       const { rel, href } = link;
-      link.replaceWith(Object.assign(document.createElement('link'), { rel, href, onload: arrived, onerror: failed }));
+      const onerror = () => failed(new Error(`Failed to fetch ${href}`));
+      link.replaceWith(Object.assign(document.createElement('link'), { rel, href, onload: arrived, onerror }));
     });
   await Promise.all(lost.map(fetchAgain));
 }

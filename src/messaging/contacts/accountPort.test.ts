@@ -133,6 +133,20 @@ test('a request that has left is not sent again, and a number that changed not t
     expect([joined.requests[0]?.unsent, joined.verified]).toEqual([undefined, {}]);
 });
 
+test('a channel stays on its device, whatever a copy says of it', async () => {
+  const notes = person('did:quor:channel:1_notes', 'Notes');
+  const here = await openDevice([person(BEA, 'Bea'), notes]);
+  const copy = await here.load();
+  expect(copy.contacts).toMatchObject([{ did: BEA }]);
+  const there = await openDevice([]);
+  // Former versions had it travel.
+  const former = { ...copy, contacts: [...copy.contacts, notes] };
+  await there.port.restorePeople(there.port.readPeople(former));
+  expect(there.store.get().contacts).toMatchObject([{ did: BEA }]);
+  await here.port.restorePeople(await there.load());
+  expect(here.store.get().contacts).toMatchObject([{ did: BEA }, { did: notes.did }]);
+});
+
 test('whoever was deleted elsewhere keeps a chat that lies here, as a stranger, and comes back as a friend', async () => {
   const friends = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Trip', { isGroup: true })];
   const there = await openDevice([]);

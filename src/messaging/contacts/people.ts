@@ -1,7 +1,7 @@
 /** Everybody whom the user knows, as one piece that leaves the device with the account and comes back with it. */
 import { sharedClock } from '../../foundation/clock';
 import { contactByDid } from '../../foundation/contactByDid';
-import { isGroupDid, QUOR_DID_PREFIX } from '../../foundation/did';
+import { isChannelDid, isGroupDid, QUOR_DID_PREFIX } from '../../foundation/did';
 import { readFields } from '../../foundation/readers';
 import type { Contact, Did, People } from '../../foundation/records';
 import { joinKnown, normalizeVerifiedPeers } from '../stored/contactStore';
@@ -13,8 +13,8 @@ import { joinOwnProfile, readOwnProfile } from '../stored/profileStore';
 import { storedBlocklist } from './blocklist';
 import { storedRequests } from './friendRequests';
 
-/** The assistant's chats stay on the device. */
-const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:');
+/** The assistant's chats stay on the device, and so do channels: these move with what was written there, in a history. */
+const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:') && !isChannelDid(did);
 
 /** Takes any value: an older version may have written it. */
 export function readPeople(value: unknown): People {

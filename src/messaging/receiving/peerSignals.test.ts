@@ -100,6 +100,27 @@ test('in a group it is noted who has read', () => {
   expect(store.get().conversations[GROUP]).toMatchObject([{ status: 'read', readByDids: [BEA, CAL] }]);
 });
 
+test('nobody has read in a group what was written while they were not in it', () => {
+  const own = (id: number) => message(T + id, '', { isSelf: true, status: 'sent' });
+  const notice = (id: number, fields: object) =>
+    message(T + id, JSON.stringify({ groupId: GROUP, ...fields }), { isSystem: true });
+  const thread = [
+    own(1),
+    notice(2, { kind: 'group_leave', leaverDid: CAL, leaverName: 'Cal' }),
+    own(3),
+    notice(4, { kind: 'group_add', added: [BEA, CAL], addedNames: ['Bea', 'Cal'], byName: 'Me' }),
+    own(5),
+  ];
+  const { store, signals } = open({ conversations: { [GROUP]: thread } });
+  const readers = () => store.get().conversations[GROUP]!.flatMap((row) => (row.isSystem ? [] : [row.readByDids]));
+  signals.applyPeerReceipt(BEA, T + 5, GROUP);
+  signals.applyPeerReceipt(CAL, T + 5, GROUP);
+  expect(readers()).toEqual([[CAL], undefined, [BEA, CAL]]);
+  // It had waited here for a connection until they came.
+  signals.applyPeerReceipt(BEA, T + 3, GROUP);
+  expect(readers()).toEqual([[CAL], [BEA], [BEA, CAL]]);
+});
+
 test('typing is for people whom the user knows', async () => {
   const { signals, sentKinds } = open({ activeContactDid: GROUP });
   for (const did of [GROUP, AGENT, CAL, '']) await signals.sendTypingSignal(did, true);

@@ -11,6 +11,7 @@ import { createQueue } from '../../foundation/queues';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
+import { absencesFrom } from '../absences';
 import { ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
@@ -224,8 +225,12 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       groupId?: GroupId,
       { missing, unseen, refused }: Uncovered = {},
     ): void {
+      const absences =
+        groupId && absencesFrom(messagesOf(store.get().conversations, groupId)).get(normalizeDid(peerDid));
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
+        // What waited here when they came has left for them, too: then they name it.
+        if (absences && id !== upTo && isInGap(absences, message.id)) return message;
         const isUnseen = (unseen?.includes(id) ?? false) || isInGap(refused, id);
         // Members say only what they have read.
         if (groupId && isUnseen) return message;

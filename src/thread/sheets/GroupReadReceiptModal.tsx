@@ -7,6 +7,7 @@ import { normalizeDid } from '../../foundation/did';
 import { contactDisplayName, didFallbackName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import { absencesFrom } from '../../messaging/absences';
 import { findContact } from '../../messaging/contactList';
 import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { messagesOf } from '../../messaging/conversations';
@@ -14,8 +15,9 @@ import { shownAt } from '../../messaging/messageOrder';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { momentLabel } from '../../messaging/wording/timeLabels';
+import { isInGap } from '../../protocol/controls/messageControls';
 import { BottomSheet, ContactAvatar, EmptyState, ListRow, LongList, PillTabs, SearchField } from '../../ui';
-import { cameAfter, readersOf } from '../row/readersOf';
+import { readersOf } from '../row/readersOf';
 import styles from './GroupReadReceiptModal.module.css';
 
 const PREVIEW_LENGTH = 90;
@@ -54,8 +56,8 @@ function Readers({ message, did }: { message: ChatMessage; did: Did }) {
   const [query, setQuery] = useState('');
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const { read, unread } = readersOf(message, memberDids);
-  const newcomers = useMemo(() => cameAfter(message, messages), [message, messages]);
-  const lists = { read, unread: unread.filter((one) => !newcomers.has(normalizeDid(one))) };
+  const absences = useMemo(() => absencesFrom(messages), [messages]);
+  const lists = { read, unread: unread.filter((one) => !isInGap(absences.get(normalizeDid(one)), message.id)) };
   const people = lists[tab].map((one) => findContact(contacts, one) ?? { did: one, name: didFallbackName(one) });
   const wanted = query.trim().toLowerCase();
   const found = people.filter((one) =>

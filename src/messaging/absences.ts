@@ -1,0 +1,25 @@
+import { normalizeDid } from '../foundation/did';
+import type { ChatMessage, Did, MessageId } from '../foundation/records';
+import type { Gap } from '../protocol/controls/messageControls';
+import { parsePayload } from '../protocol/groups/parseGroupPayload';
+
+/** When members of a group were not in it, until they came or came back, as its notices say. What left then was not for them. */
+export function absencesFrom(messages: readonly ChatMessage[]): ReadonlyMap<Did, readonly Gap[]> {
+  const absences = new Map<Did, Gap[]>();
+  /** Since ever until their first coming; whoever is there has infinity. */
+  const outSince = new Map<Did, MessageId>();
+  const come = (did: Did, id: MessageId) => {
+    const since = outSince.get(did) ?? 0;
+    if (since < id) absences.set(did, [...(absences.get(did) ?? []), [since, id]]);
+    outSince.set(did, Number.POSITIVE_INFINITY);
+  };
+  for (const { id, isSystem, text } of messages) {
+    if (!isSystem) continue;
+    const event = parsePayload(text);
+    if (event.kind === 'group_add') for (const did of event.added) come(normalizeDid(did), id);
+    else if (event.kind === 'group_join') come(normalizeDid(event.memberDid), id);
+    else if (event.kind === 'group_leave') outSince.set(normalizeDid(event.leaverDid), id);
+    else if (event.kind === 'group_kick') outSince.set(normalizeDid(event.kickedDid), id);
+  }
+  return absences;
+}
