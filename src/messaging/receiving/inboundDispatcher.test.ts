@@ -193,6 +193,18 @@ test('strangers bring up the sheet now and then, and never over an open conversa
   expect(store.get().openSheets).toMatchObject([{ name: 'friendRequests' }]);
 });
 
+test('a friend’s text does not wait until what they said in Moments is stored', async () => {
+  const { store, services, receive, delivery, settle } = open();
+  const takeMoments = vi.fn(() => new Promise<void>(() => {}));
+  services.features.controls = { moments: takeMoments };
+  const like = { action: 'like', liked: true, postId: 'a', at: T } as const;
+  for (let i = 0; i < 3; i++) void receive(delivery(BEA, encodeMomentsControl(like)));
+  await receive(delivery(BEA, text(T + 5, 'hi')));
+  await settle();
+  expect(takeMoments).toHaveBeenCalledTimes(3);
+  expect(rows(store.get().conversations[BEA])).toHaveLength(1);
+});
+
 test('signals change the same in the tab that receives them and in the one that follows', async () => {
   const own = { isSelf: true, status: 'sent' } as const;
   const { store, receive, delivery, settle, follower } = open({
