@@ -15,9 +15,17 @@ function wallTime({ id, claimedId = id, causalEntry }: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** For one that stands elsewhere than its id says, since the gateway's clock is wrong. */
-export function causalEntryOf(id: MessageId, senderDid: Did, clock: Pick<SharedClock, 'placeOf'> = sharedClock) {
-  const wallTime = clock.placeOf(id);
+/**
+ * For one that stands elsewhere than its id says, since the gateway's clock is wrong, or its writer's: nobody has written later than the
+ * gateway had it. Below what is said until then it would drive that out of a full conversation.
+ */
+export function causalEntryOf(
+  id: MessageId,
+  senderDid: Did,
+  clock: Pick<SharedClock, 'placeOf'> = sharedClock,
+  takenAt = id,
+) {
+  const wallTime = clock.placeOf(Math.min(id, takenAt));
   return wallTime === id ? undefined : { wallTime, logicalCounter: 0, senderDid };
 }
 

@@ -205,6 +205,16 @@ test('a friend’s text does not wait until what they said in Moments is stored'
   expect(rows(store.get().conversations[BEA])).toHaveLength(1);
 });
 
+test('a thousand texts that say they were written in some minutes drive out nothing that comes until then', async () => {
+  const { store, receive, delivery, settle } = open();
+  await Promise.all(Array.from({ length: 1_000 }, (_, i) => receive(delivery(BEA, text(T + 240_000 + i, `${i}`)))));
+  await settle();
+  await receive(delivery(BEA, text(T + 900, 'hi'), T + 1_000));
+  await settle();
+  expect(store.get().conversations[BEA]).toHaveLength(1_000);
+  expect(store.get().conversations[BEA]!.at(-1)?.id).toBe(T + 900);
+});
+
 test('signals change the same in the tab that receives them and in the one that follows', async () => {
   const own = { isSelf: true, status: 'sent' } as const;
   const { store, receive, delivery, settle, follower } = open({
