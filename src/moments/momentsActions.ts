@@ -60,7 +60,7 @@ export type MomentDraft = {
 
 type Deps = App &
   QueueDeps & {
-    clock: Pick<SharedClock, 'isOver'>;
+    clock: Pick<SharedClock, 'isOver' | 'placeOf'>;
     nextMessageId(): number;
     prepare(file: File): Promise<PreparedFile>;
   };
@@ -191,7 +191,7 @@ export function createMomentsActions(deps: Deps) {
     const receipt = {
       sender: { did: senderDid, name, avatar: contact?.avatarRef },
       me: me().did,
-      at: relayedAt,
+      at: deps.clock.placeOf(relayedAt),
     };
     if (isDeletion(event)) {
       // Of people who are no friends nothing is noted but what has been here.
