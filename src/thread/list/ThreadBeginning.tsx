@@ -45,7 +45,7 @@ export function EmptyThread() {
   if (contact.owesTexts) return null;
   if (closure === 'asked') return <EmptyState icon={<MessageCircle size={28} />} title={t('chats.askedToJoin')} />;
   if (closure === 'linkOver') return <EmptyState icon={<Link2Off size={28} />} title={t('chats.linkOver')} />;
-  const text = t(TEXTS[kind], { name: contactDisplayName(contact) });
+  const text = closure && closure !== 'readOnly' ? undefined : t(TEXTS[kind], { name: contactDisplayName(contact) });
   const greetings = closure ? [] : GREETINGS[kind];
   return (
     <EmptyState icon={<MessageCircle size={28} />} title={t('thread.emptyTitle')} text={text}>
