@@ -63,6 +63,21 @@ test('while the gateway’s clock is 40 days ahead, then back, then right again,
         return datesOf(await rows(ada.page));
       })
       .toContain(days);
+    await (await appIn(ada.page)).evaluate(
+      ({ services }, text) =>
+        services.momentsActions.publish({
+          ...{ text, images: [], visibility: 'all', selectedDids: [], reminderDids: [] },
+        }),
+      phase,
+    );
+    // The newest stands above all others, as old as it is.
+    for (const { page } of [ada, ben])
+      await expect
+        .poll(async () => {
+          const [post] = await (await appIn(page)).evaluate(({ store }) => store.get().moments.posts);
+          return post && [post.text, Math.round((post.createdAt - first) / DAY) + 0];
+        })
+        .toEqual([phase, 0]);
   }
 
   for (const [hours, left] of [

@@ -25,7 +25,6 @@ test('a device’s clock is corrected only when it is surely wrong, and the corr
     ['an hour slow', 200, HOUR, HOUR + 100],
     ['right, within what can be known', 300, HOUR, HOUR + 100],
     ['set right', 0, 0, 0],
-    ['a day fast', 0, -24 * HOUR, -24 * HOUR],
   ];
   for (const [what, waitMs, ahead, shared] of cases) {
     const hear = clock.ask();
@@ -34,6 +33,9 @@ test('a device’s clock is corrected only when it is surely wrong, and the corr
     hear({ ts, earliest: ts });
     expect(clock.now() - Date.now(), what).toBe(shared);
   }
+  leap(24 * HOUR);
+  const ts = Date.now() - 24 * HOUR;
+  clock.ask()({ ts, earliest: ts });
   expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR);
 });
 
@@ -93,21 +95,34 @@ test('nothing is over by a clock that has just jumped, nor by one of which only 
   }
 });
 
-test('a gateway that was off for a night holds up no text, and a jump soon after takes none', () => {
-  const cases: [what: string, told: GatewayTime, device: number, steady: number][] = [
-    ['off for a night', { ts: T, earliest: T - 8 * HOUR }, T, T],
-    ['off for a night, to a device that is ahead', { ts: T, earliest: T - 8 * HOUR }, T + 2 * HOUR, T],
-    ['then put forward', { ts: T + 960 * HOUR, earliest: T - 8 * HOUR }, T, T],
-    ['then put forward with the device', { ts: T + 960 * HOUR, earliest: T - 8 * HOUR }, T + 960 * HOUR, T - 8 * HOUR],
+test('a gateway that was off for a night holds up no text, and no jump meanwhile or soon after takes any', () => {
+  const [night, weekend] = [T - 8 * HOUR, T - 72 * HOUR];
+  const behind = { ts: 0, earliest: 0 };
+  const cases: [what: string, told: GatewayTime, device: number, steady: number, isOpen?: true][] = [
+    ['off for a night', { ts: T, earliest: night }, T, T],
+    ['off for a night, to a device that is ahead', { ts: T, earliest: night }, T + 2 * HOUR, T],
+    ['then put forward', { ts: T + 960 * HOUR, earliest: night }, T, T],
+    ['then put forward with the device', { ts: T + 960 * HOUR, earliest: night }, T + 960 * HOUR, night],
     ['put forward, to a device that is behind', { ts: T + 8 * HOUR, earliest: T }, T - HOUR, T],
+    ['off for a weekend', { ts: T, earliest: weekend }, T, weekend],
+    ['off for a weekend, to a page that was open', { ts: T, earliest: weekend }, T, T, true],
+    ['its clock began anew', { ...behind, latest: night }, T, T],
+    ['its clock began anew after a weekend', { ...behind, latest: weekend }, T, T],
+    ['its clock stood still, to a page that was open', { ts: night, earliest: night }, T, T, true],
+    ['a device that is ahead vouches for nothing else', { ts: night, earliest: night }, T, night],
   ];
-  for (const [what, told, device, steady] of cases) {
+  for (const [what, told, device, steady, isOpen] of cases) {
     // A device without a correction from the case before.
     stubPage();
     vi.setSystemTime(device);
     const clock = createSharedClock();
+    if (isOpen) clock.ask()({ ts: T, earliest: T });
     clock.ask()(told);
     expect(clock.moment(), what).toEqual({ now: told.ts, steady });
+    // What is taken at this moment stands below what came before it.
+    if (steady === T && device === T) expect(clock.placeOf(told.ts), what).toBe(T);
+    // Without a network it goes by the device, unless that is known to be wrong.
+    if (device === T && steady !== night) expect(createSharedClock().now(), what).toBe(T);
   }
 });
 

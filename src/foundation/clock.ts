@@ -45,6 +45,7 @@ export function createSharedClock() {
   /** What to add to the device's clock. Stored, for the time between a start and the first word. */
   const readCorrection = () => readWhole(readLocalJson('halvex_clock_correction_v1')) ?? 0;
   const ahead = () => Date.now() - performance.now();
+  const agrees = (time: number, other = Date.now()) => Math.abs(time - other) < JUMP_MS;
 
   /** How long the device slept since the last word, or how far its clock was put forward. Nobody can tell the one from the other. */
   function leap(): number {
@@ -61,22 +62,26 @@ export function createSharedClock() {
   const isSure = () => isKnown() && word!.isSure;
 
   /**
-   * A clock that was put forward is not believed before it has held, and one that was set back only by the word of this device, be it as
-   * wrong as ever: a gateway's clock may be wrong at any moment, and what is deleted by it is gone. But one that was off for a night
-   * cannot tell that from a jump, and this device can.
+   * What time it surely is. A clock that was put forward is not believed before it has held, and one that was set back only by the word of
+   * this device, be it as wrong as ever: a gateway's clock may be wrong at any moment, and what is deleted by it is gone. But one that was
+   * off for a night cannot tell that from a jump, and this device can.
    */
-  function judge({ ts, earliest, latest = ts }: GatewayTime) {
-    const agrees = (time: number, other = Date.now()) => Math.abs(time - other) < JUMP_MS;
-    const backMs = Math.max(0, latest - ts);
-    if (earliest === undefined) {
-      // A former gateway says nothing of a jump, but this page has seen it.
-      const jumpMs = isKnown() && !agrees(ts) && agrees(steady()) ? ts - steady() : 0;
-      return { jumpMs, backMs: Math.max(0, -jumpMs), isSure: agrees(ts) };
-    }
-    const isWrong = backMs > 0 && (agrees(latest) || (!agrees(ts) && agrees(latest, steady())));
+  function timeThatHolds({ ts, earliest, latest = ts }: GatewayTime): number {
     const counted = steady();
-    const before = counted > earliest && counted - earliest <= VOUCHED_MS ? counted : earliest;
-    return { jumpMs: isWrong ? -backMs : Math.max(0, ts - before), backMs, isSure: true };
+    if (isKnown() && agrees(ts, counted)) return ts;
+    // Former gateways say nothing of a jump, nor does one whose clock stood still while it was off. But this page has seen it.
+    if (isKnown() && agrees(counted) && (earliest === undefined || counted > ts)) return counted;
+    if (earliest === undefined) return ts;
+    const before = Math.max(latest, counted);
+    if (latest > ts && (agrees(before) || (!agrees(ts) && agrees(before, counted)))) return before;
+    const vouched = agrees(ts) ? ts : Math.min(ts, counted);
+    return vouched > earliest && vouched - earliest <= VOUCHED_MS ? vouched : earliest;
+  }
+
+  function judge(told: GatewayTime) {
+    const { ts, earliest, latest = ts } = told;
+    const time = timeThatHolds(told);
+    return { jumpMs: ts - time, backMs: Math.max(latest, time) - ts, isSure: earliest !== undefined || agrees(ts) };
   }
 
   function onKnown(listener: () => void): () => void {
@@ -119,14 +124,16 @@ export function createSharedClock() {
 
     /**
      * Where a text stands that the gateway took at this time. While this device vouches that its clock has jumped, that counts from before:
-     * the text would stand weeks below, or above, all that is written once the clock is right.
+     * the text would stand weeks below, or above, all that is written once the clock is right. One that seems to have come just now may do
+     * so; what looks older was taken before, unless no gateway keeps mail for so long.
      */
     placeOf(takenAt: number): number {
       const jumpMs = word?.jumpMs ?? 0;
+      const agoMs = now() - takenAt;
       const isWrong =
         jumpMs > 0
           ? takenAt - steady() >= JUMP_MS && Math.abs(steady() - Date.now()) < JUMP_MS
-          : -jumpMs >= MAIL_KEPT_MS && takenAt < now() + JUMP_MS;
+          : agoMs > -JUMP_MS && (agoMs < JUMP_MS || -jumpMs >= MAIL_KEPT_MS);
       return isWrong ? takenAt - jumpMs : takenAt;
     },
 
@@ -171,7 +178,8 @@ export function createSharedClock() {
         const time = guess >= gatewayTime && guess <= latest ? guess : (gatewayTime + latest) / 2;
         const wasKnown = isKnown();
         word = { time, at, ahead: ahead(), ...judge(told) };
-        const correction = Math.round(time - word.jumpMs - Date.now());
+        // Where both clocks show the same, the gateway was off for days.
+        const correction = Math.round((agrees(time) ? time : time - word.jumpMs) - Date.now());
         if (Math.abs(correction - readCorrection()) > PRECISION_MS)
           writeLocalJson('halvex_clock_correction_v1', correction);
         if (wasKnown && Math.abs(time - guess) < JUMP_MS) return;

@@ -1,6 +1,6 @@
 /** Disappearing messages: the timers to choose from, when a message goes, and the sentences about it. */
 import { readWhole } from './readers';
-import type { Conversations, MessageId, MessageStatus } from './records';
+import type { ChatMessage, Conversations, MessageId, MessageStatus } from './records';
 import { translate } from './translate';
 
 /** 0 is off. */
@@ -51,16 +51,18 @@ export const hasExpired = (message: Disappearing, time: number | Moment): boolea
 export const dropExpiredMessages = <M extends Disappearing>(messages: readonly M[], time: number | Moment): M[] =>
   messages.filter((message) => !hasExpired(message, time));
 
-/** When the next message disappears, per unchanged conversation. */
-const nextExpiry = new WeakMap<Conversations[string], number>();
+/** Null where none does, per unchanged conversation. */
+const knownNext = new WeakMap<Conversations[string], ChatMessage | null>();
 
-export function earliestExpiry(messages: Conversations[string]): number {
-  let earliest = nextExpiry.get(messages);
-  if (earliest === undefined) {
-    earliest = messages.reduce((min, message) => Math.min(min, endOf(message)), Infinity);
-    nextExpiry.set(messages, earliest);
+/** The message that disappears next. */
+export function nextToGo(messages: Conversations[string]): ChatMessage | null {
+  let next = knownNext.get(messages);
+  if (next === undefined) {
+    next = null;
+    for (const message of messages) if (endOf(message) < endOf(next ?? {})) next = message;
+    knownNext.set(messages, next);
   }
-  return earliest;
+  return next;
 }
 
 /** The same for all conversations; those in which nothing is due stay the same lists, and so does the map. */
@@ -68,7 +70,7 @@ export function withoutExpired(conversations: Conversations, time: number | Mome
   const { now, steady } = momentOf(time);
   const due = Object.entries(conversations).filter(
     ([, messages]) =>
-      earliestExpiry(messages) <= Math.max(now, steady) && messages.some((message) => hasExpired(message, time)),
+      endOf(nextToGo(messages) ?? {}) <= Math.max(now, steady) && messages.some((message) => hasExpired(message, time)),
   );
   if (!due.length) return conversations;
   return {

@@ -11,7 +11,14 @@ import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelop
 import type { Arrival } from './arrival';
 import { findGroup } from './contactList';
 import { messagesOf, updateMessages, withinLength } from './conversations';
-import { applyMessageEdit, applyRecall, findMessage, findOwn, toggleReaction } from './messageReducers';
+import {
+  applyMessageEdit,
+  applyRecall,
+  findMessage,
+  findOwn,
+  toggleReaction,
+  withoutVainNotices,
+} from './messageReducers';
 
 export type SignalSource = {
   threadDid: Did;
@@ -139,7 +146,7 @@ export const controlKinds = {
     inGroups: true,
     waits: 'for good',
     changes({ msgId }, { threadDid, actorDid }, { store }) {
-      change(store, threadDid, (messages) => applyRecall(messages, msgId, actorDid));
+      change(store, threadDid, (messages) => withoutVainNotices(applyRecall(messages, msgId, actorDid)));
     },
   },
   edit: {

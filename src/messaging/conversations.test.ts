@@ -57,25 +57,27 @@ test('messages are appended in order, each id once, the newest thousand', () => 
   expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1000);
 });
 
-test('whoever writes or edits without end pushes out the oldest texts before the conversation grows too long', () => {
-  const store = messagingStore();
+test('whoever writes or edits without end pushes out their own oldest texts before the conversation grows too long', () => {
+  const store = messagingStore({ conversations: { [BEA]: [message(T - 1, 'mine', { isSelf: true })] } });
   const source = { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: T };
   const texts = () =>
     store
       .get()
       .conversations[BEA]!.flatMap(({ text, editHistory = [] }) => [text, ...editHistory.map((one) => one.text)]);
+  const add = (id: number, text?: string) =>
+    store.set('conversations', (all) => appendMessages(all, BEA, message(id, text)));
   for (let i = 0; i < 300; i++) {
-    store.set('conversations', (all) => appendMessages(all, BEA, message(T + i)));
+    add(T + i);
     for (let n = 0; n < 6; n++)
       applyControl({ kind: 'edit', msgId: T + i, newText: `${n}`.repeat(4_000), editedAt: T + n }, source, {
         store,
         services: {} as never,
       });
   }
-  expect(texts().join('').length).toBeLessThan(4_000_001);
-  expect(texts().length).toBeGreaterThan(900);
-  store.set('conversations', (all) => appendMessages(all, BEA, message(T + 300, 'x'.repeat(3_999_000))));
-  expect(ids(store.get().conversations[BEA])).toEqual([T + 300]);
+  expect(texts().join('').length).toBeLessThan(2_000_001);
+  expect(texts().length).toBeGreaterThan(450);
+  add(T + 300, 'x'.repeat(1_999_000));
+  expect(ids(store.get().conversations[BEA])).toEqual([T - 1, T + 300]);
 });
 
 test('a backup holds no second copy of a text that got other ids before it left', () => {

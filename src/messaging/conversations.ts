@@ -10,10 +10,10 @@ import { advanceStatus } from './messageStatus';
 
 export const MAX_MESSAGES_PER_CONVERSATION = 1000;
 /**
- * Characters, in all versions of all texts: as many as eight novels have. Each change writes the conversation anew, and nothing else
+ * Characters, in all versions of all texts: as many as four novels have. Each change writes the conversation anew, and nothing else
  * happens in the page meanwhile; a record that is too large for the database would keep all others from being saved, too.
  */
-const MAX_LENGTH_OF_CONVERSATION = 4_000_000;
+const MAX_LENGTH_OF_CONVERSATION = 2_000_000;
 
 /** The key under which a conversation lies, or will lie. */
 export function resolveConversationKey(conversations: Conversations, did: Did): Did {
@@ -41,14 +41,30 @@ export function updateMessages(
   return next && next !== messages ? { ...conversations, [key]: next } : conversations;
 }
 
-/** The newest that may be kept, since others can write as much as they like. The same list when all may. */
+const lengthOf = ({ text, editHistory = [] }: ChatMessage) =>
+  editHistory.reduce((sum, former) => sum + former.text.length, text.length);
+
+/**
+ * What of a conversation may be kept, since people can write as much as they like. Whoever has written most gives way, with their oldest
+ * texts: nobody drives out those of the others. The same list when all may stay.
+ */
 export function withinLength(messages: readonly ChatMessage[]): readonly ChatMessage[] {
-  let length = 0;
-  const last = messages.findLastIndex(({ text, editHistory = [] }) => {
-    length += editHistory.reduce((sum, former) => sum + former.text.length, text.length);
-    return length > MAX_LENGTH_OF_CONVERSATION;
-  });
-  return last < 0 ? messages : messages.slice(last + 1);
+  const lengths = new Map<Did, number>();
+  let excess = -MAX_LENGTH_OF_CONVERSATION;
+  const count = (message: ChatMessage, sign: 1 | -1) => {
+    const length = sign * lengthOf(message);
+    lengths.set(message.senderDid, (lengths.get(message.senderDid) ?? 0) + length);
+    excess += length;
+  };
+  for (const message of messages) count(message, 1);
+  if (excess <= 0) return messages;
+  const left = [...messages];
+  while (excess > 0) {
+    const [writer] = [...lengths].reduce((most, one) => (one[1] > most[1] ? one : most));
+    const oldest = left.findIndex(({ senderDid }) => senderDid === writer);
+    count(left.splice(oldest, 1)[0]!, -1);
+  }
+  return left;
 }
 
 /** New messages are put in order; of known ones, when nothing is new, only the status changes. */

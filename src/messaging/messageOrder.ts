@@ -15,14 +15,26 @@ function wallTime({ id, claimedId = id, causalEntry }: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** For one that stands elsewhere than its id says, since the gateway's clock is wrong. */
-export function causalEntryOf(id: MessageId, senderDid: Did, clock: Pick<SharedClock, 'placeOf'> = sharedClock) {
-  const wallTime = clock.placeOf(id);
+/** So far the clocks of devices may differ. What is closer stands by its id, since its writer has it there. */
+const DIFFERENCE_MS = 5_000;
+
+/**
+ * For one that stands elsewhere than its id says, since the gateway's clock is wrong, or its writer's: nobody has written later than the
+ * gateway had it. Below what is said until then it would drive that out of a full conversation.
+ */
+export function causalEntryOf(
+  id: MessageId,
+  senderDid: Did,
+  clock: Pick<SharedClock, 'placeOf'> = sharedClock,
+  takenAt = id,
+) {
+  const wallTime = clock.placeOf(id - takenAt > DIFFERENCE_MS ? takenAt : id);
   return wallTime === id ? undefined : { wallTime, logicalCounter: 0, senderDid };
 }
 
 /** When it was written, as far as this device knows: a gateway's clock may have been wrong. */
-export const shownAt = ({ id, causalEntry }: ChatMessage): number => causalEntry?.wallTime ?? id;
+export const shownAt = ({ id, causalEntry }: Pick<ChatMessage, 'id' | 'causalEntry'>): number =>
+  causalEntry?.wallTime ?? id;
 
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const order =

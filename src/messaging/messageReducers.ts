@@ -141,6 +141,18 @@ export function asItStood(message: ChatMessage, at: number): ChatMessage | undef
   return { ...message, text: encodeRichMessage({ id: sharedIdOf(message), body: editHistory[index]!.text }) };
 }
 
+export const isOfflineNotice = (message: ChatMessage): boolean =>
+  message.isSystem === true && messageContent(message).control?.kind === 'peer_offline';
+
+const isOnItsWay = ({ isSelf, isSystem, recalled, status }: ChatMessage) =>
+  isSelf && !isSystem && !recalled && (status === 'sending' || status === 'sent');
+
+/** Without the word that somebody away gets the user's message later, where there is none any more that they could get. */
+export function withoutVainNotices(messages: Messages): Messages {
+  if (!messages.some(isOfflineNotice) || messages.some(isOnItsWay)) return messages;
+  return messages.filter((message) => !isOfflineNotice(message));
+}
+
 /** Own words are kept until the app closes, for writing them anew. */
 export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: Did): Messages =>
   changeMessage(messages, findOwn(messages, msgId, recallerDid), (message) => ({

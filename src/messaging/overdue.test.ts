@@ -2,11 +2,14 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import { createSharedClock, type GatewayTime } from '../foundation/clock';
 import { hasExpired } from '../foundation/expiry';
+import { encodePeerOfflineControl } from '../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
+import { applyControl } from './controlKinds';
 import { messagesOf } from './conversations';
 import { correctFuture } from './correctFuture';
 import { sweepExpired, withOverdue } from './overdue';
-import { BEA, CAL, message, messagingStore, T } from './testing/fixtures';
+import { systemRow } from './systemRow';
+import { BEA, CAL, ME, message, messagingStore, T } from './testing/fixtures';
 
 const DAY = 86_400_000;
 const talk = {
@@ -32,6 +35,27 @@ test('what is over by the device’s clock alone leaves the screen, and comes ba
   expect(store.get()).toMatchObject({ conversations: talk, overdue: {} });
   sweepExpired(store, T + 2 * DAY, true);
   expect(store.get()).toMatchObject({ conversations, overdue: {} });
+});
+
+test('nobody who is away is said to get a text later that was unsent, or has gone by then', () => {
+  const notice = systemRow(BEA, T + 2, encodePeerOfflineControl('Bea'));
+  const sent = (id: number, expireAt?: number) => message(id, `text ${id}`, { isSelf: true, status: 'sent', expireAt });
+  const store = messagingStore({ conversations: { [BEA]: [sent(T, T + DAY), sent(T + 1), notice] } });
+  const isSaid = () => messagesOf(store.get().conversations, BEA).includes(notice);
+  const unsend = (msgId: number) =>
+    applyControl(
+      { kind: 'recall', msgId },
+      { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 },
+      { store, services: {} as never },
+    );
+  unsend(T + 1);
+  expect(isSaid()).toBe(true);
+  sweepExpired(store, T + 2 * DAY, true);
+  expect(isSaid()).toBe(false);
+
+  store.set('conversations', { [BEA]: [sent(T), notice] });
+  unsend(T);
+  expect(isSaid()).toBe(false);
 });
 
 const HOUR = 3_600_000;

@@ -6,6 +6,7 @@ import type { Store } from '../foundation/app';
 import { type Moment, withoutExpired } from '../foundation/expiry';
 import type { ChatMessage, Conversations, Did } from '../foundation/records';
 import { appendMessages, messagesOf, updateMessages } from './conversations';
+import { withoutVainNotices } from './messageReducers';
 
 /** Both together: what is to be stored. */
 export const withOverdue = (conversations: Conversations, overdue: Conversations): Conversations =>
@@ -25,7 +26,10 @@ export function sweepExpired(store: Store, time: number | Moment, isSure: boolea
   store.together(() => {
     if (isSure) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
     else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
-    store.set('conversations', left);
+    store.set(
+      'conversations',
+      over.reduce((all, [did]) => updateMessages(all, did, withoutVainNotices), left),
+    );
   });
 }
 

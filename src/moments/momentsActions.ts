@@ -9,7 +9,7 @@ import { ErrorForUser } from '../foundation/ErrorForUser';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { fewAtOnce } from '../foundation/fewAtOnce';
 import { isContactOnline } from '../foundation/presence';
-import { createQueue } from '../foundation/queues';
+import { createQueue, createQueues } from '../foundation/queues';
 import { readFields, readTime } from '../foundation/readers';
 import type { Contact, Did, MediaDescriptor } from '../foundation/records';
 import { translate } from '../foundation/translate';
@@ -60,7 +60,7 @@ export type MomentDraft = {
 
 type Deps = App &
   QueueDeps & {
-    clock: Pick<SharedClock, 'isOver'>;
+    clock: Pick<SharedClock, 'isOver' | 'placeOf'>;
     nextMessageId(): number;
     prepare(file: File): Promise<PreparedFile>;
   };
@@ -72,7 +72,7 @@ export function createMomentsActions(deps: Deps) {
   const outbox = createMomentsOutbox({ ...deps, sentPosts });
   const passOn = createPassOn({ store, services, outbox, friends, now });
   const photos = createMomentPhotos(deps);
-  const [inTurn, wordsInTurn] = [createQueue(), createQueue()];
+  const [inTurn, wordsInTurn, inTurnOf] = [createQueue(), createQueue(), createQueues()];
   /** Posts whose authors were to be woken, had the user not thought better of it just then. */
   let notWoken: readonly PostRef[] = [];
   const answeredAt = new Map<Did, number>();
@@ -181,6 +181,28 @@ export function createMomentsActions(deps: Deps) {
     if (!posts.length) return;
     await sentPosts.note(posts, [viewer]);
     await services.sendControl(viewer, encodeMomentsControl({ action: 'sync_resp', posts, at: now() }));
+  }
+
+  async function apply(event: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<{ isStored?: Promise<void> }> {
+    const { contacts, moments } = store.get();
+    const contact = findContact(contacts, senderDid);
+    // Never the user's own name for them: comments travel on from here.
+    const name = contact?.name.trim() || didFallbackName(senderDid);
+    const receipt = {
+      sender: { did: senderDid, name, avatar: contact?.avatarRef },
+      me: me().did,
+      at: deps.clock.placeOf(relayedAt),
+    };
+    if (isDeletion(event)) {
+      // Of people who are no friends nothing is noted but what has been here.
+      const isHere = event.action !== 'delete' || findPost(moments.posts, { id: event.postId, authorDid: senderDid });
+      if (!isHere && !includesDid(friends(), senderDid)) return {};
+      await outbox.drop(deletedBy(event, receipt, moments.posts));
+    }
+    await passOn.takenBack(event, senderDid);
+    const isStored = services.momentsStore.applyRemoteEvent(event, receipt);
+    passOn.said(event, moments.posts);
+    return { isStored };
   }
 
   return {
@@ -309,26 +331,11 @@ export function createMomentsActions(deps: Deps) {
     },
 
     /** Resolves once it is stored: the gateway forgets it then. */
-    async takeEvent(event: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<void> {
-      if (event.action === 'sync_req') return void answer(senderDid, event.since);
-      const { contacts, moments } = store.get();
-      const contact = findContact(contacts, senderDid);
-      // Never the user's own name for them: comments travel on from here.
-      const name = contact?.name.trim() || didFallbackName(senderDid);
-      const receipt = {
-        sender: { did: senderDid, name, avatar: contact?.avatarRef },
-        me: me().did,
-        at: relayedAt,
-      };
-      if (isDeletion(event)) {
-        // Of people who are no friends nothing is noted but what has been here.
-        const isHere = event.action !== 'delete' || findPost(moments.posts, { id: event.postId, authorDid: senderDid });
-        if (!isHere && !includesDid(friends(), senderDid)) return;
-        await outbox.drop(deletedBy(event, receipt, moments.posts));
-      }
-      await passOn.takenBack(event, senderDid);
-      await services.momentsStore.applyRemoteEvent(event, receipt);
-      passOn.said(event, moments.posts);
+    async takeEvent(event: MomentsEvent, arrival: Arrival): Promise<void> {
+      if (event.action === 'sync_req') return void answer(arrival.senderDid, event.since);
+      // What the same friend said next is stored together with it.
+      const { isStored } = await inTurnOf(arrival.senderDid, () => apply(event, arrival));
+      await isStored;
     },
 
     /** With each new connection. */

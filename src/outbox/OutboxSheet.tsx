@@ -12,6 +12,7 @@ import { isConnected } from '../messaging/session';
 import { momentLabel } from '../messaging/wording/timeLabels';
 import { messageContent } from '../protocol/messageContent';
 import { BottomSheet, Button, CountBadge, EmptyState, IconButton, ProgressBar, SheetTitle, Tag } from '../ui';
+import { useToday } from '../ui/useNow';
 import styles from './OutboxSheet.module.css';
 import { createOutboxActions } from './outboxActions';
 
@@ -91,6 +92,7 @@ function Waiting({ waiting: { did, message }, isReady, onRetry, onDelete }: Wait
   const t = useT();
   const name = useApp((state) => displayNameForDid(state.contacts, did));
   const percent = useApp((state) => state.uploadPercent[message.id]);
+  useToday();
   const isUploading = isReady && percent !== undefined;
   const { media, pendingMedia } = messageContent(message);
   const file = media ?? pendingMedia;

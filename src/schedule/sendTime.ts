@@ -24,6 +24,13 @@ export const localTimeText = (ms: number): string => {
 
 export const inHalfAnHour = (now: number): string => localTimeText(now + HALF_AN_HOUR_MS);
 
+/** In the night in which clocks are set back an hour comes twice: once the first of them is over, the second is meant. */
+function timeOf(customText: string, now: number): number {
+  const first = new Date(customText).getTime();
+  const second = first + 2 * HALF_AN_HOUR_MS;
+  return first <= now && localTimeText(second) === customText ? second : first;
+}
+
 /** `customText` counts for "custom"; an emptied field means half an hour. */
 export function sendTimeOf(preset: Preset, customText: string, now: number): number {
   switch (preset) {
@@ -34,6 +41,6 @@ export function sendTimeOf(preset: Preset, customText: string, now: number): num
     case 'smart':
       return isTonight(now) ? at(now, 0, 20) : at(now, 1, 9);
     case 'custom':
-      return new Date(customText).getTime() || now + HALF_AN_HOUR_MS;
+      return timeOf(customText, now) || now + HALF_AN_HOUR_MS;
   }
 }

@@ -55,9 +55,12 @@ test.each(cases)('in %s all times around %s agree with the clock on the wall', a
     const tonight = { day: now.day, time: '20:00' };
     const tomorrow = { day: daysAfter(now.day, 1), time: '09:00' };
     expect(wall(sendTimeOf('smart', '', now.at)), now.time).toEqual(now.time < '19' ? tonight : tomorrow);
-    const later = wall(now.at + HOUR_MS / 2);
-    expect(inHalfAnHour(now.at)).toBe(`${later.day}T${later.time}`);
-    expect(wall(sendTimeOf('custom', inHalfAnHour(now.at), now.at))).toEqual(later);
+  }
+  for (const { at, ...now } of seen) {
+    const later = wall(at + HOUR_MS / 2);
+    expect(inHalfAnHour(at)).toBe(`${later.day}T${later.time}`);
+    // Also where an hour comes twice.
+    expect(sendTimeOf('custom', inHalfAnHour(at), at) - at, `${now.day} ${now.time}`).toBe(HOUR_MS / 2);
   }
   expect(faults).toEqual([]);
 });

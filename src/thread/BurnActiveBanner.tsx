@@ -2,9 +2,9 @@ import { Flame } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useApp } from '../foundation/app';
 import { sharedClock } from '../foundation/clock';
-import { earliestExpiry, getCountdownInfo, hasExpired } from '../foundation/expiry';
+import { getCountdownInfo, hasExpired, nextToGo, timeFor } from '../foundation/expiry';
 import { useT } from '../foundation/LocaleProvider';
-import type { Did } from '../foundation/records';
+import type { ChatMessage, Did } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
 import { goneMessages } from '../messaging/goneMessages';
 import { useNow } from '../ui/useNow';
@@ -13,7 +13,7 @@ import styles from './ThreadBanners.module.css';
 /** Messages disappear here: when the next one goes, and how many did while the conversation was open. */
 export function BurnActiveBanner({ did }: { did: Did }) {
   const t = useT();
-  const next = useApp((state) => earliestExpiry(messagesOf(state.conversations, did)));
+  const next = useApp((state) => nextToGo(messagesOf(state.conversations, did)));
   const erased = useErased(did);
   return (
     <div className={styles.burn}>
@@ -22,15 +22,15 @@ export function BurnActiveBanner({ did }: { did: Did }) {
         <strong>{t('burn.activeTitle')}</strong> <span>{t('burn.activeHint')}</span>
       </p>
       {erased > 0 && <span>{t('burn.erased', { n: erased })}</span>}
-      {Number.isFinite(next) && <Countdown until={next} />}
+      {next && <Countdown message={next} />}
     </div>
   );
 }
 
-function Countdown({ until }: { until: number }) {
+function Countdown({ message }: { message: ChatMessage }) {
   const t = useT();
   useNow();
-  const { label, level } = getCountdownInfo(until, sharedClock.moment().steady);
+  const { label, level } = getCountdownInfo(message.expireAt ?? 0, timeFor(message, sharedClock.moment()));
   return (
     <span className={styles.countdown} data-level={level}>
       {t('burn.next', { left: label })}

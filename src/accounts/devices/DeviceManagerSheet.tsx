@@ -44,8 +44,8 @@ export function DeviceManagerSheet({ onClose }: { onClose(): void }) {
 
   async function revoke({ deviceId, deviceName }: DeviceListEntry) {
     Haptics.warning();
-    const question = { title: t('device.confirmRevoke'), text: deviceName, confirmLabel: t('device.revoke') };
-    if (!(await overlays.confirm({ ...question, danger: true }))) return;
+    const question = { title: t('device.confirmRevoke'), text: `${deviceName} · ${t('device.listNote')}` };
+    if (!(await overlays.confirm({ ...question, confirmLabel: t('device.revoke'), danger: true }))) return;
     pairedDeviceRegistry.revokeDevice(deviceId);
     look();
   }
@@ -82,6 +82,8 @@ function Device({ device, onRevoke }: { device: DeviceListEntry; onRevoke(): voi
   const t = useT();
   const age = useAge();
   const { deviceName, platform, isCurrentDevice, lastActiveAt } = device;
+  const isOnline = useApp(({ gatewayStatus }) => gatewayStatus === 'ok');
+  const here = t(isOnline ? 'device.onlineNow' : 'common.offline');
   return (
     <li data-current={isCurrentDevice || undefined}>
       {icons[platform]}
@@ -90,7 +92,7 @@ function Device({ device, onRevoke }: { device: DeviceListEntry; onRevoke(): voi
           <span title={deviceName}>{deviceName}</span>
           {isCurrentDevice && <Tag>{t('device.thisDevice')}</Tag>}
         </strong>
-        <small>{isCurrentDevice ? t('device.onlineNow') : `${t('device.lastActive')} ${age(lastActiveAt)}`}</small>
+        <small>{isCurrentDevice ? here : `${t('device.lastActive')} ${age(lastActiveAt)}`}</small>
       </p>
       {!isCurrentDevice && (
         <Button small aria-label={`${t('device.revoke')}: ${deviceName}`} onClick={onRevoke}>

@@ -193,6 +193,28 @@ test('strangers bring up the sheet now and then, and never over an open conversa
   expect(store.get().openSheets).toMatchObject([{ name: 'friendRequests' }]);
 });
 
+test('a friend’s text does not wait until what they said in Moments is stored', async () => {
+  const { store, services, receive, delivery, settle } = open();
+  const takeMoments = vi.fn(() => new Promise<void>(() => {}));
+  services.features.controls = { moments: takeMoments };
+  const like = { action: 'like', liked: true, postId: 'a', at: T } as const;
+  for (let i = 0; i < 3; i++) void receive(delivery(BEA, encodeMomentsControl(like)));
+  await receive(delivery(BEA, text(T + 5, 'hi')));
+  await settle();
+  expect(takeMoments).toHaveBeenCalledTimes(3);
+  expect(rows(store.get().conversations[BEA])).toHaveLength(1);
+});
+
+test('a thousand texts that say they were written in some minutes drive out nothing that comes until then', async () => {
+  const { store, receive, delivery, settle } = open();
+  await Promise.all(Array.from({ length: 1_000 }, (_, i) => receive(delivery(BEA, text(T + 240_000 + i, `${i}`)))));
+  await settle();
+  await receive(delivery(BEA, text(T + 900, 'hi'), T + 1_000));
+  await settle();
+  expect(store.get().conversations[BEA]).toHaveLength(1_000);
+  expect(store.get().conversations[BEA]!.at(-1)?.id).toBe(T + 900);
+});
+
 test('signals change the same in the tab that receives them and in the one that follows', async () => {
   const own = { isSelf: true, status: 'sent' } as const;
   const { store, receive, delivery, settle, follower } = open({

@@ -184,7 +184,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
    */
   function waitsAside(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
     if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: ABOUT_GROUPS };
-    const behind = services.mailLanes.behindAuthor(parsePeerControl(text), arrival);
+    const control = parsePeerControl(text);
+    const behind = services.mailLanes.behindAuthor(control, arrival);
+    // They keep their own order, and are stored together.
+    if (control?.kind === 'moments') return { name: deliveryIdOf(arrival.delivery), isReady: behind?.isRead };
     return behind && { name: behind.author, isReady: behind.isRead };
   }
 

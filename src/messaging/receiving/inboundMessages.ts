@@ -97,7 +97,7 @@ export function createInboundMessages({ store, services, clock }: Deps) {
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
-          causalEntry: causalEntryOf(id, senderDid, clock),
+          causalEntry: causalEntryOf(id, senderDid, clock, relayedAt),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,

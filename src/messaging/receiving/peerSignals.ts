@@ -11,14 +11,13 @@ import { createQueue } from '../../foundation/queues';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
-import { messageContent } from '../../protocol/messageContent';
 import { absencesFrom } from '../absences';
 import { ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
 import { noteHearing } from '../formerTexts';
-import { sharedIdOf } from '../messageReducers';
+import { isOfflineNotice, sharedIdOf } from '../messageReducers';
 import { advanceStatus } from '../messageStatus';
 import { placeMessages } from '../placeMessages';
 import type { Delivery, MessageOutbox } from '../sending/messageOutbox';
@@ -72,16 +71,12 @@ function withReport(
   return next === message.status ? message : { ...message, status: next };
 }
 
-/** That somebody was away when a message left is no news once it has arrived. */
-const isOutdated = (message: ChatMessage) =>
-  message.isSystem === true && messageContent(message).control?.kind === 'peer_offline';
-
-/** The same list when nothing changes. */
+/** The same list when nothing changes. That somebody was away when a message left is no news once it has arrived. */
 function changeEach(
   messages: readonly ChatMessage[],
   change: (message: ChatMessage) => ChatMessage,
 ): readonly ChatMessage[] {
-  const next = messages.flatMap((message) => (isOutdated(message) ? [] : change(message)));
+  const next = messages.flatMap((message) => (isOfflineNotice(message) ? [] : change(message)));
   return messages.some((message, i) => message !== next[i]) ? next : messages;
 }
 

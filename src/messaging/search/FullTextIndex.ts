@@ -6,6 +6,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { searchWords } from '../../foundation/searchWords';
 import { getLocale, type Locale } from '../../foundation/translate';
+import { shownAt } from '../messageOrder';
 import { SEARCH_CATEGORIES, type SearchCategory, searchTextOf } from './searchText';
 
 /** Messages between two looks at the clock. */
@@ -86,8 +87,9 @@ export type IndexSearch = {
   now: number;
 };
 
-/** Ids are times; small ones come from very old records. */
-export const searchTimestamp = ({ id }: Pick<ChatMessage, 'id'>, now = Date.now()): number => (id > 1e12 ? id : now);
+/** Small ids come from very old records, and are no times. */
+export const searchTimestamp = (message: Pick<ChatMessage, 'id' | 'causalEntry'>, now = Date.now()): number =>
+  message.id > 1e12 ? shownAt(message) : now;
 
 /** The newest hits, and not many more than are wanted. */
 function newestHits(limit: number) {
@@ -127,7 +129,7 @@ export const FullTextIndex = {
       if (did.includes(':agent:')) return [];
       return Array.from({ length: Math.ceil(thread.length / BLOCK_LENGTH) }, (_, i) => {
         const start = i * BLOCK_LENGTH;
-        return { did, thread, start, newest: thread[Math.min(start + BLOCK_LENGTH, thread.length) - 1]!.id };
+        return { did, thread, start, newest: shownAt(thread[Math.min(start + BLOCK_LENGTH, thread.length) - 1]!) };
       });
     });
     const waiting = places.sort((a, b) => b.newest - a.newest).values();

@@ -84,6 +84,8 @@ function withNewNames(text: string, newIds: ReadonlyMap<MessageId, MessageId>, m
 }
 
 export function createRenumbering({ store, services, now, clock, nextMessageId }: Deps) {
+  const placeOf = (id: MessageId) => causalEntryOf(id, store.get().myIdentity?.did ?? '', clock);
+
   function move(moves: readonly Move[]) {
     store.together(() => {
       services.stateSaver.moveMessages(moves);
@@ -199,7 +201,8 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
     },
 
     /** Once that is stored. */
-    showAnew: (changed: readonly MessageOutboxEntry[]): void => move(changed.map(moveOf)),
+    showAnew: (changed: readonly MessageOutboxEntry[]): void =>
+      move(changed.map(moveOf).map((one) => ({ ...one, to: { ...one.to, causalEntry: placeOf(one.to.id) } }))),
 
     /** The time of this attempt, if its reader has had it since an earlier one, and filed it by that. */
     filedBefore({ id, conversationId: did }: MessageOutboxEntry): number | undefined {
@@ -225,8 +228,7 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       const isBehind = (other: ChatMessage) => other.isSelf && other.id > id && sharedIdOf(other) < claimedId;
       if (filedBefore <= takenAt && id < takenAt && !messages.some(isBehind)) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
-      const causalEntry = causalEntryOf(filedId, row.senderDid ?? '', clock);
-      move([{ did, from: id, to: { id: free, claimedId, causalEntry } }]);
+      move([{ did, from: id, to: { id: free, claimedId, causalEntry: placeOf(filedId) } }]);
     },
   };
 }

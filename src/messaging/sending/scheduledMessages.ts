@@ -71,7 +71,7 @@ type Deps = QueueDeps & {
     messageSender: Pick<MessageSender, 'send'>;
     features: Pick<Rooms, 'outbound'>;
   };
-  clock: Pick<SharedClock, 'isKnown'>;
+  clock: Pick<SharedClock, 'isKnown' | 'moment'>;
   nextMessageId(): MessageId;
   deviceNow?(): number;
 };
@@ -87,11 +87,16 @@ export function createScheduledMessages({
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, queueDeps);
   const next = createQueue();
 
-  const aheadMs = () => Math.max(0, deviceNow() - queueDeps.now());
+  /** A gateway's clock that was wrongly set back holds up nothing. */
+  function sharedTime(): number {
+    const { now, steady } = clock.moment();
+    return Math.max(now, steady);
+  }
+  const aheadMs = () => Math.max(0, deviceNow() - sharedTime());
 
   /** By the clock on which the time was chosen, unless that has jumped ahead since: it may be set right in a moment. */
   const isDue = ({ scheduledForMs, aheadMs = Number.POSITIVE_INFINITY }: Job) =>
-    clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), queueDeps.now() + aheadMs);
+    clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), sharedTime() + aheadMs);
 
   /** Other tabs may have changed them, too. */
   async function show(): Promise<void> {

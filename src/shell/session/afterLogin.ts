@@ -1,10 +1,12 @@
 /** What the shell does each time the gateway lets it in. Features do their part in `login`. */
+import { readLocal } from '../../device/localStore';
 import { isNativeShell } from '../../device/nativeBridge';
 import { readyWorker } from '../../device/serviceWorker';
 import type { ToWorker } from '../../device/workerMessages';
 import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { translate } from '../../foundation/translate';
+import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { ownQuorId } from './ownQuorId';
 import { publishPresence } from './publishPresence';
 import type { Run } from './run';
@@ -35,7 +37,7 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
 
   /** The user may have hidden themselves on another device since: that comes with the account's copy, and is waited for. */
   async function showPresence() {
-    if (services.otherDevice.isKnown()) await services.accountCopy.latest();
+    if (services.otherDevice.isKnown() || readLocal(PEOPLE_DUE_KEY)) await services.accountCopy.latest();
     if (services.session && !signal.aborted) publishPresence(store.get(), services.session.gateway);
   }
 

@@ -8,8 +8,9 @@ import type { MailboxFullNotice } from '../../gateway/GatewayClient';
 import type { PeerPresence } from '../../gateway/wire';
 import { displayNameForDid } from '../../messaging/contactList';
 import { requestTo } from '../../messaging/contacts/friendRequests';
-import { appendMessages } from '../../messaging/conversations';
+import { appendMessages, updateMessages } from '../../messaging/conversations';
 import { nextMessageId } from '../../messaging/messageClock';
+import { withoutVainNotices } from '../../messaging/messageReducers';
 import { systemRow } from '../../messaging/systemRow';
 import { encodePeerOfflineControl } from '../../protocol/controlMessage';
 import { createAfterLogin } from './afterLogin';
@@ -86,7 +87,9 @@ export function followGateway(app: App, run: Run): () => void {
     if (requestTo(friendReqs, recipientDid)) return services.toast(translate('toast.friendOffline'));
     const text = encodePeerOfflineControl(displayNameForDid(contacts, recipientDid));
     const notice = systemRow(recipientDid, nextMessageId(), text);
-    store.set('conversations', (all) => appendMessages(all, recipientDid, notice));
+    store.set('conversations', (all) =>
+      updateMessages(appendMessages(all, recipientDid, notice), recipientDid, withoutVainNotices),
+    );
   });
   gateway.onMailboxFull((notice) => {
     const name = displayNameForDid(store.get().contacts, notice.recipientDid);

@@ -1,6 +1,6 @@
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import type { AppState } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
@@ -94,6 +94,21 @@ test('whoever comes back the next day reads at once that a text is of yesterday'
   vi.setSystemTime(noon + 24 * 60 * MINUTE);
   document.dispatchEvent(new Event('visibilitychange'));
   await expect.element(page.getByText('Yesterday'), { timeout: 30_000 }).toBeVisible();
+});
+
+test('after a flight back over midnight a text of yesterday is one of today at once', async () => {
+  const moveTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-01-06T01:00Z') });
+  onTestFinished(async () => {
+    vi.useRealTimers();
+    await moveTo('');
+  });
+  await moveTo('Europe/London');
+  open([message(Date.parse('2026-01-05T23:00Z'), 'one')]);
+  await expect.element(page.getByText('Yesterday')).toBeVisible();
+  await moveTo('Pacific/Honolulu');
+  document.dispatchEvent(new Event('visibilitychange'));
+  await expect.element(page.getByText('Today'), { timeout: 30_000 }).toBeVisible();
 });
 
 test('nothing that a peer writes becomes markup', async () => {

@@ -6,7 +6,7 @@ import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { dayDividerLabel, rowTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { classes } from '../../ui';
-import { useNow } from '../../ui/useNow';
+import { useNow, useToday } from '../../ui/useNow';
 import { BubbleMeta } from './BubbleMeta';
 import { MessageBody } from './MessageBody';
 import styles from './MessageRow.module.css';
@@ -45,8 +45,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   );
 });
 
-/** Follows the clock, since today is yesterday tomorrow. */
+/** Follows the clock, since today is yesterday tomorrow, and the device to another time zone, where it may be so already. */
 function DayDivider({ ms }: { ms: number }) {
+  useToday();
   return (
     <p className={styles.day}>
       <span>{dayDividerLabel(ms, useNow('minute'))}</span>

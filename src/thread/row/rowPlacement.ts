@@ -23,10 +23,10 @@ export const isClusterable = (message: ChatMessage | undefined): message is Chat
   message !== undefined && !isNotice(message);
 
 export const isSameCluster = (a: ChatMessage, b: ChatMessage): boolean =>
-  Math.abs(a.id - b.id) <= CLUSTER_WINDOW_MS &&
+  Math.abs(shownAt(a) - shownAt(b)) <= CLUSTER_WINDOW_MS &&
   a.isSelf === b.isSelf &&
   sameDid(a.senderDid, b.senderDid) &&
-  dayKey(a.id) === dayKey(b.id);
+  dayKey(shownAt(a)) === dayKey(shownAt(b));
 
 export type RowPlacement = {
   /** The first message of its day. */
