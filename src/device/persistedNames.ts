@@ -18,6 +18,7 @@ export const LOCAL_KEYS = {
   ],
   halvex_clock_correction_v1: ['foundation: how wrong the device’s clock is', 'keep'],
   halvex_last_call_row_v1: ['calls: a row that has yet to be stored in its thread', 'clear'],
+  halvex_meeting_farewell_v1: ['calls: that the user has left a meeting, which its group has yet to hear', 'clear'],
   halvex_daemon_tokens_v2: ['foundation: tokens for the gateway’s HTTPS interface', 'clear'],
   halvex_daemon_tokens_v1: ['older versions', 'clear'],
   halvex_keep_alive_enabled_v1: ['device: the phone’s background service is wanted', 'keep'],

@@ -15,6 +15,9 @@ function wallTime({ id, claimedId = id, causalEntry }: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
+/** So far the clocks of devices may differ. What is closer stands by its id, since its writer has it there. */
+const DIFFERENCE_MS = 5_000;
+
 /**
  * For one that stands elsewhere than its id says, since the gateway's clock is wrong, or its writer's: nobody has written later than the
  * gateway had it. Below what is said until then it would drive that out of a full conversation.
@@ -25,7 +28,7 @@ export function causalEntryOf(
   clock: Pick<SharedClock, 'placeOf'> = sharedClock,
   takenAt = id,
 ) {
-  const wallTime = clock.placeOf(Math.min(id, takenAt));
+  const wallTime = clock.placeOf(id - takenAt > DIFFERENCE_MS ? takenAt : id);
   return wallTime === id ? undefined : { wallTime, logicalCounter: 0, senderDid };
 }
 

@@ -42,6 +42,10 @@ test('too long a text is cut, and keeps its id', () => {
     expect(body).toBe(`${long.slice(0, MAX_TEXT_LENGTH)}…`);
     expect(rest).toEqual(text === long ? {} : { id: 7, expireAt: 9 });
   }
+  const lengthOf = (character: string) =>
+    limitText(encodeRichMessage({ body: character.repeat(40_000), id: 7 })).length;
+  expect(lengthOf('\n')).toBeGreaterThan(2 * MAX_TEXT_LENGTH);
+  expect(lengthOf('\u0001')).toBeLessThan(3 * MAX_TEXT_LENGTH);
 });
 
 const decode = (fields: unknown) => decodeEnvelope(ENVELOPE_PREFIX + JSON.stringify(fields));

@@ -101,7 +101,10 @@ export function limitText(text: string): string {
   // Quotes, mentions and escapes take some room too.
   if (text.length <= 2 * MAX_TEXT_LENGTH) return text;
   const { body, id, expireAt } = decodeEnvelope(text);
-  return encodeRichMessage({ body: `${body.slice(0, MAX_TEXT_LENGTH)}…`, id, expireAt });
+  const cutAt = (length: number) => encodeRichMessage({ body: `${body.slice(0, length)}…`, id, expireAt });
+  const short = cutAt(MAX_TEXT_LENGTH);
+  // Quotes and line breaks take two characters, and what nobody types takes six.
+  return short.length < 3 * MAX_TEXT_LENGTH ? short : cutAt(MAX_TEXT_LENGTH / 3);
 }
 
 /** A long history is asked for this: whatever has no expiry, as nearly all texts, is not read at all. */

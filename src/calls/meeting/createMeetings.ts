@@ -11,6 +11,7 @@ import { isStunOnly } from '../../gateway/iceServers';
 import { findGroup, groupMemberCount, withAnswered } from '../../messaging/contactList';
 import { pauseOtherSound } from '../mediaElements';
 import { leadToOtherTab } from '../shareCall';
+import { sayFarewell } from './farewell';
 import { createGroupMeetingSession, MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import { createMeeting, type Meeting, newMeetingId } from './meeting';
 import { createMeetingBanners } from './meetingBanners';
@@ -292,7 +293,10 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
         stopHearing();
       };
     },
-    lead: () => tellOfBanners(store, banners),
+    lead() {
+      sayFarewell(me(), services.groupKeys);
+      return tellOfBanners(store, banners);
+    },
   };
 }
 

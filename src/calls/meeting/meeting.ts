@@ -5,6 +5,7 @@ import { createQueue, createQueues } from '../../foundation/queues';
 import type { Did, GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { encodeGroupMeetingControl, type MeetingSignal } from '../../protocol/controls/meetingSignal';
+import { forgetFarewell, noteFarewell } from './farewell';
 import type { GroupMeetingSession } from './groupMeetingSession';
 import type { MeetingBanner } from './meetingState';
 
@@ -58,12 +59,14 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
       const text = write(action, about, more);
       const isFarewell = action === 'leave' || action === 'end';
       const until = now() + FAREWELL_MS;
+      if (action === 'leave') noteFarewell(myDid, about.groupId, text);
       const isTrue = () =>
         store.get().myIdentity?.did === myDid &&
         (isFarewell ? now() < until : !end.signal.aborted && meeting.about.meetingId === about.meetingId);
       return toGroup(async () => {
         while (isTrue()) {
           const isSent = await services.groupKeys.sendGroupMeta(about.groupId, text).catch(() => false);
+          if (isSent && action === 'leave') forgetFarewell();
           if (isSent) return;
           await new Promise((later) => setTimeout(later, REPEAT_AFTER_MS));
         }

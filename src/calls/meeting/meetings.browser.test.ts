@@ -187,6 +187,16 @@ test('when the host has closed the page and begins anew, all who were there come
   await expect.poll(() => [ben, cal].map(ui)).toEqual([null, null]);
 });
 
+test('a host who has closed the page is not said to be there once they are back', async () => {
+  const people = start('ada', 'ben');
+  const { ben } = people;
+  await people.ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(ben)?.participantCount).toBe(1);
+  people.ada.vanish();
+  onTestFinished(people.open('ada').meetings.lead());
+  await expect.poll(() => banner(ben)?.participantCount).toBe(0);
+});
+
 test('whoever is put out of the group, or blocked, is gone at once, and does not come back by another group', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   await ada.meetings.startMeeting(TEAM, 'audio');

@@ -16,6 +16,7 @@ export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** As long as gateways keep mail. */
 export const MAIL_LIFETIME_MS = 30 * 86_400_000;
 const MOST_ENTRIES = 10_000;
+const [BURST_MS, LONGEST_PAUSE_MS] = [10, 2_000];
 
 export type GroupRetryEntry = {
   senderDid: Did;
@@ -70,6 +71,8 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
 
 export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
   const keyOf = (groupId: GroupId) => `${GROUP_RETRY_QUEUE_KEY}:${normalizeDid(groupId)}` as const;
+  /** Where much waits, each write takes long, and members could keep the page busy with it. */
+  let pauseMs = BURST_MS;
   /** A burst is written once. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
 
@@ -91,9 +94,11 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
         return burst.stored;
       }
       const entries = [entry];
-      const stored = new Promise((done) => setTimeout(done, 10)).then(async () => {
+      const stored = new Promise((done) => setTimeout(done, pauseMs)).then(async () => {
         added.delete(groupId);
+        const beganAt = performance.now();
         await update(groupId, (old) => withoutSurplus([...old, ...entries]));
+        pauseMs = Math.min(Math.max(BURST_MS, 3 * (performance.now() - beganAt)), LONGEST_PAUSE_MS);
       });
       added.set(groupId, { entries, stored });
       return stored;

@@ -20,6 +20,8 @@ import { applyOwnChanges } from './storedRecords';
 
 /** From one save to the next. */
 const PAUSE_MS = 400;
+/** The device may have slept while something was written. */
+const LONGEST_PAUSE_MS = 2_000;
 const RETRY_DELAY_MS = 5_000;
 const CHANNEL_NAME = 'halvex-stored-state-v1';
 
@@ -141,7 +143,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     }
     // Where somebody writes without end into a long conversation, the page has as much time for everything else.
     const endedAt = performance.now();
-    nextPassAt = Math.max(nextPassAt, 2 * endedAt - beganAt);
+    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, LONGEST_PAUSE_MS));
   }
 
   let queued: Promise<void> | null = null;
