@@ -1,10 +1,11 @@
 import { useSyncExternalStore } from 'react';
-import { sharedNow } from '../foundation/clock';
+import { sharedClock, sharedNow } from '../foundation/clock';
 
 /** One timer for everybody who watches the same step. It runs only while somebody does. */
 function createTicker(stepMs: number) {
   const listeners = new Set<() => void>();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let stopHearing = () => {};
 
   const tell = () => {
     for (const listener of [...listeners]) listener();
@@ -26,6 +27,8 @@ function createTicker(stepMs: number) {
         wait();
         // The timer stands still while the device sleeps, and whoever comes back sees the day on which they left.
         document.addEventListener('visibilitychange', tell);
+        // The device's own clock may be wrong.
+        stopHearing = sharedClock.onKnown(tell);
       }
       listeners.add(listener);
       return () => {
@@ -33,6 +36,7 @@ function createTicker(stepMs: number) {
         if (listeners.size) return;
         clearTimeout(timer);
         document.removeEventListener('visibilitychange', tell);
+        stopHearing();
       };
     },
   };
@@ -48,4 +52,4 @@ export function useNow(step: keyof typeof tickers = 'second'): number {
 
 /** The midnight with which this day began. Draws once a day. */
 export const useToday = (): number =>
-  useSyncExternalStore(tickers.minute.subscribe, () => new Date().setHours(0, 0, 0, 0));
+  useSyncExternalStore(tickers.minute.subscribe, () => new Date(sharedNow()).setHours(0, 0, 0, 0));

@@ -6,12 +6,13 @@ import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope } from '../../protocol/messageEnvelope';
 import { createMessageActions } from '../../thread/row/messageActions';
 import { updateMessages } from '../conversations';
+import { createMessageClock } from '../messageClock';
 import { applyMessageEdit, sharedIdOf } from '../messageReducers';
 import { GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import { createTestDisk, type TestUser } from '../testing/testUser';
 import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
-import { takeOverScheduled } from './scheduledMessages';
+import { createScheduledMessages, takeOverScheduled } from './scheduledMessages';
 
 vi.setConfig({ testTimeout: 120_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
@@ -82,6 +83,17 @@ test('a text waits for its time, or for the word to send or cancel it', async ()
   expect(listed(ann).map(([text]) => text)).toEqual(['kept']);
   await scheduledMessages.dropConversation(bob.did);
   expect(listed(ann)).toEqual([]);
+});
+
+test('a text is not late because the gateway’s clock was set back since its time was chosen', async () => {
+  const disk = createTestDisk();
+  const [ann, bob] = await twoFriends(disk);
+  await ann.services.scheduledMessages.schedule(bob.did, 'on time', Date.now() - 1);
+  const behind = () => Date.now() - 8 * 3_600_000;
+  const clock = { isKnown: () => true, moment: () => ({ now: behind(), steady: Date.now() }) };
+  const sinceThen = { store: ann.store, services: ann.services, kv: disk.app, now: behind, clock };
+  await createScheduledMessages({ ...sinceThen, nextMessageId: createMessageClock(behind) }).checkAndDispatch();
+  await eventually(() => expect(bodies(bob, ann)).toEqual(['on time']));
 });
 
 test('a text for later leaves with the answer that it is, in the words which that has by then', async () => {

@@ -1,0 +1,15 @@
+import { createRoot } from 'react-dom/client';
+import { expect, onTestFinished, test } from 'vitest';
+import { sharedClock } from '../foundation/clock';
+import { useToday } from './useNow';
+
+test('today is the day on which messages are dated, though the device’s own clock is wrong', async () => {
+  const Today = () => new Date(useToday()).toDateString();
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  onTestFinished(() => root.unmount());
+  root.render(<Today />);
+  await expect.poll(() => document.body.textContent).toContain(new Date().toDateString());
+  const ts = Date.now() + 3 * 86_400_000;
+  sharedClock.ask()({ ts });
+  await expect.poll(() => document.body.textContent).toContain(new Date(ts).toDateString());
+});
