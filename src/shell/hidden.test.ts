@@ -77,6 +77,7 @@ test('whoever hides is seen by friends alone, whatever the others send', async (
   const ticksBefore = ticks();
   await eventually(() => expect(ticks()).toBeGreaterThan(ticksBefore));
   const kindsFor = (user: TestUser) => [...new Set(notes.get(user))].sort();
+  await eventually(() => expect(kindsFor(mal)).toContain('group_sk_dist'));
   expect(kindsFor(ann)).not.toContain('typing');
   expect(kindsFor(mal)).toEqual(['MESSAGE', 'group_sk_dist']);
   expect(kindsFor(sam)).toEqual([]);
