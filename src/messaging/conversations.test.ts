@@ -74,9 +74,9 @@ test('whoever writes or edits without end pushes out their own oldest texts befo
         services: {} as never,
       });
   }
-  expect(texts().join('').length).toBeLessThan(2_000_001);
-  expect(texts().length).toBeGreaterThan(450);
-  add(T + 300, 'x'.repeat(1_999_000));
+  expect(texts().join('').length).toBeLessThan(4_000_001);
+  expect(texts().length).toBeGreaterThan(900);
+  add(T + 300, 'x'.repeat(3_999_000));
   expect(ids(store.get().conversations[BEA])).toEqual([T - 1, T + 300]);
 });
 

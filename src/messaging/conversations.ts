@@ -10,10 +10,10 @@ import { advanceStatus } from './messageStatus';
 
 export const MAX_MESSAGES_PER_CONVERSATION = 1000;
 /**
- * Characters, in all versions of all texts: as many as four novels have. Each change writes the conversation anew, and nothing else
+ * Characters, in all versions of all texts: as many as eight novels have. Each change writes the conversation anew, and nothing else
  * happens in the page meanwhile; a record that is too large for the database would keep all others from being saved, too.
  */
-const MAX_LENGTH_OF_CONVERSATION = 2_000_000;
+const MAX_LENGTH_OF_CONVERSATION = 4_000_000;
 
 /** The key under which a conversation lies, or will lie. */
 export function resolveConversationKey(conversations: Conversations, did: Did): Did {
