@@ -258,7 +258,7 @@ test('whoever moves to another gateway and back finds there what came meanwhile,
   await write(ben.page, 'are you there');
   await ben.page.getByRole('img', { name: 'Sent' }).last().waitFor();
   await openSettings(page, 'Private gateway Private node');
-  await page.getByRole('button', { name: 'Restore official default' }).click();
+  await page.getByRole('button', { name: 'Restore default' }).click();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await openThread(page, ben.name);
   await message(page, 'are you there').waitFor();

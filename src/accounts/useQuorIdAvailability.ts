@@ -35,6 +35,11 @@ export function useQuorIdAvailability(quorId: string) {
     /** Nobody could say that it is taken. It may be used, and is asked about again once the account is there. */
     quorIdGuessed: reason === 'unanswered',
     quorIdError:
-      quorIdAvailable === false ? t(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken') : null,
+      quorIdAvailable !== false
+        ? null
+        : reason === 'invalid'
+          ? // The field shows its rule only while it is empty.
+            `${t('vault.quorIdInvalid')} · ${t('vault.quorIdPlaceholder')}`
+          : t('vault.quorIdTaken'),
   };
 }

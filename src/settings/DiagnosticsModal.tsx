@@ -3,6 +3,7 @@ import { Component, type ReactNode, useCallback, useEffect, useState } from 'rea
 import { Haptics } from '../device/haptics';
 import { useT } from '../foundation/LocaleProvider';
 import { type DiagnosticEvent, type MetricRecord, quorTelemetry } from '../foundation/quorTelemetry';
+import { formatTag } from '../messaging/wording/timeLabels';
 import { Banner, BottomSheet, Button, IconButton, SheetTitle, Tag, useCopy } from '../ui';
 import styles from './DiagnosticsModal.module.css';
 import { generateDiagnosticReport, getSystemSummary } from './diagnosticReport';
@@ -132,12 +133,13 @@ const Item = ({ label, children }: { label: string; children: ReactNode }) => (
   </div>
 );
 
-const time = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', second: '2-digit' });
+const timeText = (ms: number) =>
+  new Date(ms).toLocaleTimeString(formatTag(), { hour: '2-digit', minute: '2-digit', second: '2-digit' });
 
 function Event({ timestamp, level, category, message, meta }: DiagnosticEvent) {
   return (
     <li data-tone={level}>
-      <time>{time.format(timestamp)}</time> <Tag>{category}</Tag>
+      <time>{timeText(timestamp)}</time> <Tag>{category}</Tag>
       <p>{message}</p>
       {meta?.filename && (
         <code>

@@ -43,7 +43,7 @@ export const storageTexts = {
 export const privateGatewayTexts = {
   title: ['私有化网关 / 联邦节点', 'Private gateway'],
   private: ['私有节点', 'Private node'],
-  official: ['官方默认', 'Official default'],
+  official: ['官方默认', 'Default'],
   current: ['当前连接：', 'Connected to:'],
   intro: [
     '输入你自己的 Brannock 网关的域名，例如 https://gateway.example.com。无需安装新的应用。网关之间不传递消息，所以你的好友也需要使用同一个网关；发到当前网关的消息会留在那里，等你回来。',
@@ -53,7 +53,7 @@ export const privateGatewayTexts = {
   probe: ['检测连通性', 'Test connection'],
   probing: ['检测中...', 'Testing…'],
   save: ['保存并切换节点', 'Save and switch'],
-  restore: ['恢复官方默认', 'Restore official default'],
+  restore: ['恢复官方默认', 'Restore default'],
   healthy: ['节点健康 · 延迟 {ms}ms', 'Healthy · {ms} ms'],
   id: ['网关标识：{id}', 'Gateway ID: {id}'],
   federation: ['联邦互通：{state} · TURN：{turn}', 'Federation: {state} · TURN: {turn}'],
@@ -65,7 +65,7 @@ export const privateGatewayTexts = {
   connectFailed: ['连接失败：{why}', 'Could not connect: {why}'],
   checkAddress: ['请检查地址与 HTTPS 证书', 'Check the address and its HTTPS certificate'],
   saved: ['私有网关已保存，正在重连切换...', 'Gateway saved. Reconnecting…'],
-  restored: ['已恢复默认官方节点，正在重新连接...', 'Official default restored. Reconnecting…'],
+  restored: ['已恢复默认官方节点，正在重新连接...', 'Default restored. Reconnecting…'],
   waitingTitle: ['现在切换网关？', 'Switch the gateway now?'],
   waitingText: [
     '还没有发出：{list}。这些会发往新的网关，好友若不在那里就收不到。',

@@ -3,15 +3,15 @@ import { type FormEvent, useEffect, useMemo, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
-import { useLocale, useT } from '../../foundation/LocaleProvider';
+import { useT } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
+import { dateTimeLabel } from '../../messaging/wording/timeLabels';
 import { BottomSheet, Button, PasswordField, SegmentedControl } from '../../ui';
 import styles from './backup.module.css';
 import { type CloudBackupMeta, getLastBackupMeta } from './cloudBackupMeta';
 import { type BackupAnswer, createCloudBackupService, type RestoreAnswer } from './cloudBackupService';
 import { noteBackup } from './noteBackup';
 import { done, failed, Notice, type NoticeText, useNotice } from './notice';
-import { whenText } from './whenText';
 
 const MIN_LETTERS = 6;
 /** From this share of the room at the gateway on, the user is warned: the rest lasts for some more months. */
@@ -169,12 +169,12 @@ export function CloudBackupSheet({ onClose }: { onClose(): void }) {
 }
 
 function LastBackup({ meta: { lastBackupAt, messageCount } }: { meta: CloudBackupMeta }) {
-  const { t, locale } = useLocale();
+  const t = useT();
   return (
     <dl className={styles.figures}>
       <div>
         <dt>{t('backup.lastBackup')}</dt>
-        <dd>{lastBackupAt ? whenText(lastBackupAt, locale) : t('common.never')}</dd>
+        <dd>{lastBackupAt ? dateTimeLabel(lastBackupAt) : t('common.never')}</dd>
       </div>
       <div>
         <dt>{t('backup.messages')}</dt>

@@ -4,9 +4,10 @@ import { Haptics } from '../../device/haptics';
 import { useServices, useStore } from '../../foundation/app';
 import { chooseFile } from '../../foundation/chooseFile';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
-import { useLocale } from '../../foundation/LocaleProvider';
+import { useT } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { type BackupMeta, getBackupMeta } from '../../messaging/stored/backupMeta';
+import { dateTimeLabel } from '../../messaging/wording/timeLabels';
 import { Banner, Button, Checkbox } from '../../ui';
 import styles from './backup.module.css';
 import { exportBackup, type OpenedBackup, restoreBackup } from './backupFile';
@@ -14,7 +15,6 @@ import { done, failed, Notice, type NoticeText, useNotice } from './notice';
 import type { BackupNudgeLevel } from './nudgeLevel';
 import { PassphraseField } from './PassphraseField';
 import { usePassphrase } from './usePassphrase';
-import { whenText } from './whenText';
 
 const problems: Record<Extract<OpenedBackup, string>, TextKey> = {
   'no backup': 'backup.notBackup',
@@ -32,7 +32,7 @@ type Props = {
 
 /** Saves the history as a file, and takes one in. */
 export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBackupDone }: Props) {
-  const { t, locale } = useLocale();
+  const t = useT();
   const store = useStore();
   const services = useServices();
   const pass = usePassphrase();
@@ -98,7 +98,7 @@ export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBack
       {meta && (
         <p className={styles.hint}>
           {t('backup.lastRun', {
-            when: whenText(meta.lastRunAt, locale),
+            when: dateTimeLabel(meta.lastRunAt),
             n: meta.itemCount,
             kb: Math.round(meta.sizeBytes / 1024),
           })}

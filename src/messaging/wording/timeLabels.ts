@@ -11,7 +11,8 @@ const isSameYear = (ms: number, now: number) => new Date(ms).getFullYear() === n
 const localeTag = () => (getLocale() === 'zh' ? 'zh-CN' : 'en-US');
 
 /** In the user's language, as their browser writes it, if it speaks that one. */
-const formatTag = () => (globalThis.navigator?.language?.startsWith(getLocale()) ? navigator.language : localeTag());
+export const formatTag = () =>
+  globalThis.navigator?.language?.startsWith(getLocale()) ? navigator.language : localeTag();
 
 /** To make one takes longer than all the rest of a message. */
 let clockFormat: { tag: string; format: Intl.DateTimeFormat } | undefined;
@@ -45,6 +46,16 @@ export function dayDividerLabel(ms: number, now = sharedNow()): string {
     ...(!isSameYear(ms, now) && { year: 'numeric' }),
   });
 }
+
+/** The whole date and the time. */
+export const dateTimeLabel = (ms: number): string =>
+  new Date(ms).toLocaleString(formatTag(), {
+    year: 'numeric',
+    month: 'numeric',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
 
 /** Day and time, also of what is still to come. */
 export const momentLabel = (ms: number, now = sharedNow()): string =>

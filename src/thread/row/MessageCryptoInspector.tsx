@@ -2,9 +2,10 @@ import { CalendarClock, Cpu, Flame, KeyRound, Lock, ShieldAlert, ShieldCheck } f
 import type { ReactNode } from 'react';
 import { useApp } from '../../foundation/app';
 import { contactDisplayName } from '../../foundation/displayNames';
-import { useLocale } from '../../foundation/LocaleProvider';
+import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
+import { formatTag } from '../../messaging/wording/timeLabels';
 import { Button, Dialog, SheetTitle, Tag, useCloseLayer } from '../../ui';
 import styles from './MessageCryptoInspector.module.css';
 import { messageProtection } from './messageProtection';
@@ -14,14 +15,14 @@ type Props = { message: ChatMessage; onClose(): void };
 
 /** How one message was protected: only what was checked for it. */
 export function MessageCryptoInspector({ message, onClose }: Props) {
-  const { t, locale } = useLocale();
+  const t = useT();
   const { contact } = useThreadScene();
   const { key, suite } = messageProtection(message, contact.isGroup);
   // In a group the safety number is that of the sender; nobody compares one with themselves.
   const peerDid = contact.isGroup ? message.senderDid : contact.did;
   const verified = useApp((state) => verifiedRecordFor(state.verifiedPeers, peerDid));
   const dateText = (ms: number, options: Intl.DateTimeFormatOptions) =>
-    new Date(ms).toLocaleString(locale === 'zh' ? 'zh-CN' : 'en-US', options);
+    new Date(ms).toLocaleString(formatTag(), options);
 
   return (
     <Dialog
