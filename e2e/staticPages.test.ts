@@ -114,6 +114,17 @@ describe('the security notes', () => {
   });
 });
 
+test('over plain http from another machine the app says at once why it cannot work there', async () => {
+  const { page } = await open('/');
+  await page.route('http://chat.example/**', async (route) => {
+    const url = route.request().url().replace('http://chat.example', gateway.origin);
+    await route.fulfill({ response: await route.fetch({ url }) });
+  });
+  await page.goto('http://chat.example/');
+  await page.getByRole('alert').getByText('Open it with https://').waitFor();
+  expect(await page.getByRole('textbox').count()).toBe(0);
+});
+
 test('every icon that the manifest names has the size it says', async () => {
   const manifest = await (await fetch(`${gateway.origin}/manifest.json`)).json();
   expect(manifest.icons.length).toBeGreaterThan(1);

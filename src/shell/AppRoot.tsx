@@ -3,6 +3,7 @@ import { AppLockScreen } from '../accounts/AppLockScreen';
 import { BootSplash } from '../accounts/BootSplash';
 import { isMovingIn } from '../accounts/facetoface/quorSyncState';
 import { useApp, useServices, useStore } from '../foundation/app';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import { useT } from '../foundation/LocaleProvider';
 import { addTexts } from '../foundation/texts/catalogs';
 import { lazyScreen, OverlayRoot, QrScannerModal, QuestionHost } from '../ui';
@@ -17,6 +18,8 @@ import { selectIsLocked } from './state/selectIsLocked';
 
 /** Decides what the user sees: the welcome, the vault's gate, the waiting splash, or the app. */
 export function AppRoot() {
+  // No keys can be made there, which somebody new would hear only once they have chosen a name and a password.
+  if (location.protocol === 'http:' && !isSecureContext) throw new ErrorForUser('common.plainHttp');
   const { overlays } = useServices();
   const isLocked = useApp(selectIsLocked);
   const isSignedIn = useApp((state) => state.myIdentity !== null);

@@ -22,6 +22,10 @@ export const common = {
     '这个浏览器太旧了。请更新，或使用 {browsers} 及更新的版本。',
     'This browser is too old. Please update it, or use {browsers} or newer.',
   ],
+  plainHttp: [
+    '这个地址以 http:// 开头，浏览器在这里不提供加密。请改用 https:// 打开；在运行网关的电脑上也可以用 http://localhost 打开。',
+    'This address begins with http://, where browsers lend no encryption. Open it with https://, or as http://localhost on the machine that runs the gateway.',
+  ],
   retry: ['重试', 'Retry'],
   offline: ['离线', 'Offline'],
   justNow: ['刚刚', 'Just now'],
