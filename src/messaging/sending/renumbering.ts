@@ -35,6 +35,8 @@ export type MessageOutboxEntry = QueueJob & {
   isAgain?: true;
   /** Written to the gateway at least once: somebody may have it. */
   handedOver?: true;
+  /** When the gateway took it, where a full device has no room for the row that shows it. */
+  takenAt?: number;
   /** How long a text stands that disappears. The time begins when it leaves. */
   lastsMs?: number;
   /** Under which its row stood before it was numbered anew. */
@@ -121,6 +123,7 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
         other.conversationId === entry.conversationId &&
         other.createdAt < entry.createdAt &&
         other.handedOver === true &&
+        !other.takenAt &&
         other.notify !== false &&
         isFiledAnew(other);
       const mustWait = entry.notify !== false && !entry.handedOver && entries.some(isOldInFront);
