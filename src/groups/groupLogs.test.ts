@@ -55,7 +55,7 @@ test('rows tell of nothing that did not happen', async () => {
 
   // Somebody else was first. Nor does the user read of what their app was about to do by itself, for whoever had a link.
   goOffline(bob);
-  const letIn = { kind: 'add', dids: [eve.did], names: ['Eve'], byLink: true } as const;
+  const letIn: GroupChange = { kind: 'add', dids: [eve.did], names: ['Eve'], byLink: true };
   expect(await bob.services.groupLogs.change(lab, letIn)).toBe('done');
   await bob.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
   expect(removals(bob)).toEqual([bob.did]);
