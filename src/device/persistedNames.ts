@@ -23,7 +23,7 @@ export const LOCAL_KEYS = {
   halvex_daemon_tokens_v1: ['older versions', 'clear'],
   halvex_keep_alive_enabled_v1: ['device: the phone’s background service is wanted', 'keep'],
   halvex_phantom_ack_kills_v1: ['device: stops of the background service that the user knows of', 'keep'],
-  halvex_presence_v1: ['device: who may see that I am online', 'keep'],
+  halvex_presence_v1: ['device: who may see that I am online', 'keep for them'],
   halvex_vault_v2: ['vault: the account, encrypted', 'keep'],
   halvex_vault_pin_bridge_v1: ['vault: the vault password under the PIN', 'clear'],
   halvex_vault_contacts_due_v1: ['vault: people of the gateway’s copy are still to be fetched', 'clear'],

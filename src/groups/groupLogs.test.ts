@@ -45,7 +45,7 @@ test('a group founded without a connection is committed once there is one, with 
 });
 
 test('rows tell of nothing that did not happen', async () => {
-  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const [ann, bob, cal, dan, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve');
   const lab = await found(ann, 'Lab', [bob, cal, dan]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
@@ -53,26 +53,29 @@ test('rows tell of nothing that did not happen', async () => {
   const rows = (user: TestUser) => user.thread(lab).map(({ text }) => parsePayload(text));
   const removals = (user: TestUser) => rows(user).flatMap((row) => (row.kind === 'group_kick' ? [row.byDid] : []));
 
-  // Somebody else was first.
+  // Somebody else was first. Nor does the user read of what their app was about to do by itself, for whoever had a link.
   goOffline(bob);
+  const letIn: GroupChange = { kind: 'add', dids: [eve.did], names: ['Eve'], byLink: true };
+  expect(await bob.services.groupLogs.change(lab, letIn)).toBe('done');
   await bob.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
   expect(removals(bob)).toEqual([bob.did]);
+  await ann.services.groupActions.handleKickMember(lab, eve.did, 'Eve');
   await ann.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
-  await seesGroup(cal, lab, { banned: [dan.did] });
+  await seesGroup(cal, lab, { banned: [dan.did, eve.did].sort() });
   goOnline(bob);
   await eventually(() => expect(removals(bob)).toEqual([ann.did]));
-  const lost = translate('group.changeLost', { name: 'Lab' });
-  expect(bob.toasts).not.toContain(lost);
+  const lost = () => bob.toasts.filter((text) => text === translate('group.changeLost', { name: 'Lab' }));
+  expect(lost()).toEqual([]);
 
   // The user has no say any more.
   goOffline(bob);
   await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
-  await seesGroup(cal, lab, { banned: [dan.did, bob.did].sort() });
+  await seesGroup(cal, lab, { banned: [dan.did, eve.did, bob.did].sort() });
   goOnline(bob);
   await seesGroup(bob, lab, { members: [] });
   await eventually(() => expect(removals(bob)).toEqual([ann.did, ann.did]));
-  await eventually(() => expect(bob.toasts).toContain(lost));
+  await eventually(() => expect(lost()).toHaveLength(1));
 });
 
 test('nobody is told that they removed somebody when they had lost their say in the same moment', async () => {

@@ -1,6 +1,8 @@
 /** A phone has no room for a while. */
 import { expect, test, vi } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { findUnheard } from '../shell/unheard/findUnheard';
+import { clearUpGone } from '../thread/clearUpGone';
 import { createMessageActions } from '../thread/row/messageActions';
 import { HISTORY_KEY } from './stored/historyStore';
 import { BEA, GROUP, person } from './testing/fixtures';
@@ -13,10 +15,10 @@ const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000
 
 const { open } = testPeople();
 
-const texts = (user: TestUser, other: TestUser, status?: string) =>
+const texts = (user: TestUser, other: TestUser, ...statuses: (string | undefined)[]) =>
   user
     .thread(other.did)
-    .filter((message) => !message.isSystem && (!status || message.status === status))
+    .filter((message) => !message.isSystem && (!statuses.length || statuses.includes(message.status)))
     .map(({ text }) => decodeEnvelope(text).body);
 
 function diskWithLimit() {
@@ -108,7 +110,54 @@ test('what has left while there was no room for its conversation still stands th
   phone.isFullForThreads = false;
   const again = await open('Ann', phone);
   await again.connect();
-  await eventually(() => expect(texts(again, bob, 'sent')).toEqual(written));
+  await eventually(() => expect(texts(again, bob, 'sent', 'delivered')).toEqual(written));
   expect(texts(bob, again)).toEqual(written);
   await eventually(async () => expect(await again.services.messageOutbox.getPendingCount()).toBe(0));
+});
+
+test('what has left while there was no room for its conversation reaches the new phone of its reader, never fails, and comes back to nobody who deleted it', async () => {
+  const phone = diskWithLimit();
+  const [ann, old] = [await open('Ann', phone), await open('Bob')];
+  ann.store.set('contacts', [person(old.did, 'Bob')]);
+  old.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), old.connect()]);
+  clearUpGone({ ...ann, services: { ...ann.services, fileTransfers: { forget: () => {} } } } as never);
+  await ann.services.stateSaver.saveOrFail();
+  phone.isFullForThreads = true;
+  for (const body of ['one', 'two', 'three']) await ann.services.messageSender.send(old.did, { body });
+  await eventually(() => expect(texts(old, ann)).toEqual(['one', 'two', 'three']));
+  expect(await findUnheard(phone.disk.app)).toEqual(new Map());
+  createMessageActions({ ...ann, now: Date.now }).batchDeleteMessages(old.did, [ann.thread(old.did)[2]!.id]);
+  await eventually(async () => expect(await ann.services.messageOutbox.getPendingCount()).toBe(2));
+
+  const seedHex = await old.services.session!.crypto.exportPrivateKey();
+  old.close();
+  const bob = await open('Bob', { seedHex });
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  await bob.connect();
+  await eventually(() => expect(texts(bob, ann)).toEqual(['one', 'two']));
+  await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['one', 'two']));
+  // Another device has taken over.
+  await ann.services.messageOutbox.holdBack();
+  ann.close();
+
+  const again = await open('Ann', phone);
+  await again.connect();
+  await eventually(() => expect(texts(again, bob, 'sent', 'delivered')).toEqual(['one', 'two']));
+  expect(texts(again, bob)).toEqual(['one', 'two']);
+});
+
+test('a note for which its channel has no room still stands there on the next page', async () => {
+  const phone = diskWithLimit();
+  const ann = await open('Ann', phone);
+  const notes = { did: 'did:quor:channel:notes' } as TestUser;
+  ann.store.set('contacts', [person(notes.did, 'Notes', { isChannel: true })]);
+  await ann.connect();
+  await ann.services.stateSaver.saveOrFail();
+  phone.isFullForThreads = true;
+  expect(await ann.services.messageSender.send(notes.did, { body: 'milk' })).toBe('sent');
+  ann.close();
+  const again = await open('Ann', phone);
+  await again.connect();
+  await eventually(() => expect(texts(again, notes, 'sent')).toEqual(['milk']));
 });

@@ -56,6 +56,7 @@ test('a photo leaves the device with the last message that speaks of it, in whic
   const services = {
     mediaFiles: createMediaFiles({ store, now: () => T, services: { mediaCache, stateSaver } as never }),
     fileTransfers: { forget: () => {} },
+    messageOutbox: { forget: async () => {} },
   };
   const stop = clearUpGone({ store, services } as unknown as App);
   const news = async () => {
@@ -100,7 +101,11 @@ test('others are told of what has expired, and not of what was deleted', async (
     moments: emptyMoments,
     conversations: { [BEA]: [message(T, 'a', brief), photo(T + 1, 'b', brief)], [CAL]: [message(T)] },
   });
-  const services = { mediaFiles: { forget: async () => 1 }, fileTransfers: { forget: () => {} } };
+  const services = {
+    mediaFiles: { forget: async () => 1 },
+    fileTransfers: { forget: () => {} },
+    messageOutbox: { forget: async () => {} },
+  };
   const stop = clearUpGone({ store, services } as unknown as App);
   store.set('conversations', ({ [CAL]: _, ...others }) => others);
   sweepExpired(store, T + 10, true);

@@ -29,6 +29,7 @@ export function clearUpGone({ store, services }: App): () => void {
       .filter(({ count }) => count);
     const messages = threads.flatMap(({ gone }) => gone);
     void services.fileTransfers.forget(messages);
+    services.messageOutbox.forget(messages).catch((error) => console.warn('[MessageOutbox] still noted', error));
     void services.mediaFiles.forget(messages).then((erasedMediaCount) => {
       if (!expired.length) return;
       dispatchWindowEvent('quorburn:erased', {

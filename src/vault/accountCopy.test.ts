@@ -1,9 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { deviceSettings } from '../device/deviceSettings';
 import { sharedClock } from '../foundation/clock';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
+import { ProfileStore } from '../messaging/stored/profileStore';
 import { uploadPhraseCopy } from './accountRequests';
 import type { AccountHost } from './accountServices';
 import { makePhraseCopy } from './cloudCopy';
@@ -141,6 +143,30 @@ test('who first logged in at a gateway that knew nobody of theirs finds everybod
   expect([await page.online(), await page.friends()]).toEqual([true, ['c']]);
   page = await laptop.start();
   expect([await page.online(), await page.friends()]).toEqual([true, ['b', 'c']]);
+});
+
+test('whoever has hidden themselves on another device does so here before a new friend comes who could see them', async () => {
+  const [laptop, phone] = [newDevice(), newDevice()];
+  let { secret, quorId, page } = await signUp(laptop);
+  await page.online();
+  page = await phone.start();
+  await page.installAccount({ secret, quorId, password: 'first one' });
+  page.enter();
+  await page.online();
+
+  page = await laptop.start();
+  ProfileStore.save({ ...ProfileStore.load(), presence: 'hidden', presenceAt: Date.now() });
+  await page.setFriends(() => [bob!]);
+  await page.online();
+  page = await phone.start();
+  const { restoreKnown } = page.contactStore;
+  const modes: string[] = [];
+  vi.spyOn(page.contactStore, 'restoreKnown').mockImplementation((...given) => {
+    modes.push(deviceSettings.presenceMode.get());
+    return restoreKnown(...given);
+  });
+  await page.online();
+  expect([modes, await page.friends()]).toEqual([['hidden'], ['b']]);
 });
 
 test('a device that still has the former password hears of it, and takes over the new one', async () => {

@@ -153,7 +153,10 @@ export function createAccountCopy(deps: AccountCopyDeps) {
         if (arriving.contacts.length && ageOf(madeAt) > OLD_AFTER_MS) tellOldPeople(madeAt);
         own = await port.loadPeople();
       } else if (copy.people && copy.people !== seen?.people) {
-        // The own name has arrived before: of two without a date this device's holds.
+        if (running()?.did !== did) return false;
+        // Whoever has hidden themselves elsewhere does so here before a friend comes who could see them.
+        port.takeProfile(copy.people);
+        // Of two names without a date this device's holds.
         if (!(await takeIn(did, { ...copy.people, self: [] }))) return false;
         own = await port.loadPeople();
       }

@@ -3,6 +3,7 @@ import { startGateway } from '../../server/gateway';
 import { connectTestClient } from '../../server/testing/testClient';
 import { getLastBackupMeta, saveLastBackupMeta } from '../accounts/backup/cloudBackupMeta';
 import { createDeviceRoster } from '../accounts/devices/deviceRoster';
+import { deviceSettings } from '../device/deviceSettings';
 import { createKeepAliveBridge } from '../device/keepAliveBridge';
 import { createFakeNativeBridge } from '../device/testing/fakeNativeBridge';
 import { saveDaemonToken } from '../foundation/daemonTokens';
@@ -77,6 +78,8 @@ test('what waits for an account to come back goes before another one arrives', a
   const services = { revocationRegistry: { getSecret: () => '', getTombstone: () => undefined } };
   createDeviceRoster({ now: Date.now, services }).loadRoster(me);
   saveLastBackupMeta({ did: me, lastBackupAt: 1, messageCount: 1, sizeBytes: 1 });
+  // It travels with the account: the next one would hide on all its devices.
+  deviceSettings.presenceMode.set('hidden');
   await createClearAccount({ resetStores: async () => {}, fetch: async () => new Response() })();
   expect(getLastBackupMeta(me)?.lastBackupAt).toBe(1);
   clearWhatWaits();

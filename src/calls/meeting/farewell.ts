@@ -15,7 +15,10 @@ const KEY: LocalKey = 'halvex_meeting_farewell_v1';
 export const noteFarewell = (did: Did, groupId: GroupId, text: string): unknown =>
   writeLocalJson(KEY, { did, groupId, text });
 
-export const forgetFarewell = (): void => removeLocal(KEY);
+/** The group has heard it, or the user is back: it would take them out of a meeting that goes on. */
+export function forgetFarewell(groupId: GroupId): void {
+  if (parseFields(readLocal(KEY) ?? '')?.groupId === groupId) removeLocal(KEY);
+}
 
 /** Not while the user hides: everybody in the group would learn when they are back. */
 export function sayFarewell(me: Did, groupKeys: Pick<Services['groupKeys'], 'sendGroupMeta'>): void {
@@ -28,7 +31,7 @@ export function sayFarewell(me: Did, groupKeys: Pick<Services['groupKeys'], 'sen
     if (!isDue()) return;
     if (!(await groupKeys.sendGroupMeta(groupId!, text!)))
       throw new Error('The farewell to a meeting has not left yet');
-    if (isDue()) forgetFarewell();
+    if (isDue()) forgetFarewell(groupId!);
   }
   void untilItWorks(say, isDue);
 }

@@ -60,13 +60,14 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
       const isFarewell = action === 'leave' || action === 'end';
       const until = now() + FAREWELL_MS;
       if (action === 'leave') noteFarewell(myDid, about.groupId, text);
+      else forgetFarewell(about.groupId);
       const isTrue = () =>
         store.get().myIdentity?.did === myDid &&
         (isFarewell ? now() < until : !end.signal.aborted && meeting.about.meetingId === about.meetingId);
       return toGroup(async () => {
         while (isTrue()) {
           const isSent = await services.groupKeys.sendGroupMeta(about.groupId, text).catch(() => false);
-          if (isSent && action === 'leave') forgetFarewell();
+          if (isSent && action === 'leave') forgetFarewell(about.groupId);
           if (isSent) return;
           await new Promise((later) => setTimeout(later, REPEAT_AFTER_MS));
         }

@@ -197,6 +197,20 @@ test('a host who has closed the page is not said to be there once they are back'
   await expect.poll(() => banner(ben)?.participantCount).toBe(0);
 });
 
+test('whoever is back in the meeting before their farewell could leave has none to say', async () => {
+  const people = start('ada', 'ben', 'cal');
+  const { ben, cal } = people;
+  await people.ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(ben) && banner(cal)).toBeTruthy();
+  people.ada.vanish();
+  const ada = people.open('ada');
+  await join(ada);
+  await join(ben);
+  await expect.poll(() => banner(cal)?.participantCount).toBe(2);
+  onTestFinished(ada.meetings.lead());
+  expect(ada.sent.map(({ action }) => action)).not.toContain('leave');
+});
+
 test('whoever is put out of the group, or blocked, is gone at once, and does not come back by another group', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   await ada.meetings.startMeeting(TEAM, 'audio');

@@ -26,6 +26,7 @@ import {
   isActive,
   loggedRecord,
   nextToCommit,
+  type OwnChange,
   viewOf,
   withLink,
   withoutUntold,
@@ -176,7 +177,9 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     const vain = before.due.filter((own) => !waits.has(own.id) && typeof verdicts.get(own.id) !== 'object');
     const rows = vain.flatMap(({ rowId }) => rowId ?? []);
     if (rows.length) void services.stateSaver.deleteMessages(id, rows);
-    const isLost = vain.some((own) => own.change.kind !== 'leave' && verdicts.get(own.id) !== 'repeat');
+    /** Whoever has a link is let in by the app itself. */
+    const isChosen = ({ change }: OwnChange) => change.kind !== 'leave' && !(change.kind === 'add' && change.byLink);
+    const isLost = vain.some((own) => isChosen(own) && verdicts.get(own.id) !== 'repeat');
     if (!isLost || before.goneAt !== undefined) return;
     await loadTexts();
     services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));

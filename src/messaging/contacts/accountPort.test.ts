@@ -96,6 +96,23 @@ test('whoever hides does so on their next device, too, before a friend is there 
   expect(joinPeople(people({ self: [later] }), people({ self: [{ presence: 'hidden' }] })).self).toEqual([later]);
 });
 
+test('whoever has shown themselves here is not hidden by an older choice elsewhere', async () => {
+  const { presenceMode } = deviceSettings;
+  const there = people({ self: [{ presence: 'hidden' }] });
+  for (const [chosenHere, holds] of [
+    [true, 'mutual'],
+    [false, 'hidden'],
+  ] as const) {
+    ProfileStore.clear();
+    presenceMode.reset();
+    // Older versions did not note when.
+    if (chosenHere) presenceMode.set('mutual');
+    const { port, load } = await openDevice([]);
+    port.takeProfile(joinPeople(there, await load()));
+    expect(presenceMode.get()).toBe(holds);
+  }
+});
+
 test('a block ends by befriending them later, and by no mute', () => {
   const muted = person(BEA, 'Bea', { updatedAt: 9, since: 1, muted: true, decidedAt: { muted: 9 } });
   const block = { did: BEA, name: 'Bea', updatedAt: 5 };

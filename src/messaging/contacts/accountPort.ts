@@ -1,5 +1,6 @@
 /** What the account vault needs of the people whom the user knows, the profile and the directory of handles. */
 import { deviceSettings } from '../../device/deviceSettings';
+import { readLocal } from '../../device/localStore';
 import type { Services, Store } from '../../foundation/app';
 import type { People } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
@@ -24,10 +25,10 @@ type Deps = {
 export function createAccountPort({ store, services }: Deps): AccountPort {
   const deletedMoments = createDeletedMoments();
 
-  /** Older versions noted on the device alone who may see the user. */
+  /** Older versions noted on the device alone who may see the user, once they had chosen. */
   function loadProfile(): ProfileRecord {
-    const [profile, presence] = [services.profileStore.load(), deviceSettings.presenceMode.get()];
-    return profile.presence || presence === 'mutual' ? profile : { ...profile, presence };
+    const [profile, { key, get }] = [services.profileStore.load(), deviceSettings.presenceMode];
+    return profile.presence || readLocal(key) === null ? profile : { ...profile, presence: get() };
   }
 
   async function loadPeople() {

@@ -77,7 +77,8 @@ export function createLateChanges({ store, services, now, update }: Deps) {
   function refuse(entry: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>, takenAt: number): void {
     const { former, createdAt, unanswered } = entry;
     if (unanswered) {
-      for (const field of ['unanswered', 'encryptedEnvelope', 'fanout', 'lastAttemptAt'] as const) delete entry[field];
+      for (const field of ['unanswered', 'encryptedEnvelope', 'fanout', 'lastAttemptAt', 'takenAt'] as const)
+        delete entry[field];
       entry.inPlaceOf = { envelopeId: unanswered, takenAt };
       return;
     }

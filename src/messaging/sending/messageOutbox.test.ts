@@ -229,6 +229,23 @@ test('what waited and leaves while the gateway’s clock is wrong stands where i
   ]);
 });
 
+test('what a fast clock numbered stands above its answer for its writer, too', async () => {
+  const { outbox, store, world, text } = outboxHarness();
+  const [asked, answered] = [T + 60_000, T + 10_000];
+  store.set('conversations', (all) =>
+    appendMessages(all, BEA, message(asked, '', { isSelf: true, status: 'sending' })),
+  );
+  world.accepts = () => T + 5;
+  await outbox.deliver(text(asked));
+  store.set('conversations', (all) => appendMessages(all, BEA, message(answered, 'Yes')));
+  expect(
+    store
+      .get()
+      .conversations[BEA]?.map(({ id }) => id)
+      .slice(-2),
+  ).toEqual([asked, answered]);
+});
+
 test('what is being stored while an earlier text is numbered anew stays behind it', async () => {
   const disk = createMemoryKv();
   let slowMs = 0;

@@ -28,6 +28,8 @@ import { failLostSends, messagesOf, setOutgoingStatus } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { MOST_AHEAD_MS } from '../messageClock';
+import { sharedIdOf } from '../messageReducers';
+import { withOverdue } from '../overdue';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
@@ -107,8 +109,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const inTurnOf = createQueues();
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
-  /** The gateway has them, and the device has no room for the rows that say so. */
-  const unnoted = new Set<MessageId>();
+  /** The gateway has them, in these envelopes, and the device has no room for the rows that say so. */
+  const unnoted = new Map<MessageId, string | undefined>();
   /** Written in this tab, and numbered, but perhaps not in the queue yet. */
   const storing = new Map<MessageId, Promise<unknown>>();
   /** The reactions that were chosen last in this tab. None that waited takes their place, though they may not be in the queue yet. */
@@ -124,7 +126,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
   /** The gateway gets them one after the other, however long the line was dead: its readers count from then on. */
   const isBehindText = ({ former }: MessageOutboxEntry) => former !== undefined && inFlight.has(former.id);
-  const getWaiting = async () => (await queue.getAll()).filter(({ id }) => !unnoted.has(id));
+  /** For a new session of its reader it leaves once more. */
+  const isUnnoted = ({ id, encryptedEnvelope }: MessageOutboxEntry) =>
+    unnoted.has(id) && unnoted.get(id) === encryptedEnvelope?.id;
+  const getWaiting = async () => (await queue.getAll()).filter((entry) => !isUnnoted(entry));
   const look = () => readWaiting(getWaiting, { store, services });
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
 
@@ -191,6 +196,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    * Nothing when the text was taken back meanwhile.
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
+    if (entry.takenAt) return { envelopeId: entry.encryptedEnvelope?.id, accepted: Promise.resolve(entry.takenAt) };
     const leaving = numbering.asItLeaves(entry);
     const { envelope, fanout, deliver } = await seal(leaving);
     // A leading tab of an older version gives every envelope an id of its own.
@@ -230,16 +236,29 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const told = entry.inPlaceOf && entry.former ? { ...entry, id: entry.former.id, notify: undefined } : entry;
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
     if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt)) numbering.fileAnew(told, takenAt, filedBefore);
-    // First the row: one that is stored as "sending" without a record here was never sent. Twice, since a full disk may have room by now.
+    return strikeOnceStored(entry, takenAt, envelopeId);
+  }
+
+  /**
+   * First the row: one that is stored as "sending" without a record here was never sent. While a full device has no room for it, the
+   * record tells other pages that the text has left.
+   */
+  async function strikeOnceStored(entry: MessageOutboxEntry, takenAt: number, envelopeId?: string): Promise<boolean> {
     const { saveOrFail, onSaved } = services.stateSaver;
     const strike = () => strikeOff(entry, takenAt, envelopeId);
     try {
+      // Twice, since there may be room by now.
       await saveOrFail().catch(saveOrFail);
     } catch {
-      unnoted.add(entry.id);
+      unnoted.set(entry.id, envelopeId);
+      const note = queue.update((entries) => {
+        const stored = entries[entry.id];
+        if (stored && stored.encryptedEnvelope?.id === envelopeId) stored.takenAt = takenAt;
+      });
+      await note.catch((error) => console.warn('[MessageOutbox] the next page sends it again', error));
       onSaved(async () => {
         await strike().catch((error) => console.warn('[MessageOutbox] not noted yet', error));
-        unnoted.delete(entry.id);
+        if (unnoted.get(entry.id) === envelopeId) unnoted.delete(entry.id);
         await wakeWhenDue();
       });
       return true;
@@ -289,8 +308,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   async function keepHere(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
     const entry = await keep(job);
     report(job, 'sent');
-    await services.stateSaver.save();
-    if (entry) await queue.dequeue(entry.id);
+    if (entry) await strikeOnceStored(entry, now());
     return { outcome: 'sent' };
   }
 
@@ -329,7 +347,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const isOther = (one: MessageOutboxEntry) => one.createdAt !== entry.createdAt && !isSameText(one, entry);
       if (waiting.some((one) => one.id === entry.id && isOther(one))) return attemptFirst(job, queue.enqueue, turn);
       const earlier = waiting.some(
-        (other) => other.conversationId === entry.conversationId && !inFlight.has(other.id) && !isEarly(other),
+        (other) =>
+          other.conversationId === entry.conversationId && !other.takenAt && !inFlight.has(other.id) && !isEarly(other),
       );
       if (!isReady() || earlier || isEarly(entry) || numbering.mustWait(entry, waiting)) return { outcome: 'parked' };
       await clock.whenKnown();
@@ -587,7 +606,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     /** Another device has these texts, and may send them. Here they wait for the user's word. */
     async holdBack(): Promise<void> {
       const held = await queue.update((entries) => {
-        const texts = Object.values(entries).filter(({ notify }) => notify !== false);
+        const texts = Object.values(entries).filter(({ notify, takenAt }) => notify !== false && !takenAt);
         for (const { id } of texts) delete entries[id];
         return texts;
       });
@@ -599,6 +618,23 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       // In the order in which it would go: so it is found in one of them.
       if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
       withdraw([await queue.dequeue(id)]);
+    },
+
+    /** What had left, and is gone from its conversation before that was ever stored, must not come back with the next page. */
+    async forget(gone: readonly ChatMessage[]): Promise<void> {
+      const idsOf = (row: ChatMessage) => (row.isSelf ? [row.id, sharedIdOf(row)] : []);
+      const ids = new Set(gone.flatMap(idsOf));
+      const { conversations, overdue, storedStateLoaded } = store.get();
+      if (!ids.size || !storedStateLoaded) return;
+      const left = withOverdue(conversations, overdue);
+      const entries = (await queue.getAll()).filter(
+        ({ id, conversationId, takenAt }) =>
+          takenAt && ids.has(id) && !messagesOf(left, conversationId).some((row) => idsOf(row).includes(id)),
+      );
+      if (!entries.length) return;
+      await queue.update((stored) => {
+        for (const { id } of entries) delete stored[id];
+      });
     },
 
     /** Of what is gone from the conversation. */

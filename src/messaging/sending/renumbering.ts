@@ -35,6 +35,8 @@ export type MessageOutboxEntry = QueueJob & {
   isAgain?: true;
   /** Written to the gateway at least once: somebody may have it. */
   handedOver?: true;
+  /** When the gateway took it, where a full device has no room for the row that shows it. */
+  takenAt?: number;
   /** How long a text stands that disappears. The time begins when it leaves. */
   lastsMs?: number;
   /** Under which its row stood before it was numbered anew. */
@@ -84,7 +86,7 @@ function withNewNames(text: string, newIds: ReadonlyMap<MessageId, MessageId>, m
 }
 
 export function createRenumbering({ store, services, now, clock, nextMessageId }: Deps) {
-  const placeOf = (id: MessageId) => causalEntryOf(id, store.get().myIdentity?.did ?? '', clock);
+  const placeOf = (id: MessageId, takenAt = id) => causalEntryOf(id, store.get().myIdentity?.did ?? '', clock, takenAt);
 
   function move(moves: readonly Move[]) {
     store.together(() => {
@@ -121,6 +123,7 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
         other.conversationId === entry.conversationId &&
         other.createdAt < entry.createdAt &&
         other.handedOver === true &&
+        !other.takenAt &&
         other.notify !== false &&
         isFiledAnew(other);
       const mustWait = entry.notify !== false && !entry.handedOver && entries.some(isOldInFront);
@@ -224,11 +227,17 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       // It may have been moved before: then it was sent again.
       const claimedId = row ? sharedIdOf(row) : id;
       const filedId = clampMessageId(claimedId, takenAt);
-      if (!row || filedId === id) return;
+      const causalEntry = placeOf(filedId, takenAt);
+      if (!row) return;
+      if (filedId === id) {
+        // Its readers see it where it came, though they keep the number of a clock that was a little fast.
+        if (causalEntry?.wallTime !== placeOf(id)?.wallTime) move([{ did, from: id, to: { id, causalEntry } }]);
+        return;
+      }
       const isBehind = (other: ChatMessage) => other.isSelf && other.id > id && sharedIdOf(other) < claimedId;
       if (filedBefore <= takenAt && id < takenAt && !messages.some(isBehind)) return;
       const free = freeMessageId(new Set(messages.map((message) => message.id)), filedId);
-      move([{ did, from: id, to: { id: free, claimedId, causalEntry: placeOf(filedId) } }]);
+      move([{ did, from: id, to: { id: free, claimedId, causalEntry } }]);
     },
   };
 }

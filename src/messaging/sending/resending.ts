@@ -91,6 +91,7 @@ export function createResending({ store, services, now, update }: Deps) {
       entry.sessions = (entry.sessions ?? 0) + 1;
       if (entry.encryptedEnvelope) forgotten.add(entry.encryptedEnvelope.id);
       delete entry.encryptedEnvelope;
+      delete entry.takenAt;
     }
   }
 

@@ -16,6 +16,7 @@ type Waiting = {
   formerId?: MessageId;
   editedAt?: number;
   isGivenUp?: true;
+  takenAt?: number;
 };
 
 /** As if its writer had only now written it: its time to disappear moves along. */
@@ -56,7 +57,7 @@ const isBehind = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
 export function withWaiting(conversations: Conversations, waiting: readonly Waiting[], me: Identity): Conversations {
   let result = moveRows(conversations, waiting.map(moveOf));
   for (const entry of waiting) {
-    const { id, conversationId: did, text, notify, isGivenUp } = entry;
+    const { id, conversationId: did, text, notify, isGivenUp, takenAt } = entry;
     // A signal has no row.
     if (notify === false) continue;
     // What leaves once more may have been filed elsewhere since: the id in its text stays the same.
@@ -68,7 +69,8 @@ export function withWaiting(conversations: Conversations, waiting: readonly Wait
       result = moveRows(result, [{ did, from: there.id, to: { id: there.id, ...saidBy(entry) } }]);
     if (there) continue;
     const row = { ...ownRow(me, id, text), ...saidBy(entry) };
-    result = appendMessages(result, did, isGivenUp ? { ...row, status: 'failed' } : row);
+    const status = isGivenUp ? 'failed' : takenAt ? 'sent' : row.status;
+    result = appendMessages(result, did, { ...row, status });
   }
   return result;
 }

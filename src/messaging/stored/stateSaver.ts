@@ -69,6 +69,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
   const first = new Set<() => Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextPassAt = Number.NEGATIVE_INFINITY;
+  /** What changes meanwhile waits for the pause behind it. */
+  let [isPassing, isDue] = [false, false];
   /** Why the last pass could not store everything. */
   let problem: unknown;
   const { post: tell, join } = createTabChannel<Written>(CHANNEL_NAME);
@@ -77,7 +79,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     clearTimeout(timer);
     // Timers of hidden pages come late, and the page may be ended meanwhile.
     if (globalThis.document?.hidden) return void save();
-    timer = setTimeout(save, nextPassAt - performance.now());
+    isDue = isPassing;
+    if (!isPassing) timer = setTimeout(save, nextPassAt - performance.now());
   }
 
   async function saveContacts() {
@@ -129,6 +132,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     waiting = [];
     // Where there is no room for it, something else may be deleted all the same.
     for (const write of first) await write().catch(() => undefined);
+    [isPassing, isDue] = [true, false];
     try {
       await Promise.all([saveConversations(), saveContacts(), saveDrafts()]);
       // The gateway gives up what is reported, and the device may lose its power right then.
@@ -144,6 +148,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     // Where somebody writes without end into a long conversation, the page has as much time for everything else.
     const endedAt = performance.now();
     nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, LONGEST_PAUSE_MS));
+    isPassing = false;
+    if (isDue) schedule();
   }
 
   let queued: Promise<void> | null = null;

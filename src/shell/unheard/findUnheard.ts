@@ -51,6 +51,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
   async halvex_msg_outbox_v1(kv) {
     const entries = await jobsIn<MessageOutboxEntry>(kv, 'halvex_msg_outbox_v1');
     return entries.flatMap((entry): Decision[] => {
+      if (entry.takenAt) return [];
       if (entry.notify !== false) return ['message'];
       // The new link of a group, for its members.
       const control = signalOf(entry);
