@@ -83,6 +83,12 @@ test('whoever asks without end, and cannot be reached, has one answer waiting', 
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
+  const waitingForBob = async () => {
+    const waiting = Object.values(((await ann.disk.app.get(GROUP_PAYLOADS_KEY)) ?? {}) as Record<string, PayloadJob>);
+    return waiting.filter(({ to }) => to.includes(bob.did)).length;
+  };
+  // He has heard that.
+  await eventually(async () => expect(await waitingForBob()).toBe(0));
   const { gateway } = ann.services.session!;
   const deliver = gateway.deliverEnvelope.bind(gateway);
   gateway.deliverEnvelope = async (envelope) => (envelope.recipient_did === bob.did ? false : deliver(envelope));
@@ -93,8 +99,7 @@ test('whoever asks without end, and cannot be reached, has one answer waiting', 
   }
   await eventually(() => expect(taken.mock.calls.length).toBeGreaterThanOrEqual(40));
   await ann.services.stateSaver.save();
-  const waiting = Object.values((await ann.disk.app.get(GROUP_PAYLOADS_KEY)) as Record<string, PayloadJob>);
-  expect(waiting.filter(({ to }) => to.includes(bob.did))).toHaveLength(1);
+  expect(await waitingForBob()).toBe(1);
 });
 
 test('a group that this app is too old for takes no more room in the chat than its notice', async () => {
