@@ -101,8 +101,8 @@ async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<
     const page = await begin();
     await choice.open(page, about);
     await cancel(choice, page);
-    await chooseUnreadable(choice, page);
-    await page.getByText(UNREADABLE).first().waitFor();
+    // Something else may be said right afterwards.
+    await Promise.all([page.getByText(UNREADABLE).first().waitFor(), chooseUnreadable(choice, page)]);
     await expect.poll(() => page.locator('[aria-busy=true]').count()).toBe(0);
   }
 }
