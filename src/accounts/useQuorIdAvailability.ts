@@ -28,18 +28,15 @@ export function useQuorIdAvailability(quorId: string) {
 
   const reason = answer?.quorId === quorId ? answer.reason : null;
   const quorIdAvailable = reason && ['available', 'unanswered'].includes(reason);
+  // The field shows its rule only while it is empty.
+  const invalid = `${t('vault.quorIdInvalid')} · ${t('vault.quorIdPlaceholder')}`;
+  const problem = reason === 'invalid' ? invalid : t('vault.quorIdTaken');
   return {
     quorIdChecking: quorId !== '' && reason === null,
     /** Null while there is no answer. */
     quorIdAvailable,
     /** Nobody could say that it is taken. It may be used, and is asked about again once the account is there. */
     quorIdGuessed: reason === 'unanswered',
-    quorIdError:
-      quorIdAvailable !== false
-        ? null
-        : reason === 'invalid'
-          ? // The field shows its rule only while it is empty.
-            `${t('vault.quorIdInvalid')} · ${t('vault.quorIdPlaceholder')}`
-          : t('vault.quorIdTaken'),
+    quorIdError: quorIdAvailable === false ? problem : null,
   };
 }

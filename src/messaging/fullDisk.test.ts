@@ -6,7 +6,7 @@ import { clearUpGone } from '../thread/clearUpGone';
 import { createMessageActions } from '../thread/row/messageActions';
 import { HISTORY_KEY } from './stored/historyStore';
 import { BEA, GROUP, person } from './testing/fixtures';
-import { testPeople } from './testing/testPeople';
+import { type TestUserOptions, testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
 
 // Real cryptography on a busy machine takes its time.
@@ -36,13 +36,19 @@ function diskWithLimit() {
   return state;
 }
 
+/** Both are there, and know each other. */
+async function friends(disks: { Ann?: TestUserOptions; Bob?: TestUserOptions }): Promise<[TestUser, TestUser]> {
+  const [ann, bob] = [await open('Ann', disks.Ann), await open('Bob', disks.Bob)];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  await Promise.all([ann.connect(), bob.connect()]);
+  return [ann, bob];
+}
+
 // It may never be switched on again.
 test('what a full phone cannot keep is not delivered, and comes to the one that takes its place', async () => {
   const phone = diskWithLimit();
-  const [ann, old] = [await open('Ann'), await open('Bob', phone)];
-  ann.store.set('contacts', [person(old.did, 'Bob')]);
-  old.store.set('contacts', [person(ann.did, 'Ann')]);
-  await Promise.all([ann.connect(), old.connect()]);
+  const [ann, old] = await friends({ Bob: phone });
   await old.services.stateSaver.saveOrFail();
 
   phone.isFull = true;
@@ -61,10 +67,7 @@ test('what a full phone cannot keep is not delivered, and comes to the one that 
 
 test('what is unsent, edited, set or answered by a reaction on a full phone reaches the others once it has room', async () => {
   const phone = diskWithLimit();
-  const [ann, bob] = [await open('Ann', phone), await open('Bob')];
-  ann.store.set('contacts', [person(bob.did, 'Bob')]);
-  bob.store.set('contacts', [person(ann.did, 'Ann')]);
-  await Promise.all([ann.connect(), bob.connect()]);
+  const [ann, bob] = await friends({ Ann: phone });
   for (const body of ['one', 'two']) await ann.services.messageSender.send(bob.did, { body });
   await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['one', 'two']));
 
@@ -96,10 +99,7 @@ test('a text that a full phone cannot keep fails at once, also in a group', asyn
 // A conversation takes more room than one text.
 test('what has left while there was no room for its conversation still stands there on the next page, as sent', async () => {
   const phone = diskWithLimit();
-  const [ann, bob] = [await open('Ann', phone), await open('Bob')];
-  ann.store.set('contacts', [person(bob.did, 'Bob')]);
-  bob.store.set('contacts', [person(ann.did, 'Ann')]);
-  await Promise.all([ann.connect(), bob.connect()]);
+  const [ann, bob] = await friends({ Ann: phone });
   await ann.services.stateSaver.saveOrFail();
   phone.isFullForThreads = true;
   const written = ['one', 'two'];
@@ -117,10 +117,7 @@ test('what has left while there was no room for its conversation still stands th
 
 test('what has left while there was no room for its conversation reaches the new phone of its reader, never fails, and comes back to nobody who deleted it', async () => {
   const phone = diskWithLimit();
-  const [ann, old] = [await open('Ann', phone), await open('Bob')];
-  ann.store.set('contacts', [person(old.did, 'Bob')]);
-  old.store.set('contacts', [person(ann.did, 'Ann')]);
-  await Promise.all([ann.connect(), old.connect()]);
+  const [ann, old] = await friends({ Ann: phone });
   clearUpGone({ ...ann, services: { ...ann.services, fileTransfers: { forget: () => {} } } } as never);
   await ann.services.stateSaver.saveOrFail();
   phone.isFullForThreads = true;
