@@ -17,7 +17,9 @@ export const fillDevice = (page: Page, friends: number, messages: number): Promi
           const text = prefix + JSON.stringify({ b: `Shall we meet at ${n}?`, i: id });
           return { id, sender: 'Friend', senderDid: did, text, time: '10:00', isSelf: false };
         };
-        records.objectStore('kv').put(Array.from({ length: messages }, message), `halvex_history_v1:${did}`);
+        const thread = Array.from({ length: messages }, message);
+        records.objectStore('kv').put(thread, `halvex_history_v1:${did}`);
+        records.objectStore('kv').put({ messages: thread.slice(-1), unread: 0 }, `halvex_thread_ends_v1:${did}`);
       }
       await new Promise((done) => records.addEventListener('complete', done));
       opening.result.close();

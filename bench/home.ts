@@ -100,13 +100,8 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
     return Math.min(...starts);
   };
   while (!(await page.evaluate(async () => Boolean(await caches.match('/kept-build'))))) await page.waitForTimeout(100);
-  // Its threads are stored as an older version left them, and stay so while each start ends with its list.
-  const afterUpdate = await start();
-  // Time for all that a start has still to do. The next ones draw the list from that.
-  await page.waitForTimeout(5_000);
   const ms = await start();
   report(`from the tap to a list of ${FRIENDS} chats`, ms, 'ms', '< 1000');
-  report('the same in the first start after an update', afterUpdate, 'ms', '< 1000');
   const speedUp = await slowDown(page);
   report('the same on a cheap phone', await start(), 'ms');
   await speedUp();

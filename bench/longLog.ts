@@ -16,9 +16,6 @@ import { longestHalt, watchTasks } from './watchTasks';
 
 const CHANGES = 10_000;
 const OTHERS = 198;
-/** As former versions sent them: with a copy of the group, and of all who were ever removed. */
-const OLD_CHANGES = 100;
-const REMOVED_BEFORE = 5_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -26,12 +23,12 @@ const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, '0'
 const strangers = (from: number, count: number) => Array.from({ length: count }, (_, i) => stranger(from + i));
 
 /** Every second change puts one of them out, and the next one brings somebody else. Answers how long the gateway took for each thousand. */
-async function comeAndGo(owner: TestClient, group: GroupId, count: number, copy?: object): Promise<number[]> {
+async function comeAndGo(owner: TestClient, group: GroupId, count: number): Promise<number[]> {
   const times: number[] = [];
   let startedAt = performance.now();
   for (let i = 0; i < count; i++) {
-    if (i % 2) await commit(owner, group, { kind: 'add', dids: [stranger((i >> 1) + OTHERS)], names: [''] }, { copy });
-    else await commit(owner, group, { kind: 'kick', did: stranger(i >> 1), name: '', link }, { copy });
+    if (i % 2) await commit(owner, group, { kind: 'add', dids: [stranger((i >> 1) + OTHERS)], names: [''] });
+    else await commit(owner, group, { kind: 'kick', did: stranger(i >> 1), name: '', link });
     if (i % 100 < 99) continue;
     await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === i + 2);
     if (i % 1_000 < 999) continue;
@@ -71,17 +68,13 @@ export default async function bench(report: Report): Promise<void> {
     await signUp(page, 'ada_l');
     const me = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
     const owner = await connectTestClient(`http://localhost:${gateway.port}`);
-    const [group, old] = ['new', 'old'].map((random) => groupIdOf(owner.did, random)) as [GroupId, GroupId];
-    const found = (random: string) => ({ ...founding(strangers(0, OTHERS)), random });
-    await commit(owner, group, found('new'));
+    const group = groupIdOf(owner.did, 'r');
+    await commit(owner, group, founding(strangers(0, OTHERS)));
     const times = await comeAndGo(owner, group, CHANGES);
     report('the gateway takes 1,000 changes, at first', times[0]!, 'ms');
     report(`the same after ${CHANGES.toLocaleString('en')}`, times.at(-1)!, 'ms');
-    await commit(owner, old, found('old'));
-    const copy = { members: strangers(0, OTHERS), bannedDids: strangers(1e6, REMOVED_BEFORE) };
-    await comeAndGo(owner, old, OLD_CHANGES, copy);
-    for (const id of [group, old]) await commit(owner, id, { kind: 'add', dids: [me], names: [''] });
-    await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === old && data.seq === OLD_CHANGES + 2);
+    await commit(owner, group, { kind: 'add', dids: [me], names: [''] });
+    await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === CHANGES + 2);
     const { port } = gateway;
     await gateway.stop();
     // With the settings of every host.
@@ -93,9 +86,6 @@ export default async function bench(report: Report): Promise<void> {
     const [ms, haltMs] = await read(page, group);
     report(`a new member reads all ${CHANGES.toLocaleString('en')}`, ms, 'ms', '< 4,000');
     report('the longest halt of the page meanwhile', haltMs, 'ms', '< 100');
-    const [oldMs, oldHaltMs] = await read(page, old);
-    report(`they read ${OLD_CHANGES} changes with a copy of the group each`, oldMs, 'ms');
-    report('the longest halt of the page meanwhile', oldHaltMs, 'ms', '< 100');
   } finally {
     await browser.close();
     await gateway.stop();

@@ -23,7 +23,8 @@ export async function seedFriends(httpBase: string): Promise<{ names: string[]; 
   for (const account of accounts) {
     // They have no login yet, so the friends come in the copy that opens by password.
     const contacts = accounts.filter((other) => other !== account).map(asContact);
-    const answer = await uploadPhraseCopy({ httpBase }, await makePhraseCopy(account, PASSWORD, { contacts }));
+    const copy = await makePhraseCopy(account, PASSWORD, { passwordSetAt: Date.now(), contacts });
+    const answer = await uploadPhraseCopy({ httpBase }, copy);
     if (typeof answer !== 'object' || !('filedSince' in answer))
       console.warn(`The gateway keeps another account for ${account.quorId}`);
   }

@@ -168,7 +168,7 @@ test('nothing is left of a photo that disappeared while the app was closed, was 
   await expect.poll(() => keptFiles(ben)).toEqual([]);
 });
 
-test('what was unsent, deleted for all or has disappeared is kept nowhere: by neither device, nor in the answers of former versions', async () => {
+test('what was unsent, deleted for all or has disappeared is kept nowhere: by neither device, nor in answers that quote it', async () => {
   const word = 'zanzibar';
   const pages = async () => [await appIn(ada.page), await appIn(ben.page)] as const;
   const setTimer = async (seconds: number) =>
@@ -182,7 +182,7 @@ test('what was unsent, deleted for all or has disappeared is kept nowhere: by ne
     await one.page.goto(app.origin);
     await openThread(one.page, friend.name);
   };
-  /** As today's apps answer: with the words that they quote. */
+  /** With the words that it quotes. */
   const answer = async (text: string) => {
     const [a, b] = await pages();
     const find = ({ store }: AppInPage, text: string) => {

@@ -33,11 +33,3 @@ export function nextBuild(appDir: string): void {
   }
   replaceBuild(appDir, next);
 }
-
-/** As if it came from before builds had names. */
-export function forgetName(appDir: string): void {
-  for (const name of ['index.html', 'version.json']) {
-    const path = join(appDir, name);
-    writeFileSync(path, withoutName(readFileSync(path, 'utf8')));
-  }
-}

@@ -9,7 +9,7 @@ import { defaultSettings } from '../server/settings';
 import { startPostgres } from '../server/testing/postgres';
 import { startBalancer } from './balancer';
 import { sharedBrowser } from './browser';
-import { forgetName, nextBuild } from './nextBuild';
+import { nextBuild } from './nextBuild';
 import { PATIENCE_MS } from './patience';
 import { bringDevice, FRIENDS } from './people';
 import { bringPeopleInto } from './peopleInPostgres';
@@ -36,10 +36,7 @@ test('people open, reload and write, and get the new build when both gateways ha
     nextBuild(appDirs[i]!);
     await start(i);
   }
-  for (const appDir of appDirs) {
-    cpSync(defaultSettings().appDir, appDir, { recursive: true });
-    forgetName(appDir);
-  }
+  for (const appDir of appDirs) cpSync(defaultSettings().appDir, appDir, { recursive: true });
   await Promise.all([0, 1].map(start));
   const balancer = await startBalancer(gateways.map(({ port }) => port));
   onTestFinished(async () => {

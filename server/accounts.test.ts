@@ -154,12 +154,12 @@ test('only a newer password takes the place of another one', async () => {
       })
     ).status;
   const future = Date.now() + 1e12;
-  const uploads: [what: string, auth_token: string, setAt: number | undefined, status: number][] = [
-    ['an older version of the app', 'first', undefined, 200],
+  const uploads: [what: string, auth_token: string, setAt: number, status: number][] = [
+    ['the first', 'first', 0, 200],
     ['another password that was not set there', 'second', 0, 412],
     ['one that was', 'second', 10, 200],
     ['the same again', 'second', 0, 200],
-    ['the former one, by an older version', 'first', undefined, 412],
+    ['the former one', 'first', 0, 412],
     ['one that was set before', 'third', 9, 412],
     ['one from a clock that is years ahead', 'third', future, 200],
     ['a newer one', 'fourth', future, 200],
@@ -179,17 +179,16 @@ test('a newer password ends the former one under all handles that its owner ever
     const copy = { quor_id, did: by.did, auth_token: quor_id + password, encrypted_blob: by.did, password_set_at };
     return (await by.post('/quorid/vault/put', copy)).status;
   };
-  const uploads: [what: string, quorId: string, password: string, setAt: number | undefined, status: number][] = [
+  const uploads: [what: string, quorId: string, password: string, setAt: number, status: number][] = [
     ['the first', 'fern', 'one', 10, 200],
-    ['the same under another handle, by a former version of the app', 'moss', 'one', 0, 200],
+    ['the same under another handle, without a date', 'moss', 'one', 0, 200],
     ['the same under a third', 'reed', 'one', 10, 200],
     ['a newer one', 'moss', 'two', 20, 200],
     ['the former one under a former handle', 'fern', 'one', 10, 412],
-    ['by a former version of the app', 'fern', 'one', 0, 412],
-    ['by a still older one', 'reed', 'one', undefined, 412],
+    ['without a date', 'fern', 'one', 0, 412],
     ['under a new handle', 'sage', 'one', 10, 412],
     ['the newer one under a former handle', 'fern', 'two', 20, 200],
-    ['under a new handle, by a former version of the app', 'sage', 'two', 0, 200],
+    ['under a new handle, without a date', 'sage', 'two', 0, 200],
     ['once more', 'sage', 'two', 20, 200],
   ];
   for (const [what, ...upload] of uploads)
@@ -229,7 +228,7 @@ test('a password that was set while the clock was ahead keeps out none that came
   expect(await put('reed', 'three', start + hour)).toBe(200);
 });
 
-test('a copy that somebody filed in another one’s name comes before none that is theirs, and keeps none out', async () => {
+test('a copy that somebody filed in another one’s name keeps none out that is theirs', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const put = async (quor_id: string, encrypted_blob: string, headers: Record<string, string>, more = {}) => {
@@ -243,8 +242,6 @@ test('a copy that somebody filed in another one’s name comes before none that 
   expect(await put('moss', 'of eve', {})).toBe(200);
   expect(await put('reed', 'of eve', {}, { password_set_at: Date.now() })).toBe(200);
   expect(await put('sage', 'of eve', { Authorization: `Bearer ${eve.token}` })).toBe(401);
-  const people = await fetch(`${gateway.origin}/quorid/vault/people`, { headers: byAnn });
-  expect(await people.json()).toEqual({ error: 'none', former_copy: 'of ann' });
 
   await ann.post('/quorid/register', { quor_id: 'reed', did: ann.did });
   expect(await put('reed', 'of ann', byAnn, { password_set_at: 1 })).toBe(200);

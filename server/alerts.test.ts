@@ -14,7 +14,6 @@ function start(send: (push: { did: Did; isFriend: boolean }) => void, report: (e
         if (!sql.includes('has_phone')) return [];
         return JSON.parse(pairs).map((pair: string) => ({
           mode: 'mutual',
-          names_friends: 1,
           has_phone: !pair.includes('nobody'),
           pair,
           is_friend: pair.startsWith(didOf('a')),

@@ -202,12 +202,11 @@ export function createAlerts(deps: Deps) {
     const rows = await query<{
       pair: string;
       mode: PresenceMode | null;
-      names_friends: number;
       is_friend: unknown;
       has_phone: unknown;
     }>(
       `SELECT * FROM (
-         SELECT pair, mode, names_friends,
+         SELECT pair, mode,
            ${isThere('FROM friends WHERE friends.did = recipient AND friend = sender')} AS is_friend,
            ${isThere('FROM subscriptions WHERE subscriptions.did = recipient')} AS has_phone
          FROM (
@@ -218,13 +217,12 @@ export function createAlerts(deps: Deps) {
       JSON.stringify(pairs),
     );
     const standings = new Map(
-      rows.map(({ pair, mode, names_friends, is_friend, has_phone }) => {
+      rows.map(({ pair, mode, is_friend, has_phone }) => {
         const isFriend = Boolean(is_friend);
         const standing = {
           isFriend,
           mayHearOfAbsence: (isRequest = false) => (isRequest || isFriend) && (!mode || mode === 'mutual'),
-          // An older version of the app keeps its friends to itself while its user hides.
-          mayRing: isFriend || !mode || (mode === 'hidden' && !Number(names_friends)),
+          mayRing: isFriend || !mode,
           hasPhone: Boolean(has_phone),
         };
         return [pair, standing];

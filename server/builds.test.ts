@@ -9,13 +9,11 @@ import { runGateway, temporaryFolder } from './testing/runGateway';
 
 const DAY_MS = 86_400_000;
 
-/** 0 comes from before builds had names. */
 function install(appDir: string, n: number) {
   const next = `${appDir}.next`;
   mkdirSync(join(next, 'assets'), { recursive: true });
-  const build = n ? `${n}`.repeat(16) : undefined;
   writeFileSync(join(next, 'index.html'), `page ${n}`);
-  writeFileSync(join(next, 'version.json'), JSON.stringify({ version: '1', build }));
+  writeFileSync(join(next, 'version.json'), JSON.stringify({ build: `${n}`.repeat(16) }));
   writeFileSync(join(next, 'assets', `${n}.js`), `script ${n}`);
   replaceBuild(appDir, next);
 }
@@ -63,7 +61,7 @@ test.runIf(inject('postgresUrl'))('several show the newest build that all of the
   await update(0, 2);
   await update(1, 2);
   expect(await shown()).toEqual(all(0));
-  expect(await ask(gateways[0]!, '/version.json')).toBe('{"version":"1"}');
+  expect(await ask(gateways[0]!, '/version.json')).toBe('{"build":"0000000000000000"}');
   await update(2, 2);
   await expect.poll(shown).toEqual(all(2));
 

@@ -14,8 +14,6 @@ type Build = { folder: string; name: string; isHereSince: number };
 
 /** Short, since gateways tell them as a part of their own names. */
 const NAME_LENGTH = 4;
-/** Builds from before they had names are called this, and those of gateways that do not tell theirs. */
-const UNNAMED = '0'.repeat(NAME_LENGTH);
 const MOST_BUILDS = 4;
 
 const LOOK_EVERY_MS = 2_000;
@@ -27,16 +25,18 @@ export function findBuilds(appDir: string): Build[] {
   for (let folder = appDir; existsSync(join(folder, 'index.html')); folder = join(folder, '.former')) {
     if (builds.length === MOST_BUILDS) break;
     const path = join(folder, 'version.json');
-    const record = existsSync(path) ? parseFields(readFileSync(path, 'utf8')) : undefined;
-    const isNamed = /^[0-9a-f]{16}$/.test(String(record?.build));
-    const name = isNamed ? String(record?.build).slice(0, NAME_LENGTH) : UNNAMED;
-    builds.push({ folder, name, isHereSince: statSync(join(folder, 'index.html')).ctimeMs });
+    const record = existsSync(path) ? parseFields(readFileSync(path, 'utf8')) : null;
+    builds.push({
+      folder,
+      name: String(record?.build).slice(0, NAME_LENGTH),
+      isHereSince: statSync(join(folder, 'index.html')).ctimeMs,
+    });
   }
   return builds;
 }
 
 export const writeNames = (builds: readonly Build[]): string => builds.map(({ name }) => name).join('');
-const readNames = (text: string): string[] => text.match(new RegExp(`.{${NAME_LENGTH}}`, 'g')) ?? [UNNAMED];
+const readNames = (text: string): string[] => text.match(new RegExp(`.{${NAME_LENGTH}}`, 'g')) ?? [];
 
 type Deps = {
   appDir: string;

@@ -32,8 +32,7 @@ export const sha256 = (data: string | Uint8Array) => createHash('sha256').update
  * Short texts that are only to be recognised are kept like this: a million of them lie in memory. No two are the same
  * by chance.
  */
-export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, FINGERPRINT_LENGTH);
-export const FINGERPRINT_LENGTH = 12;
+export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, 12);
 
 /** The same for all gateways on one database, whichever of them made it. */
 export async function secretFrom({ query }: Store, name: string, make: () => string): Promise<string> {

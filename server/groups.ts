@@ -332,7 +332,6 @@ export function createGroups(deps: Deps) {
       event: 'GROUP_SYNC',
       group_id: groupId ?? String(readAsText(group_id) ?? ''),
       latest_seq: latest,
-      takes_all: true,
       commits: rows.map((row) => toFrame(groupId!, row)),
     });
   });

@@ -124,7 +124,8 @@ test('whoever keeps changing a long list of friends is slowed down', async () =>
   const ann = await connectTestClient(gateway.origin);
   const lists = [0, 1].map(() => Array.from({ length: 2_000 }, () => createTestIdentity().did));
   const startedAt = performance.now();
-  for (let i = 0; i < 4; i++) ann.send({ action: 'Presence', data: { mode: 'mutual', allow: lists[i % 2]! } });
+  for (let i = 0; i < 4; i++)
+    ann.send({ action: 'Presence', data: { mode: 'mutual', allow: lists[i % 2]!, friends: [] } });
   await slowed(ann);
   expect(performance.now() - startedAt).toBeGreaterThan(1_000);
 });

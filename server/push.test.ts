@@ -224,22 +224,14 @@ test('only friends ring a closed phone and hear that its owner is away, who may 
   const { gateway, service, ann, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   const shown = { mode: 'mutual', allow: [ann.did], friends: [] } as const;
-  const hidden = { mode: 'hidden', allow: [] } as const;
   for (const [what, said, ringing, hearing, asking] of [
-    ['seen by friends', [shown], [ann], [ann], true],
-    ['seen in a rounded way', [{ ...shown, mode: 'fuzzy' }], [ann], [], false],
-    ['hidden', [{ ...hidden, friends: [ann.did] }], [ann], [], false],
-    [
-      'hidden by an app that names no friends then',
-      [{ mode: 'mutual', allow: [ann.did] }, hidden],
-      [ann, eve],
-      [],
-      false,
-    ],
-    ['nobody knows how', [], [ann, eve], [], true],
+    ['seen by friends', shown, [ann], [ann], true],
+    ['seen in a rounded way', { ...shown, mode: 'fuzzy' }, [ann], [], false],
+    ['hidden', { mode: 'hidden', allow: [], friends: [ann.did] }, [ann], [], false],
+    ['nobody knows how', undefined, [ann, eve], [], true],
   ] as const) {
     const bob = await connectTestClient(gateway.origin);
-    for (const data of said) bob.send({ action: 'Presence', data: { ...data, allow: [...data.allow] } as never });
+    if (said) bob.send({ action: 'Presence', data: said as never });
     await subscribe(bob, service.subscription(what.replaceAll(' ', '-')));
     await bob.receipt();
     await bob.close();

@@ -167,9 +167,10 @@ export function createRoutes(deps: Deps): Route[] {
     if (!handle || !did || typeof authToken !== 'string' || !authToken || typeof blob !== 'string' || !blob)
       return refuse(400, 'incomplete');
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
-    const passwordSetAt = readTime(body.password_set_at);
+    const { password_set_at: given = 0 } = body;
+    const passwordSetAt = readTime(given);
     // No moment that a clock shows, and nothing that every database could keep.
-    if (passwordSetAt !== (body.password_set_at ?? undefined)) return refuse(400, 'not a time');
+    if (passwordSetAt === undefined || passwordSetAt !== given) return refuse(400, 'not a time');
     const filed = await vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
     if (typeof filed === 'object') return stored({ json: { ok: true as const, password_set_at: filed.setAt } });
     if (filed === 'another password')
@@ -191,9 +192,7 @@ export function createRoutes(deps: Deps): Route[] {
   async function people({ bearer, query }: Ask): Promise<Said<'GET /quorid/vault/people'>> {
     if (bearer === undefined) return unproven;
     const found = await accountPeople.find(bearer, Number(query.get('rev')));
-    return found
-      ? { json: found }
-      : { status: 404, json: { error: 'none', former_copy: await vaultCopies.withFriends(bearer) } };
+    return found ? { json: found } : refuse(404, 'none');
   }
 
   async function putPeople({ bearer, body }: Asked<'POST /quorid/vault/people'>) {

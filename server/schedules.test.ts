@@ -491,7 +491,7 @@ async function checkGroup(world: World) {
 async function checkDevices(world: World, owner: Person, friend: Person) {
   const { host } = world;
   const show = (client: TestClient, allow: Did[]) =>
-    client.send({ action: 'Presence', data: { mode: 'mutual', allow } });
+    client.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
   const seenBy = async (client: TestClient) => {
     client.send({ action: 'ListOnline' });
     return (await client.next('ONLINE_PEERS')).peers.length;

@@ -1,11 +1,9 @@
 /** Several gateways on one database: people notice nothing of where they and their friends are. */
 import { request } from 'node:http';
 import { expect, inject, onTestFinished, test } from 'vitest';
-import type { CipherEnvelope, Did } from '../src/foundation/records';
+import type { Did } from '../src/foundation/records';
 import { groupIdOf } from '../src/protocol/groups/groupId';
-import { fingerprint } from './credentials';
 import type { Gateway } from './gateway';
-import { deliveryId, letterKey } from './mail/mailbox';
 import { commit, founding } from './testing/groupCommits';
 import { createDatabase, startPostgres } from './testing/postgres';
 import { runSiblings } from './testing/runGateway';
@@ -16,7 +14,7 @@ import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } 
 const together = test.runIf(inject('postgresUrl'));
 
 const show = (client: TestClient, allow: Did[], mode: 'mutual' | 'hidden' = 'mutual') =>
-  client.send({ action: 'Presence', data: { mode, allow } });
+  client.send({ action: 'Presence', data: { mode, allow, friends: [] } });
 async function list(client: TestClient) {
   client.send({ action: 'ListOnline' });
   return (await client.next('ONLINE_PEERS')).peers;
@@ -265,30 +263,6 @@ together('letters come once and in order, also from a sender who moves on with a
       return textsOf(reader);
     })
     .toEqual([]);
-});
-
-together('a letter comes once, too, when a gateway of the version before took it, or is sent it again', async () => {
-  const databaseUrl = await createDatabase(inject('postgresUrl')!);
-  const [gateway] = await runSiblings(1, { databaseUrl });
-  const ann = await connectTestClient(gateway!.origin);
-  const bob = createTestIdentity();
-  const formerId = ({ id }: CipherEnvelope) => fingerprint(deliveryId({ key: letterKey(ann.did, id, '') }, bob.did));
-  const envelope = write(ann, bob.did, 'fern');
-  await ann.receipt();
-  const { query } = gateway!.store;
-  await query('UPDATE accepted SET id = ?', formerId(envelope));
-  await query("INSERT INTO secrets VALUES ('former ids until', ?)", String(Date.now() + 3_600_000));
-
-  const [next] = await runSiblings(1, { databaseUrl });
-  const moved = await connectTestClient(next!.origin, { identity: ann.identity });
-  moved.relay(envelope);
-  await moved.receipt();
-  const later = write(moved, bob.did, 'moss');
-  await moved.receipt();
-  const reader = await connectTestClient(next!.origin, { identity: bob });
-  await reader.receipt([]);
-  expect(textsOf(reader)).toEqual(['fern', 'moss']);
-  expect(await query('SELECT 1 FROM accepted WHERE id = ?', formerId(later))).toHaveLength(1);
 });
 
 together('somebody is woken once, wherever their letter was when its gateway ended, and a call rings on', async () => {

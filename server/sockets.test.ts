@@ -220,7 +220,7 @@ test('odd frames change nothing', async () => {
       client.socket.send(JSON.stringify({ action, data }));
   // Texts that not every database takes.
   const text = '\0\ud800';
-  client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text] } });
+  client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text], friends: [text] } });
   client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
   // It is answered once the letter is written, where nothing else catches what fails.
   client.send({ action: 'Heartbeat', data: { client_timestamp: { valueOf: 1, toString: 1 } as never } });

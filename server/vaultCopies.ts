@@ -19,7 +19,7 @@ import type { Sources } from './sources';
 import { one, type Query, type Store, type Value } from './store/store';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
-type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number | null; is_counted: number };
+type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number; is_counted: number };
 type Filed = Copy & { quor_id: string };
 export type VaultUpload = {
   handle: string;
@@ -27,11 +27,8 @@ export type VaultUpload = {
   nickname: unknown;
   authToken: string;
   blob: string;
-  /**
-   * When the password was set. Former versions of the app send it only once, and 0 with all later copies; still older ones do not
-   * say.
-   */
-  passwordSetAt: number | undefined;
+  /** When the password was set, 0 where its device does not know. */
+  passwordSetAt: number;
 };
 type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
 export type Fetched =
@@ -130,7 +127,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   }
 
   /** A date that is to come was set by a clock that was ahead, and says nothing. */
-  const past = (date: number | null = 0): number => (date && date <= now() ? date : 0);
+  const past = (date = 0): number => (date <= now() ? date : 0);
 
   /**
    * Whether somebody who has proved who they are brings a password that is newer than all that they filed, one that holds, or a former
@@ -154,7 +151,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     if (setAt > newest) return 'newer';
     const there = filed.find((one) => one.quor_id === handle);
     if (there && matches(there, authToken)) return 'known';
-    // Devices of former versions know no date, and bring their password along to a new handle.
+    // Without a date they bring the password along to a new handle.
     if (!setAt) return there || ended.some((one) => one.quor_id === handle) ? 'former' : 'known';
     return setAt === newest && past(there?.password_set_at) < setAt ? 'known' : 'former';
   }
@@ -166,7 +163,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   async function endFormer(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
     // A clock that was ahead has been set right since: one day those dates would pass for newer ones.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
-    const isFormer = 'did = ? AND coalesce(password_set_at, 0) BETWEEN ? AND ?';
+    const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
     const ended = await ask(
       `INSERT INTO ended_passwords (did, quor_id, set_at)
@@ -197,7 +194,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       if (!owner && (await isCrowded(handle, did, ask))) return 'taken';
     } else if (old ? old.did !== did || !matches(old, authToken) : owner) return 'unproven';
     // No clock is ahead of ours.
-    const setAt = Math.min(passwordSetAt ?? 0, now());
+    const setAt = Math.min(passwordSetAt, now());
     // A device that still has the former password must not bring it back.
     const password = isProven ? await judge(upload, setAt, ask) : 'known';
     if (password === 'former') return 'another password';
@@ -217,7 +214,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       hashOf(authToken),
       blob,
       now(),
-      passwordSetAt === undefined ? null : heldSince,
+      heldSince,
       Number(isProven),
     );
     if (isProven) await allowances.note(ask, did, Buffer.byteLength(blob));
@@ -294,26 +291,12 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
 
     /** Under which handle the newest password opens somebody's copy. */
     newestHandle: async (did: Did): Promise<string | undefined> => {
-      const newest = 'ORDER BY coalesce(password_set_at, 0) DESC, filed_at DESC LIMIT 1';
+      const newest = 'ORDER BY password_set_at DESC, filed_at DESC LIMIT 1';
       const copies = query<Filed>(`SELECT quor_id FROM vault_copies WHERE did = ? AND is_counted = 1 ${newest}`, did);
       return (await one(copies))?.quor_id;
     },
 
     noteHome: homes.note,
-
-    /** The newest that may hold friends. */
-    async withFriends(did: Did): Promise<string | undefined> {
-      const copy = await one(
-        query<{ encrypted_blob: string }>(
-          // Under a handle that nobody has, anybody may have filed one in their name.
-          `SELECT encrypted_blob FROM vault_copies WHERE did = ? AND password_set_at IS NULL
-          ORDER BY quor_id IN (SELECT quor_id FROM handles WHERE did = ?) DESC, filed_at DESC LIMIT 1`,
-          did,
-          did,
-        ),
-      );
-      return copy?.encrypted_blob;
-    },
 
     /** In turn, or many tries would be judged before the first of them counts. What is refused anyway holds up no owner there. */
     fetch: async (handle: string, authToken: string, address: string): Promise<Fetched> => {

@@ -61,7 +61,8 @@ export async function gather(origin: string, count: number) {
     people.push(...(await Promise.all(Array.from({ length: AT_ONCE }, () => connectTestClient(origin)))).map(live));
   for (const [i, person] of people.entries()) {
     const near = Array.from({ length: FRIENDS + 1 }, (_, k) => people.at((i + k - FRIENDS / 2) % people.length)!.did);
-    person.send({ action: 'Presence', data: { mode: 'mutual', allow: near.filter((did) => did !== person.did) } });
+    const allow = near.filter((did) => did !== person.did);
+    person.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
   }
   return people.length;
 }

@@ -63,7 +63,7 @@ async function moveIn(origin: string, i: number, dids: readonly string[]) {
   // From now on nothing counts as saved that it does not name.
   await client.receipt([]);
   client.send({ action: 'PublishBundle', data: { bundle: bundleOf(i, client) } });
-  client.send({ action: 'Presence', data: { mode: 'mutual', allow: friendsOf(i, dids) } });
+  client.send({ action: 'Presence', data: { mode: 'mutual', allow: friendsOf(i, dids), friends: [] } });
   const quor_id = handleOf(i);
   await expectOk(client.post('/quorid/register', { quor_id, did, nickname: `Nick ${i}`, avatar: '🦊' }), 'handle');
   if (i % COPIES === 0) await copyAccount(client, i);

@@ -271,22 +271,15 @@ test('that somebody types reaches whoever is there, and waits for nobody', async
 });
 
 test.each([
-  ['shows themselves to friends', (friend: Did): Said[] => [{ mode: 'mutual', allow: [friend] }]],
-  ['hides', (friend: Did): Said[] => [{ mode: 'hidden', allow: [], friends: [friend] }]],
-  [
-    'hides by an app that names no friends then',
-    (friend: Did): Said[] => [
-      { mode: 'mutual', allow: [friend] },
-      { mode: 'hidden', allow: [] },
-    ],
-  ],
+  ['shows themselves to friends', (friend: Did): Said => ({ mode: 'mutual', allow: [friend], friends: [] })],
+  ['hides', (friend: Did): Said => ({ mode: 'hidden', allow: [], friends: [friend] })],
 ] as const)(
   'a stranger who fills the mailbox of somebody who %s keeps no friend out, nor hears that a refused text is there',
   async (_, presence) => {
     const gateway = await runGateway({ mailboxCount: 20 });
     const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
     const bob = await connectTestClient(gateway.origin);
-    for (const data of presence(ann.did)) bob.send({ action: 'Presence', data });
+    bob.send({ action: 'Presence', data: presence(ann.did) });
     await bob.receipt();
     await bob.close();
     ann.relay(testEnvelope(ann.did, bob.did, { text: 'before' }));
@@ -304,7 +297,7 @@ test.each([
     expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
     // What had to give way says that bob was away.
     const hasHeard = ann.events.some(({ event }) => event === 'MAILBOX_FULL');
-    expect(hasHeard).toBe(presence(ann.did).at(-1)?.mode === 'mutual');
+    expect(hasHeard).toBe(presence(ann.did).mode === 'mutual');
   },
 );
 

@@ -135,7 +135,8 @@ export const keyOf = (deliveryId: string) => deliveryId.slice(0, -END);
  * The gateway knows by this what it has taken. It has the whole DID: anybody can name people who end like another one,
  * and these must not take that one's place in a letter to both.
  */
-export const repeatId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-2 * END)].join('');
+export const markOf = (letter: { key: string }, recipient: Did): string =>
+  fingerprint([letter.key, recipient.slice(-2 * END)].join(''));
 
 /** Our own clients' ids are random bytes and need no hash, which would be a tenth of the work. Both forms differ in length. */
 export function letterKey(sender: Did, id: unknown, envelope: string): string {
@@ -169,10 +170,10 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
   const takeMail = sqlite.take<MailRow>(`
     DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?))
     RETURNING letter, size, quiet, strange`);
-  const takeRead = sqlite.take<{ n: number; sender: Did | null }>(
+  const takeRead = sqlite.take<{ n: number; sender: Did }>(
     'DELETE FROM letters WHERE readers <= ? AND n IN (SELECT value FROM json_each(?)) RETURNING n, sender',
   );
-  const countReaders = sqlite.take<{ sender: Did | null }>(
+  const countReaders = sqlite.take<{ sender: Did }>(
     'UPDATE letters SET readers = readers - ? WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
   const nextPage = sqlite.read<Omit<Letter, 'wake'> & { wake: string | null; sender: Did }>(`
@@ -232,11 +233,9 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
     for (const [readers, letters] of byReaders) {
       const numbers = JSON.stringify(letters);
       const read = takeRead(readers, numbers);
-      for (const { n, sender } of read)
-        if (sender) allowances.use(sender, -lost.get(n)!.size - readers * ROOM_PER_READER);
+      for (const { n, sender } of read) allowances.use(sender, -lost.get(n)!.size - readers * ROOM_PER_READER);
       if (read.length < letters.length)
-        for (const { sender } of countReaders(readers, numbers))
-          if (sender) allowances.use(sender, -readers * ROOM_PER_READER);
+        for (const { sender } of countReaders(readers, numbers)) allowances.use(sender, -readers * ROOM_PER_READER);
     }
     lost.clear();
   }
@@ -290,8 +289,8 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
       /** Most of what is for people who are there is gone again before it is written. */
       let bytes = 0;
       for (const recipient of recipients) {
-        const mark = fingerprint(repeatId(letter, recipient));
-        const takenAt = repeats.takenAt(mark, () => deliveryId(letter, recipient));
+        const mark = markOf(letter, recipient);
+        const takenAt = repeats.takenAt(mark);
         if (takenAt !== undefined) {
           letter.acceptedAt = timeBeside(letter.acceptedAt, takenAt);
           filed.push([recipient, { takenAt }]);

@@ -4,7 +4,6 @@
  */
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
-import { FINGERPRINT_LENGTH, fingerprint } from '../credentials';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 import { createTimetable } from './timetable';
 
@@ -24,12 +23,8 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   let unwritten: string[] = [];
 
   const rows = sqlite.read<{ at: number; hashes: string }>('SELECT * FROM accepted WHERE at > ? ORDER BY rowid');
-  // They were longer once.
   for (const { at, hashes } of rows.all(clock.earliest() - DAY_MS))
-    for (const hash of hashes.split(' ')) accepted.add(hash.slice(0, FINGERPRINT_LENGTH), at);
-  const formerUntil = Number(
-    sqlite.read<{ value: string }>("SELECT value FROM secrets WHERE name = 'former ids until'").one()?.value ?? 0,
-  );
+    for (const hash of hashes.split(' ')) accepted.add(hash, at);
 
   chores.every(10_000, () => {
     let forgotten = clock.earliest() - DAY_MS;
@@ -42,10 +37,7 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   });
 
   return {
-    /** `formerId` tells by which id an older version of the gateway would have kept it, less than a day ago. */
-    takenAt: (mark: string, formerId: () => string): number | undefined =>
-      accepted.find(mark) ??
-      (formerUntil && clock.now() < formerUntil ? accepted.find(fingerprint(formerId())) : undefined),
+    takenAt: accepted.find,
     add(mark: string, takenAt: number) {
       accepted.add(mark, takenAt);
       recent++;

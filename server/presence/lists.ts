@@ -34,7 +34,6 @@ type Difference = { gone: Did[]; added: Did[] };
 type Change = {
   visible: Difference;
   others: Difference;
-  namesFriends: boolean;
   isNew: boolean;
   isNarrower: boolean;
   /** When they were here before. */
@@ -132,16 +131,8 @@ export function createLists({
   }
 
   return {
-    /**
-     * What these lists of a person would change. `friends` are those besides `allowed`: an older version of the app names none, and its
-     * last list goes on while its user hides.
-     */
-    async compare(
-      did: Did,
-      mode: PresenceMode,
-      allowed: ReadonlySet<Did>,
-      friends: ReadonlySet<Did> | undefined,
-    ): Promise<Change> {
+    /** What these lists of a person would change. `friends` are those besides `allowed`. */
+    async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>, friends: ReadonlySet<Did>): Promise<Change> {
       const [seeing, others, said] = await Promise.all([
         query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
         query<{ friend: Did }>('SELECT friend FROM other_friends WHERE did = ?', did),
@@ -149,25 +140,17 @@ export function createLists({
           query<{ mode: PresenceMode; last_seen: number }>('SELECT mode, last_seen FROM presence WHERE did = ?', did),
         ),
       ]);
-      const viewers = new Set(seeing.map(({ viewer }) => viewer));
-      const unseeing = new Set(others.map(({ friend }) => friend));
-      const last = mode === 'hidden' ? new Set([...unseeing, ...viewers]) : new Set<Did>();
-      const visible = differenceOf(did, viewers, allowed);
+      const visible = differenceOf(did, new Set(seeing.map(({ viewer }) => viewer)), allowed);
       return {
         visible,
-        others: differenceOf(did, unseeing, friends ?? last),
-        namesFriends: friends !== undefined,
+        others: differenceOf(did, new Set(others.map(({ friend }) => friend)), friends),
         isNew: said === undefined,
         isNarrower: visible.gone.length > 0 || (said !== undefined && said.mode !== mode),
         lastSeen: Number(said?.last_seen ?? 0),
       };
     },
 
-    async write(
-      did: Did,
-      mode: PresenceMode,
-      { visible, others, namesFriends, isNew, lastSeen }: Omit<Change, 'isNarrower'>,
-    ) {
+    async write(did: Did, mode: PresenceMode, { visible, others, isNew, lastSeen }: Omit<Change, 'isNarrower'>) {
       // Accounts cost nothing, and each leaves a row for good.
       if (isNew && !hasRoom(did, ROW_BYTES)) return;
       if (isNew) sources.add(did, ROW_BYTES);
@@ -177,14 +160,12 @@ export function createLists({
       await remove('visible', 'viewer', did, visible.gone);
       await remove('other_friends', 'friend', did, others.gone);
       await query(
-        `INSERT INTO presence (did, mode, last_seen, names_friends) VALUES (?, ?, ?, ?)
-          ON CONFLICT (did) DO UPDATE
-          SET mode = excluded.mode, last_seen = excluded.last_seen, names_friends = excluded.names_friends`,
+        `INSERT INTO presence (did, mode, last_seen) VALUES (?, ?, ?)
+          ON CONFLICT (did) DO UPDATE SET mode = excluded.mode, last_seen = excluded.last_seen`,
         did,
         mode,
         // Whoever shows themselves only roughly is seen later.
         mode === 'fuzzy' ? lastSeen : now(),
-        Number(namesFriends),
       );
     },
 

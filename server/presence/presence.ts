@@ -219,13 +219,13 @@ export function createPresence(deps: Deps) {
     connection: Connection,
     mode: PresenceMode,
     allowed: ReadonlySet<Did>,
-    friends: ReadonlySet<Did> | undefined,
+    friends: ReadonlySet<Did>,
   ) {
     const { did } = connection;
     const change = await lists.compare(did, mode, allowed, friends);
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
-    connection.spend(changes / CHANGES_AS_A_FRAME + (allowed.size + (friends?.size ?? 0)) / ENTRIES_AS_A_FRAME);
+    connection.spend(changes / CHANGES_AS_A_FRAME + (allowed.size + friends.size) / ENTRIES_AS_A_FRAME);
     await lists.write(did, mode, change);
     // They may have left meanwhile.
     const isHere = sockets().named(connection.name) !== undefined;
@@ -273,7 +273,7 @@ export function createPresence(deps: Deps) {
       );
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
-    const others = friends === undefined ? undefined : read(friends, allowed);
+    const others = read(friends, allowed);
     // One of each person at a time, so that nobody waits for somebody who changes theirs without end.
     const written = inTurnOf(did, () => inPlace(did, () => write(connection, mode as PresenceMode, allowed, others)));
     const count = async () => void connection.spend(((await settled(did)).get(did) ?? 0) / TOLD_AS_A_FRAME);

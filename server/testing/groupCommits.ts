@@ -9,16 +9,11 @@ export const link = { hash: 'a'.repeat(64), expiresAt: 0 };
 const numbers = new Map<Did, number>();
 
 /** What the app of `by` sends; `as` signs it. */
-export async function commit(
-  by: TestClient,
-  groupId: string,
-  change: GroupChange,
-  { as = by, number = 0, copy = {} } = {},
-) {
+export async function commit(by: TestClient, groupId: string, change: GroupChange, { as = by, number = 0 } = {}) {
   const next = number || (numbers.get(by.did) ?? 0) + 1;
   numbers.set(by.did, next);
   const proof = { id: String(Math.random()), number: next, identityKey: as.identity.identityKey };
-  const payload_hex = await encodeCommit({ ...copy, groupId, change, proof }, async (text) => {
+  const payload_hex = await encodeCommit({ groupId, change, proof }, async (text) => {
     const fields = ['halvex/group-commit/1', text].flatMap((field) => {
       const length = Buffer.alloc(4);
       length.writeUInt32BE(Buffer.byteLength(field));

@@ -1,7 +1,4 @@
-/**
- * How the crypto worker says no. Whoever decides by a failure reads its code; the text is for `errorMessageFor` and the log. Texts
- * stay as they are: a leading tab may still run the former build, which sends nothing else.
- */
+/** How the crypto worker says no. Whoever decides by a failure reads its code; the text is for `errorMessageFor` and the log. */
 import { readFields, readNumber, readText } from '../foundation/readers';
 
 export type CryptoCode =
@@ -51,15 +48,14 @@ const CODES = {
 export type FailureText = keyof typeof CODES | `PREKEY_HTTP:${number}`;
 
 const isKnown = (text: string): text is keyof typeof CODES => Object.hasOwn(CODES, text);
-const codeOfText = (text: string): CryptoCode | undefined =>
-  isKnown(text) ? CODES[text] : text.startsWith('PREKEY_HTTP:') ? 'no keys' : undefined;
+const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? CODES[text] : 'no keys');
 
 export class CryptoError extends Error {
   declare readonly message: FailureText;
   readonly code: CryptoCode;
   /** How long the core was busy with a message, which may be long before anything in it is proven. */
   tookMs = 0;
-  constructor(text: FailureText, code = codeOfText(text)!) {
+  constructor(text: FailureText, code = codeOfText(text)) {
     super(text);
     this.code = code;
   }
@@ -87,9 +83,8 @@ const ALL_CODES = new Set<unknown>(Object.values(CODES));
 export function readFailure(told: unknown, unsaid = 'crypto worker error'): Error {
   const { error, code, tookMs } = readFields(told) ?? {};
   const text = readText(error) || unsaid;
-  const known = code === null ? undefined : ALL_CODES.has(code) ? (code as CryptoCode) : codeOfText(text);
-  if (!known) return new Error(text);
-  const failure = new CryptoError(text as FailureText, known);
+  if (!ALL_CODES.has(code)) return new Error(text);
+  const failure = new CryptoError(text as FailureText, code as CryptoCode);
   failure.tookMs = readNumber(tookMs) ?? 0;
   return failure;
 }

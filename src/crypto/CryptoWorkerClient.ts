@@ -208,11 +208,7 @@ export class CryptoWorkerClient {
     return isLeader;
   }
 
-  publicBundle = async (): Promise<{ bundle: PrekeyBundle; spkRotated: boolean }> => {
-    const answer: PrekeyBundle | Result<'PUBLIC_BUNDLE'> = await this.call('PUBLIC_BUNDLE');
-    // A leading tab of an older version answers with the bundle itself.
-    return 'bundle' in answer ? (answer as Result<'PUBLIC_BUNDLE'>) : { bundle: answer, spkRotated: false };
-  };
+  publicBundle = () => this.call('PUBLIC_BUNDLE');
 
   ownsBundle = (bundle: PrekeyBundle) => this.call('OWNS_BUNDLE', { bundle });
 
@@ -228,12 +224,7 @@ export class CryptoWorkerClient {
    * The worker keeps the text until `confirmSaved` names the envelope, and answers a repeat of it with the same
    * text; only after that it fails as a repeat. Whatever has a higher `rank` lets this one pass.
    */
-  decrypt = async (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => {
-    const answer: DecryptResult | string = await this.call('DECRYPT', { envelope, rank });
-    if (typeof answer !== 'string') return answer;
-    // So do leading tabs of an older version.
-    return { text: answer, msgType: 'MESSAGE', senderDid: '', isSessionReset: false, shouldRepublishBundle: false };
-  };
+  decrypt = (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => this.call('DECRYPT', { envelope, rank });
 
   /**
    * The rows of these envelopes are stored (or the page is done with them, as with a receipt). Takes the `id` of

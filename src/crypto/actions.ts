@@ -22,8 +22,7 @@ export type DecryptResult = {
   senderDid: Did;
   isSessionReset: boolean;
   shouldRepublishBundle: boolean;
-  /** Leading tabs of an older version do not say it. */
-  tookMs?: number;
+  tookMs: number;
 };
 /** Made and read by the core only. */
 export type SenderKeyDistribution = OfChain;
@@ -69,7 +68,7 @@ export type Actions = {
   GROUP_SENDER_DISTRIBUTION: [{ groupId: GroupId }, SenderKeyDistribution];
   GROUP_ACCEPT_DISTRIBUTION: [{ distribution: SenderKeyDistribution }, true];
   /** `from`: the chain that is to end. Where another tab was faster, nothing changes. */
-  GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number; from?: string }, SenderKeyDistribution];
+  GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number; from: string }, SenderKeyDistribution];
   GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string; id?: string }, GroupCiphertext];
   GROUP_DECRYPT: [{ ciphertext: GroupCiphertext; rank?: number }, string];
   GROUP_FORGET: [{ groupId: GroupId }, true];

@@ -7,6 +7,3 @@ import type { Did, GroupId } from '../foundation/records';
  */
 export const keptName = (id: string, sender: Did, group: GroupId | null = null): string =>
   [id, normalizeDid(sender), normalizeDid(group ?? '')].join(' ').trimEnd();
-
-/** Older versions kept it by its id alone. */
-export const formerName = (name: string): string => name.split(' ', 1)[0]!;

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import { toHex, utf8 } from '../foundation/bytes';
 import { createCryptoEngine } from './core/CryptoEngine';
-import { keptName } from './keptName';
 import { deriveStorageKeys, encryptRecord } from './recordCipher';
 import { type CryptoRecordKey, createStateStore } from './stateStore';
 import './core/testing/ready';
@@ -21,7 +20,7 @@ function accountWithPeers() {
   return ann;
 }
 
-/** As former versions wrote them. */
+/** Three forms of these records can be read. */
 const olderForms: [what: string, write: (text: string) => Promise<string>, readable: 'always' | 'with the seed'][] = [
   ['plain', async (text) => text, 'always'],
   [
@@ -115,19 +114,4 @@ test('only the newest leader can store', async () => {
   await kv.delete({ prefix: '' as 'leader' });
   await expect(two.persistEngineState(second, { changes })).rejects.toThrow('another tab leads');
   expect((await one.claim('one', 0)).epoch).toBe(1);
-});
-
-test('a text that a former version kept by its id alone is found until it is stored', async () => {
-  const store = createStateStore({ kv: createMemoryKv<CryptoRecordKey>(), subtle, now });
-  const term = await store.claim('tab', 0);
-  const [hers, his] = [keptName('id', 'did:quor:ann'), keptName('id', 'did:quor:mal')];
-  const unsaved = new Map([
-    ['id', 'hers'],
-    [his, 'his'],
-  ]);
-  await store.persistEngineState(term, { changes: { identity: '{}', sessions: {} }, unsaved });
-  await store.forgetUnsaved([his]);
-  expect(await store.findUnsaved(hers)).toBe('hers');
-  await store.forgetUnsaved([hers]);
-  expect(await store.findUnsaved(hers)).toBe(null);
 });

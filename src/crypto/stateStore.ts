@@ -8,7 +8,6 @@ import type { Kv } from '../device/kv';
 import { fromHex } from '../foundation/bytes';
 import { readFields, readText, readWhole } from '../foundation/readers';
 import { join_sessions, type StateChanges } from './core/CryptoEngine';
-import { formerName } from './keptName';
 import {
   decryptStoredRecord,
   deriveStorageKeys,
@@ -21,7 +20,7 @@ import {
 export type CryptoRecordKey =
   | 'identity'
   | 'peer_keys'
-  /** Older form: all sessions in one record. Since then one record per peer and per group. */
+  /** All in one. This app writes one record per peer and per group. */
   | 'sessions'
   | `sessions:${string}`
   /** A text that was decrypted but is not yet saved by the page, by its `keptName`. */
@@ -176,14 +175,11 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     },
 
     async findUnsaved(name: string): Promise<string | null> {
-      const kept = readFields((await kv.get(`unsaved:${name}`)) ?? (await kv.get(`unsaved:${formerName(name)}`)));
-      return unseal(kept?.record);
+      return unseal(readFields(await kv.get(`unsaved:${name}`))?.record);
     },
 
-    async forgetUnsaved(names: readonly string[]): Promise<void> {
-      const kept = await kv.getMany(names.map((name) => `unsaved:${name}` as const));
-      await kv.delete(names.map((name) => `unsaved:${kept.has(`unsaved:${name}`) ? name : formerName(name)}` as const));
-    },
+    forgetUnsaved: (names: readonly string[]): Promise<void> =>
+      kv.delete(names.map((name) => `unsaved:${name}` as const)),
 
     async pruneUnsaved(): Promise<void> {
       const kept = await kv.getMany({ prefix: 'unsaved:' });

@@ -11,9 +11,7 @@ export const SW_SCRIPT_PATH = '/sw-v56.js';
 const READY_MS = 3_000;
 /** Meanwhile the app starts, and needs line and processor for itself. */
 const START_MS = 2_000;
-/** All files of a build, over a slow line, by an older worker: it says nothing before the end. */
-const STORE_MS = 120_000;
-/** Others speak several times a second. */
+/** It speaks several times a second. */
 const SILENCE_MS = 20_000;
 /** A worker that has still not taken over can store its build all the same. */
 const TAKE_OVER_MS = 3_000;
@@ -30,7 +28,7 @@ const workers = (): ServiceWorkerContainer | undefined => globalThis.navigator?.
 const scriptsOf = ({ active, waiting, installing }: ServiceWorkerRegistration) =>
   [active, waiting, installing].flatMap((worker) => worker?.scriptURL ?? []);
 
-/** Those of other apps that were served here before, and of our own older versions. */
+/** Those of other apps that were served here before. */
 async function removeForeignWorkers(): Promise<void> {
   for (const registration of (await workers()?.getRegistrations()) ?? []) {
     const scripts = scriptsOf(registration);
@@ -117,14 +115,14 @@ function storeBuild(worker: ServiceWorker, onShare: (share: number) => void) {
       port1.close();
       resolve(answer);
     };
-    let timer = setTimeout(finish, STORE_MS);
+    let timer = setTimeout(finish, SILENCE_MS);
     port1.onmessage = ({ data }) => {
       if (data.share === undefined) return finish(data);
       onShare(data.share);
       clearTimeout(timer);
       timer = setTimeout(finish, SILENCE_MS);
     };
-    worker.postMessage({ type: 'STORE_BUILD', isWatched: true } satisfies ToWorker, [port2]);
+    worker.postMessage({ type: 'STORE_BUILD' } satisfies ToWorker, [port2]);
   });
 }
 

@@ -1,6 +1,6 @@
 /** What pages and the service worker say to one another, and the tags by which notifications are found again. */
 
-/** One push, as the gateway sends it. Older gateways and other clients may leave out anything. */
+/** One push, as the gateway sends it. Gateways may leave out anything. */
 export type PushPayload = {
   /** Names the gateway's record of what happened. */
   w?: unknown;
@@ -21,9 +21,9 @@ export type ToWorker =
   | { type: 'CLEAR_CACHE' }
   /**
    * Answers `{ ok, build }` on the port that comes with it: whether loading the page again shows the worker's own build, and its name.
-   * Whoever watches hears before how far it is: `{ share }`, from 0 to 1.
+   * Before that it says how far it is: `{ share }`, from 0 to 1.
    */
-  | { type: 'STORE_BUILD'; isWatched?: true }
+  | { type: 'STORE_BUILD' }
   | { type: 'CANCEL_CALL_NOTIFICATIONS' }
   | { type: 'CLEAR_CHAT_NOTIFICATIONS'; peerDid: string }
   | { type: 'DRAIN_INBOX' }

@@ -74,15 +74,15 @@ test('it goes on whatever happens to the device’s clock, and is known again wh
   expect(clock.isKnown()).toBe(false);
 });
 
-test('nothing is over by a clock that has just jumped, nor by one of which only a former gateway and not this device knows', () => {
+test('nothing is over by a clock that has just jumped, nor by one of which this device does not know', () => {
   const DAY = 24 * HOUR;
   const cases: [what: string, told: GatewayTime, device: number, isSure: boolean, oldest: number][] = [
     ['no doubt', { ts: T, earliest: T }, T + 5 * DAY, true, T],
     ['just put forward', { ts: T + 40 * DAY, earliest: T }, T, true, T],
     ['the same on the gateway’s own machine', { ts: T + 40 * DAY, earliest: T }, T + 40 * DAY, true, T],
     ['just set back', { ts: T - 40 * DAY, earliest: T - 40 * DAY, latest: T }, T, true, T - 40 * DAY],
-    ['a former gateway, and the device agrees', { ts: T }, T + 60_000, true, T],
-    ['a former gateway that is ahead', { ts: T + 40 * DAY }, T, false, Number.NEGATIVE_INFINITY],
+    ['a gateway that tells of no jumps, and the device agrees', { ts: T }, T + 60_000, true, T],
+    ['one that is ahead', { ts: T + 40 * DAY }, T, false, Number.NEGATIVE_INFINITY],
   ];
   for (const [what, told, device, isSure, oldest] of cases) {
     vi.setSystemTime(device);
@@ -126,7 +126,7 @@ test('a gateway that was off for a night holds up no text, and no jump meanwhile
   }
 });
 
-test('where a former gateway’s clock jumps, the time before holds, unless it was the device’s that was put forward', () => {
+test('where a gateway’s clock jumps and it does not say so, the time before holds, unless it was the device’s that was put forward', () => {
   const [gateways, devices] = [createSharedClock(), createSharedClock()];
   for (const clock of [gateways, devices]) clock.ask()({ ts: T });
   gateways.ask()({ ts: T + 960 * HOUR });

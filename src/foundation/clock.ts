@@ -25,8 +25,8 @@ const VOUCHED_MS = DAY_MS;
 const PRECISION_MS = 200;
 
 /**
- * What a gateway says of the time. Where its clock has just jumped, `earliest` and `latest` are what it can be. Former versions name
- * neither, and the one that names no `latest` was not set back.
+ * What a gateway says of the time. Where its clock has just jumped, `earliest` and `latest` are what it can be. Those of another make
+ * name neither, and the one that names no `latest` was not set back.
  */
 export type GatewayTime = { ts: Time; earliest?: Time; latest?: Time };
 
@@ -69,7 +69,7 @@ export function createSharedClock() {
   function timeThatHolds({ ts, earliest, latest = ts }: GatewayTime): number {
     const counted = steady();
     if (isKnown() && agrees(ts, counted)) return ts;
-    // Former gateways say nothing of a jump, nor does one whose clock stood still while it was off. But this page has seen it.
+    // Not every gateway tells of a jump, nor does one whose clock stood still while it was off. But this page has seen it.
     if (isKnown() && agrees(counted) && (earliest === undefined || counted > ts)) return counted;
     if (earliest === undefined) return ts;
     const before = Math.max(latest, counted);
@@ -118,7 +118,7 @@ export function createSharedClock() {
       /** By how much a time is wrong that was noted since. */
       const lackOf = (time: number) => (behindMs >= JUMP_MS && time < now() + JUMP_MS ? behindMs : 0);
       if (writtenAt - latest() >= JUMP_MS) return takenAt + lackOf(takenAt) + lastsMs;
-      // This version counts from the time that holds, and so from much later than it has written.
+      // Whoever knew of the jump has counted from the time that holds, and so from much later than they have written.
       return lastsMs < lackOf(writtenAt) ? expireAt + behindMs : expireAt;
     },
 

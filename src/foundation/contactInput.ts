@@ -19,7 +19,7 @@ export type ContactTarget = {
   owner?: Did;
   others?: Did[];
   token?: string;
-  /** When it no longer lets anybody in. Links of older versions do not say. */
+  /** When it no longer lets anybody in. Not every link says so. */
   expiresAt?: Time;
   /** The input, when it was a link. */
   rawUrl?: string;

@@ -49,7 +49,7 @@ export type GatewayRequests = {
       auth_token: string;
       encrypted_blob: string;
       /** When the password was set. 0 when the device does not know it, and another one may have set a newer one. */
-      password_set_at?: number;
+      password_set_at: number;
     };
     /** Another device has set a newer password, which opens the copy under this handle. */
     refusal: { error: string; quor_id?: string };
@@ -58,11 +58,8 @@ export type GatewayRequests = {
     body: { quor_id: string; auth_token: string };
     answer: { ok: true; encrypted_blob: string; nickname: string; password_set_at: number };
   };
-  /** Without a text for who names the latest version. Where there is none, an older copy of the account may hold friends. */
-  'GET /quorid/vault/people': {
-    answer: { rev: number; sealed?: string };
-    refusal: { error: 'none'; former_copy?: string };
-  };
+  /** Without a text for who names the latest version. */
+  'GET /quorid/vault/people': { answer: { rev: number; sealed?: string }; refusal: { error: 'none' } };
   'POST /quorid/vault/people': { body: { base: number; sealed: string }; answer: { rev: number } };
 
   /** Bytes. */
@@ -79,7 +76,7 @@ export type GatewayRequests = {
   'GET /wake/*': { answer: { sender_did: Did; is_call: boolean; call_mode: string } };
 };
 
-/** Says how many bytes a backup may have. Gateways of former versions do not send it. */
+/** Says how many bytes a backup may have. */
 export const MOST_BACKUP_BYTES_HEADER = 'X-Quor-Most-Bytes';
 
 export type GatewayRequest = keyof GatewayRequests;

@@ -95,7 +95,7 @@ export type Contact = {
 export type MessageStatus = 'sending' | 'sent' | 'delivered' | 'read' | 'failed';
 export type MessageReaction = { emoji: string; dids: Did[] };
 /** A former text: since when, and until others could read the next one. */
-export type EditRecord = { text: string; editedAt: Time; until?: Time };
+export type EditRecord = { text: string; editedAt: Time; until: Time };
 export type CausalEntry = { senderDid: Did; logicalCounter: number; wallTime: Time };
 
 export type ChatMessage = {
@@ -154,8 +154,6 @@ export type ScheduledMessageRecord = {
   reply?: { msgId: MessageId; author: Did };
   /** Why it could not be sent. It then waits for the user's word. */
   refusedFor?: Refusal;
-  /** The same in the words of that moment, as former versions know it. */
-  refusal?: string;
 };
 
 /** Why something may not be sent, to be said in the language and zone of whoever reads it. */
@@ -244,7 +242,7 @@ export type People = {
   deletedMoments: readonly string[];
 };
 
-/** Name, picture and who may see the user, each with the time when the user chose it. Older versions did not note that. */
+/** Name, picture and who may see the user, each with the time when the user chose it. */
 export type OwnProfile = {
   nickname?: string;
   namedAt?: Time;
@@ -255,10 +253,7 @@ export type OwnProfile = {
   presenceAt?: Time;
 };
 
-/**
- * What hangs on an account beside its history, for when it moves to another device. Every part may be missing: older files know
- * none of it.
- */
+/** What hangs on an account beside its history, for when it moves to another device. Every part may be missing. */
 export type MovingAccount = {
   /** The twelve words; none for an account that came in by a bare key. */
   mnemonic?: string;

@@ -4,7 +4,6 @@ import {
   type Fields,
   parseFields,
   readAsText,
-  readBoolean,
   readDid,
   readFields,
   readGroupId,
@@ -116,12 +115,11 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
     const commit = readCommit(data);
     if (commit) callbacks.onGroupCommit?.(commit);
   },
-  GROUP_SYNC: ({ group_id, latest_seq, commits, takes_all }, { callbacks }) =>
+  GROUP_SYNC: ({ group_id, latest_seq, commits }, { callbacks }) =>
     callbacks.onGroupSync?.({
       group_id: readGroupId(group_id) ?? '',
       latest_seq: readWhole(latest_seq) ?? 0,
       commits: readList(commits, MOST_ENTRIES, readCommit) ?? [],
-      takes_all: readBoolean(takes_all),
     }),
 
   GROUP_REFUSED: ({ group_id, reason }, { callbacks }) =>

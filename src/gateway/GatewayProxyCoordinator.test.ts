@@ -182,7 +182,7 @@ test('a leader that steps down leaves its mail to the next one and ends its uplo
   await until(() => gateway.frames.some(({ data }) => String(data.saved) === 'delivery'), 'the saved delivery');
 });
 
-test('tabs of an older build are served, and ignored where they make no sense', async () => {
+test('tabs of another build are served, and ignored where they make no sense', async () => {
   const { write, received } = await setUp();
   const old = new BroadcastChannel(GATEWAY_RPC_CHANNEL);
   channels.push(old);

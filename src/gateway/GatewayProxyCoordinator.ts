@@ -19,7 +19,7 @@ export type GatewayRole = 'direct' | 'leader' | 'follower';
 
 /**
  * `sent` comes with the answers to mail: false means that the leader has taken it over and will answer again, true that the
- * gateway has it. Tabs of an older build leave it out.
+ * gateway has it.
  */
 export type GatewayAnswer = { ok: boolean; sent?: boolean; takenAt?: number; cid?: string; error?: string };
 

@@ -32,7 +32,7 @@ export type GatewayAction =
   | { action: 'GroupCommit'; data: { group_id: GroupId; epoch: number; payload_hex: string } }
   | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number } }
   /** `friends`: those besides `allow`. They see nothing, but find room in a full mailbox, and ring when no page is open. */
-  | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[]; friends?: Did[] } }
+  | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[]; friends: Did[] } }
   | { action: 'ListOnline' }
   /**
    * The other connections hear it that named the same id in the last ten minutes, three at most. `id` has 64 hex
@@ -57,13 +57,7 @@ export type GroupCommit = {
   /** When it was taken, by the gateway's clock. */
   taken_at?: Time;
 };
-export type GroupSyncResult = {
-  group_id: GroupId;
-  latest_seq: number;
-  commits: GroupCommit[];
-  /** The gateway takes what its log lacks from any member, whoever signed it. */
-  takes_all?: boolean;
-};
+export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
 /** A change that the log does not take, or not now. One that comes again, or that others have handed in before, has no answer. */
 export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'no member' | 'invalid' };
 export type PeerPresence = { did: Did; state: PresenceState };

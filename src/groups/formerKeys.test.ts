@@ -3,12 +3,10 @@
  * then, they read it in the end. `WRITES=all` takes each write in turn, `WRITES=17` that one again.
  */
 import { expect, test, vi } from 'vitest';
-import type { SenderKeyDistribution } from '../crypto/actions';
 import { watchedKv } from '../device/testing/watchedKv';
 import { fewAtOnce } from '../foundation/fewAtOnce';
 import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
-import { SENDER_KEY_OUTBOX_KEY } from './keys/chainStore';
-import { didsOf, eventually, found, foundAndSeen, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import { eventually, foundAndSeen, peopleInGroups, texts, write } from './testing/people';
 
 const people = peopleInGroups();
 const AT_ONCE = 4;
@@ -80,48 +78,3 @@ test('whichever write a page ends with, the key before the change is still there
   );
   expect(problems).toEqual([]);
 }, 3_600_000);
-
-test('keys that a former version has left in the clear are sealed at the next start, and still open what they did', async () => {
-  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [cal]);
-  const { crypto } = ann.services.session!;
-  const first = await crypto.groupSenderDistribution(lab);
-  cutOff(ann, bob);
-  await ann.services.groupActions.handleAddMembers(lab, [bob.did]);
-  await write(ann, lab, 'one');
-  const left = await found(ann, 'Left', [cal]);
-  await write(ann, left, 'good bye');
-  await eventually(() => expect(texts(cal, left)).toEqual(['good bye']));
-  await ann.services.groupActions.leaveGroup(left);
-  await cal.services.groupActions.leaveGroup(lab);
-  await seesGroup(ann, lab, { members: didsOf(ann, bob) });
-  await write(ann, lab, 'two');
-  await eventually(() => expect(bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toHaveLength(2));
-  const second = await crypto.groupSenderDistribution(lab);
-  expect(second.chain_id).not.toBe(first.chain_id);
-  await ann.services.stateSaver.save();
-  const { disk } = ann;
-  ann.close();
-
-  const key = `${SENDER_KEY_OUTBOX_KEY}:${lab}` as const;
-  const chainOf = (distribution: SenderKeyDistribution, more = {}) => ({
-    id: distribution.chain_id,
-    epoch: distribution.epoch,
-    distribution,
-    holders: { [bob.did]: 'owed' },
-    answered: [],
-    ...more,
-  });
-  await disk.app.delete({ prefix: `${SENDER_KEY_OUTBOX_KEY}:former:` });
-  await disk.app.put(key, [chainOf(first, { replacedAt: Date.now(), had: cal.did }), chainOf(second)]);
-
-  const again = await people.start('Ann', { disk });
-  await again.connect();
-  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two']));
-  const records = await disk.app.getMany({ prefix: SENDER_KEY_OUTBOX_KEY });
-  expect(JSON.stringify([...records])).not.toContain('signer');
-  // Tabs of that version go on with the chain in use, whose key they ask the worker for.
-  expect(records.get(key)).toMatchObject([
-    { id: second.chain_id, distribution: { group_id: lab, chain_id: second.chain_id, epoch: second.epoch } },
-  ]);
-});

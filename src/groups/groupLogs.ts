@@ -5,7 +5,7 @@ import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
 import type { GroupId, GroupRecord } from '../foundation/records';
 import { untilItWorks } from '../foundation/untilItWorks';
 import { onWindowEvent } from '../foundation/windowEvents';
-import { findContact, findGroup, hasAnswered, upsertGroupContact } from '../messaging/contactList';
+import { findContact, findGroup, upsertGroupContact } from '../messaging/contactList';
 import { blockedSince } from '../messaging/contacts/blocklist';
 import { isConfirmedPeer } from '../messaging/contacts/isConfirmedPeer';
 import { placeRows } from '../messaging/placeMessages';
@@ -15,10 +15,9 @@ import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
 import { putOutBy } from '../protocol/groups/lastWord';
-import { noteOf } from '../protocol/groups/notes';
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import { emptyFormerNotices } from './formerNotices';
-import type { Committed, GroupDeps, GroupLogs } from './groupServices';
+import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
 import {
   beginEntry,
@@ -114,16 +113,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return judged;
   }
 
-  /** Whoever was muted is so again once they are back, by the app of whoever may do that. */
-  async function muteAgain({ groupId, change: made }: Committed) {
-    if (made.kind !== 'add' || !hasAnswered(store.get(), groupId)) return;
-    const mutes = entries.get(groupId)?.log.mutes;
-    for (const [i, did] of made.dids.entries()) {
-      const expiresAt = (mutes && noteOf(mutes, did))?.owed;
-      if (expiresAt !== undefined) await change(groupId, { kind: 'mute', did, name: made.names[i] ?? '', expiresAt });
-    }
-  }
-
   /** Whether a stranger has put the user into so many groups already in which they have yet to say anything. */
   function isTooMany({ standing, broughtBy }: GroupEntry): boolean {
     if (standing !== 'unconfirmed' || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
@@ -210,7 +199,6 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const leave = join((told) => void hear(told).catch(console.error));
       if (!leads()) say({ asks: true });
       const undo = [
-        reader.onCommitted(muteAgain),
         reader.onCommitted((committed) => emptyFormerNotices(store, committed)),
         onWindowEvent('halvex:people:arrived', () => {
           beginKnown();

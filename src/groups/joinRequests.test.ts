@@ -23,7 +23,7 @@ test('a link lets the same person in a few times a day', async () => {
   make(ANN, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB, CAL], link }, now - 99 * HOUR);
 
   async function isLetIn(): Promise<boolean> {
-    const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, { me: BOB, takesAll: true }, now);
+    const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, BOB, now);
     const change = vi.fn();
     const groupLogs = {
       knewLink: () => true,

@@ -1,7 +1,7 @@
 /**
- * Five people change a group at random while devices go offline, restart and lose the line. One in four has an app of the version before,
- * and some apps do as they please. Afterwards everybody has to see the same group, read what was written while they belonged to it, and nothing that was written without them. `SCHEDULES=100` runs more of
- * it, `SEED=123` one again.
+ * Five people change a group at random while devices go offline, restart and lose the line, and some apps do as they please. Afterwards
+ * everybody has to see the same group, read what was written while they belonged to it, and nothing that was written without them.
+ * `SCHEDULES=100` runs more of it, `SEED=123` one again.
  */
 import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext } from '../crypto/actions';
@@ -15,7 +15,7 @@ import type { TestUser } from '../messaging/testing/testUser';
 import { invitePayload, kickPayload } from '../protocol/groups/groupPayloads';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import type { Committed } from './groupServices';
-import { attack, behaveAsBefore } from './testing/otherApps';
+import { attack } from './testing/otherApps';
 import {
   eventually,
   found,
@@ -41,7 +41,6 @@ type World = {
   gone: Map<Did, number>;
   log: string[];
   forgetful: Set<Did>;
-  older: Set<Did>;
 };
 
 const isInside = (user: TestUser, lab: GroupId) => {
@@ -113,7 +112,6 @@ async function startAgain(world: World, at: number, options: Parameters<typeof p
   world.users[at] = next;
   observe(next, world);
   await next.connect();
-  if (world.older.has(next.did)) behaveAsBefore(next);
 }
 
 type Step = (world: World, at: number, chance: Chance) => unknown;
@@ -210,18 +208,10 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   heard.clear();
   const users: TestUser[] = [...(await people.friends(...NAMES))];
   const [ann, bob, cal, dan] = users as [TestUser, TestUser, TestUser, TestUser];
-  const world: World = { lab: '', users, sent: [], gone: new Map(), log, forgetful: new Set(), older: new Set() };
-  for (const { did, name } of users)
-    if (!chance.below(4)) {
-      world.older.add(did);
-      log.push(`${name} has the version before`);
-    }
+  const world: World = { lab: '', users, sent: [], gone: new Map(), log, forgetful: new Set() };
   const lab = await found(ann, 'Lab', [bob, cal, dan]);
   world.lab = lab;
-  for (const user of users) {
-    observe(user, world);
-    if (world.older.has(user.did)) behaveAsBefore(user);
-  }
+  for (const user of users) observe(user, world);
   for (const member of [bob, cal, dan]) await eventually(() => expect(isInside(member, lab), member.name).toBe(true));
 
   const length = 10 + chance.below(25);
@@ -241,17 +231,12 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   await eventually(() => {
     // Who has read the most knows best; whoever was removed is shown nobody any more.
     const isIn = users.filter((user) => groupOf(user, lab)?.members.length);
-    const isNew = isIn.filter(({ did }) => !world.older.has(did));
-    const witnesses = isNew.length ? isNew : isIn;
-    const seqs = witnesses.map((user) => user.services.groupLogs.seqOf(lab));
-    truth = viewOf(witnesses[seqs.indexOf(Math.max(...seqs))]!, lab)!;
+    const seqs = isIn.map((user) => user.services.groupLogs.seqOf(lab));
+    truth = viewOf(isIn[seqs.indexOf(Math.max(...seqs))]!, lab)!;
     for (const user of users) {
       const belongs = !truth.isClosed && truth.members.includes(user.did);
       expect(isInside(user, lab), `${user.name} is inside`).toBe(belongs);
-      // Whoever came back with their mute may write there until an admin's app has muted them once more.
-      const seen = viewOf(user, lab);
-      const muted = world.older.has(user.did) ? seen?.muted : truth.muted;
-      if (belongs) expect(seen, user.name).toEqual({ ...truth, muted });
+      if (belongs) expect(viewOf(user, lab), user.name).toEqual(truth);
     }
   });
 

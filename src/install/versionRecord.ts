@@ -5,7 +5,7 @@ import { parseFields, readFields, readFilledText, readText, readTime } from '../
 /** As "/version.json" tells it, and the page of each build itself. */
 export type VersionRecord = {
   version: string;
-  /** The same for all gateways that built the same sources, each at its time. Older ones do not tell it. */
+  /** The same for all gateways that built the same sources, each at its time. Nothing where none was built, as in development. */
   build: string;
   /** 0 when it is not known. */
   buildTime: number;

@@ -137,8 +137,8 @@ export const controlKinds = {
     from: 'anybody',
     inGroups: false,
     waits: false,
-    changes({ nickname, avatar, hearsGaps }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerProfile(actorDid, nickname, { avatar, hearsGaps });
+    changes({ nickname, avatar }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerProfile(actorDid, nickname, avatar);
     },
   },
   recall: {

@@ -213,11 +213,6 @@ test('a message as it stood at a time, for which its author has no say', () => {
     plainTextOf(asItStood(row!, T + ms) ?? { text: 'unknown' });
   expect([50, 100, 199, 200, 9_999].map((ms) => textAt(ms))).toEqual(['one', 'two', 'two', 'three', 'three']);
 
-  const former = { text: 'one', editedAt: T };
-  expect([9, 10].map((ms) => textAt(ms, [message(T, 'two', { editedAt: T + 10, editHistory: [former] })]))).toEqual([
-    'one',
-    'two',
-  ]);
   const often = Array.from({ length: 7 }, (_, i) => `${i}`).reduce<readonly ChatMessage[]>(
     (all, text, i) => applyMessageEdit(all, T, text, T + i, BEA, T + 10 * (i + 1)),
     [message(T, 'first')],

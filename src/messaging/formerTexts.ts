@@ -33,11 +33,8 @@ const MOST_STRETCHES = 20;
  */
 const [MOST_KEPT, LEFT_OF_THESE] = [400, 300];
 
-/**
- * The last texts that left, and those of them that may leave once more. Older versions of the app would take a text that names another
- * one than before for a new one: people who have one get none that names any, and in groups each names the same one for ever.
- */
-type Left = { canHear?: boolean; ids: readonly MessageId[]; again: readonly MessageId[] };
+/** The last texts that left, and those of them that may leave once more. */
+type Left = { ids: readonly MessageId[]; again: readonly MessageId[] };
 type Came = { known: readonly MessageId[]; missing: readonly MessageId[] };
 /** While their writer was blocked: the last ones, and all of them in stretches. */
 type Refused = { ids: readonly MessageId[]; stretches: readonly Gap[] };
@@ -64,8 +61,8 @@ const keepLeft = (did: Did, left: Left) => keep('left', normalizeDid(did), left)
 const readIds = (value: unknown, most: number) => readList(value, most, readTime) ?? [];
 
 function readLeft(did: Did): Left {
-  const { canHear, ids, again } = readFields(readLocalJson(nameOf('left', normalizeDid(did)))) ?? {};
-  return { canHear: canHear === true, ids: readIds(ids, MOST_LEFT), again: readIds(again, MOST_LEFT) };
+  const { ids, again } = readFields(readLocalJson(nameOf('left', normalizeDid(did)))) ?? {};
+  return { ids: readIds(ids, MOST_LEFT), again: readIds(again, MOST_LEFT) };
 }
 
 function readCame(from: string): Came {
@@ -82,18 +79,17 @@ export function formerOfLeaving(did: Did, id: MessageId): MessageId | undefined 
   const place = left.ids.indexOf(id);
   if (place < 0) {
     const andThis = (all: readonly MessageId[]) => [...all, id].slice(-MOST_LEFT);
-    keepLeft(did, { ...left, ids: andThis(left.ids), again: isGroupDid(did) ? andThis(left.again) : [] });
+    keepLeft(did, { ids: andThis(left.ids), again: isGroupDid(did) ? andThis(left.again) : [] });
   }
   // Encrypted once more, it still follows the same one.
-  const former = left.ids.at(place < 0 ? -1 : place - 1);
-  return place !== 0 && (left.canHear || isGroupDid(did)) ? former : undefined;
+  return place === 0 ? undefined : left.ids.at(place < 0 ? -1 : place - 1);
 }
 
 /** Whether it was encrypted in this session, in whichever tab. */
 export const hasLeft = (did: Did, id: MessageId): boolean => readLeft(did).ids.includes(id);
 
 /** Nothing that left before is missed in the next session. */
-export const beginTexts = (did: Did): void => keepLeft(did, { canHear: readLeft(did).canHear, ids: [], again: [] });
+export const beginTexts = (did: Did): void => keepLeft(did, { ids: [], again: [] });
 
 /** Somebody new is in the group. What left before is not for them, whoever asks for it. */
 export function keepToMembers(groupId: Did): void {
@@ -101,15 +97,6 @@ export function keepToMembers(groupId: Did): void {
   if (left.again.length) keepLeft(groupId, { ...left, again: [] });
 }
 export const mayLeaveAgain = (groupId: Did, id: MessageId): boolean => readLeft(groupId).again.includes(id);
-
-/** Their device says what is missing. */
-export function noteHearing(did: Did): void {
-  const left = readLeft(did);
-  if (!left.canHear) keepLeft(did, { ...left, canHear: true });
-}
-
-/** Whether they have ever said so, as friends do at once. */
-export const isHearing = (did: Did): boolean => readLeft(did).canHear === true;
 
 /** A text has come that names another one, which the reader may have or not. True when it came for the first time. */
 export function noteArrived(

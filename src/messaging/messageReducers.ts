@@ -132,9 +132,8 @@ export const applyMessageEdit = (
 
 /** A message as it stood at a time. Undefined when that version is not kept any more. */
 export function asItStood(message: ChatMessage, at: number): ChatMessage | undefined {
-  const { editHistory = [], editedAt = 0 } = message;
-  // Older versions of the app noted no end: then the next text begins there.
-  const index = editHistory.findIndex(({ until }, i) => at < (until ?? editHistory[i + 1]?.editedAt ?? editedAt));
+  const { editHistory = [] } = message;
+  const index = editHistory.findIndex(({ until }) => at < until);
   if (index < 0) return message;
   const isFirstKept = index === 0 && editHistory.length === MOST_VERSIONS;
   if (isFirstKept && editHistory[0]!.editedAt > message.id) return undefined;

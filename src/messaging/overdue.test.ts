@@ -62,15 +62,15 @@ const HOUR = 3_600_000;
 /** By so much the gateway's clock is wrong, one after the other: each may follow on each. */
 const WRONG_DAYS = [0, 40, 0, -40, 40, -40, 0];
 
-const devices: [what: string, aheadMs: number, isFormer?: true][] = [
+const devices: [what: string, aheadMs: number, isSilent?: true][] = [
   ['right', 0],
-  ['right, and the gateway a former one', 0, true],
+  ['right, and the gateway tells of no jump', 0, true],
   ['five days behind', -5 * DAY],
   ['a year ahead', 365 * DAY],
 ];
 test.each(devices)(
   'while the gateway’s clock is 40 days ahead, or behind, each text goes in its time and none before. The device’s own is %s',
-  (_, deviceIsAheadMs, isFormer) => {
+  (_, deviceIsAheadMs, isSilent) => {
     stubPage();
     vi.useFakeTimers({ now: T + deviceIsAheadMs });
     onTestFinished(() => {
@@ -80,7 +80,7 @@ test.each(devices)(
     const time = () => Date.now() - deviceIsAheadMs;
     const wrongBy = (ms: number): GatewayTime => {
       const ts = time() + ms;
-      if (isFormer) return { ts };
+      if (isSilent) return { ts };
       return ms < 0 ? { ts, earliest: ts, latest: time() } : { ts, earliest: time() };
     };
     const store = messagingStore();
@@ -91,10 +91,10 @@ test.each(devices)(
     const unread: Letter[][] = WRONG_DAYS.map(() => []);
     const ends = new Map<string, { from: number; to: number }>();
 
-    /** `isOlder`: by an app that knows nothing of jumps. */
-    function write(body: string, lastsMs: number, takenAt: number, isOlder = false): Letter {
+    /** `isUnaware`: by an app that knows nothing of jumps. */
+    function write(body: string, lastsMs: number, takenAt: number, isUnaware = false): Letter {
       const { now, steady } = clock.moment();
-      const expireAt = (isOlder ? now : Math.max(now, steady)) + lastsMs;
+      const expireAt = (isUnaware ? now : Math.max(now, steady)) + lastsMs;
       return { body, id: now, expireAt, takenAt, lastsMs, writtenAt: time() };
     }
     function read({ body, id: claimedId, expireAt: claimed, takenAt, lastsMs, writtenAt }: Letter) {
@@ -136,7 +136,7 @@ test.each(devices)(
       look(phase);
       for (const [name, ms] of Object.entries({ minute: 60_000, day: DAY, month: 30 * DAY })) {
         read(write(`${phase}: ${name}`, ms, takenAt));
-        read(write(`${phase}: ${name}, older app`, ms, takenAt, true));
+        read(write(`${phase}: ${name}, unaware`, ms, takenAt, true));
         // Their reader was away, or ended before it was stored.
         for (let next = i + 1; next < WRONG_DAYS.length; next++)
           unread[next]!.push(write(`${phase}: ${name}, read in phase ${next}`, ms, takenAt));

@@ -37,13 +37,6 @@ export function interactionRecipients(
   return friends.filter((did) => sameDid(did, post.authorDid) || sameDid(did, replyToDid));
 }
 
-/**
- * Who hears that one was taken back. Devices of authors with an older version pass nothing on, and whoever has not got the post learns no
- * more than ids.
- */
-export const whoMayHave = (post: MomentPost, me: Did, friends: readonly Did[], word?: MomentComment): Did[] =>
-  post.visibility === 'all' ? [...friends] : interactionRecipients(post, me, friends, word);
-
 /** Only those whose device will have something new to show. */
 export const whomItAlerts = ({ authorDid }: MomentPost, me: Did, { replyToDid }: Partial<MomentComment> = {}): Did[] =>
   [...toDidSet([authorDid, replyToDid ?? ''])].filter((did) => !sameDid(did, me));

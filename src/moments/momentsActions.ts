@@ -29,7 +29,7 @@ import {
   type NewMomentsEvent,
 } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
-import { audienceOf, interactionRecipients, isMentioned, whoMayHave, whomItAlerts } from './audience';
+import { audienceOf, interactionRecipients, isMentioned, whomItAlerts } from './audience';
 import { type CommentRef, findPost, isPost, type PostRef } from './feedChanges';
 import { jsonOf } from './feedLimits';
 import { createMomentPhotos, isShareable } from './momentPhotos';
@@ -108,11 +108,8 @@ export function createMomentsActions(deps: Deps) {
   async function takeBack(post: MomentPost, word: CommentRef, event: NewMomentsEvent, comment?: MomentComment) {
     const { momentsStore } = services;
     const show = momentsStore.hide(post, word);
-    // To whoever has not got a friend's post, its id alone says nothing.
-    const named = isMine(post) ? { postAuthorDid: post.authorDid } : {};
-    const to = whoMayHave(post, me().did, friends(), comment);
-    if (await tell(post, word, { ...event, ...named }, () => ({ to, isLast: true })))
-      momentsStore.deleteWord(post, word);
+    const to = interactionRecipients(post, me().did, friends(), comment);
+    if (await tell(post, word, event, () => ({ to, isLast: true }))) momentsStore.deleteWord(post, word);
     show();
   }
 
@@ -122,7 +119,7 @@ export function createMomentsActions(deps: Deps) {
    */
   async function tellDeleted(): Promise<void> {
     const sent = await sentPosts.ids();
-    // Older versions did not note it, and no backup does: whoever may see a post is taken to have it.
+    // No backup says it: whoever may see a post is taken to have it.
     for (const post of store.get().moments.posts)
       if (isMine(post) && !sent.includes(post.id)) await sentPosts.note([post], audienceOf(post, friends()));
     for (const post of services.momentsStore.deletedAmong(sent.map((id) => ({ id, authorDid: me().did })))) {
@@ -251,7 +248,7 @@ export function createMomentsActions(deps: Deps) {
       if (!mayTell()) return;
       const { did, name } = me();
       const isMeant = isPost(post);
-      const event = { action: 'like', postId: post.id, name } as const;
+      const event = { action: 'like', postId: post.id, postAuthorDid: post.authorDid, name } as const;
       const given = store
         .get()
         .moments.posts.find(isMeant)
@@ -263,7 +260,7 @@ export function createMomentsActions(deps: Deps) {
       const toggle = () => services.momentsStore.toggleLike(post, did, name);
       const { like, isFirst } = toggle() ?? {};
       if (!like) return;
-      const liked = { ...event, liked: true, at: like.createdAt, postAuthorDid: post.authorDid };
+      const liked = { ...event, liked: true, at: like.createdAt };
       const isTold = tell(post, likeRef(did, like.createdAt), liked, () => {
         const alerts = isFirst || notWoken.some(isMeant) ? whomItAlerts(post, did) : [];
         notWoken = notWoken.filter((one) => !isMeant(one));
@@ -305,7 +302,7 @@ export function createMomentsActions(deps: Deps) {
 
     async deleteComment(post: MomentPost, comment: MomentComment): Promise<void> {
       if (!mayTell()) return;
-      const named = { commentId: comment.id, commentAuthorDid: comment.authorDid };
+      const named = { commentId: comment.id, commentAuthorDid: comment.authorDid, postAuthorDid: post.authorDid };
       await takeBack(post, comment, { action: 'del_comment', postId: post.id, ...named, at: now() }, comment);
     },
 

@@ -145,7 +145,6 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     start(): () => void {
       const loadProfile = () => store.set('moments', (old) => ({ ...old, profile: stored.loadProfile() }));
       const follow = () => catchUp() && save();
-      deleted.add(stored.formerlyDeleted());
       show(stored.load(me()));
       loadProfile();
       const leave = records.follow(() => {

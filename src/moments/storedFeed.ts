@@ -1,4 +1,4 @@
-/** The three records in local storage, each written whole. What an older version or a friend has put there is read with limits. */
+/** The three records in local storage, each written whole. What friends have put there is read with limits. */
 import { type LocalName, readLocal, writeLocal } from '../device/localStore';
 import { readBoolean, readDid, readFields, readList, readOneOf, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
@@ -75,7 +75,7 @@ export function readProfile(stored: unknown): MomentsProfile {
   };
 }
 
-/** Backups tell it with the profile, and so did what older versions stored. */
+/** Backups tell it with the profile. */
 export const readDeleted = (profile: unknown): readonly string[] => readDeletedMoments(readFields(profile)?.deleted);
 
 export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'write'>) {
@@ -144,7 +144,6 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
       return kept && { posts: kept, notices };
     },
 
-    formerlyDeleted: (): readonly string[] => readDeleted(parse(read(PROFILE_KEY))),
     loadProfile: (): MomentsProfile => readProfile(parse(read(PROFILE_KEY))),
     hasProfile: (): boolean => read(PROFILE_KEY) !== null,
     saveProfile: (profile: MomentsProfile): boolean => write(PROFILE_KEY, JSON.stringify(profile)),

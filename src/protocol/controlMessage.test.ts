@@ -56,7 +56,7 @@ const written: [text: string, json: string, record: ControlMessage][] = [
   ],
   [
     encodeDeliveredControl(12.7, [[3, 9]]),
-    '{"k":"delivered","upTo":12,"m":[9],"a":[3]}',
+    '{"k":"delivered","upTo":12,"m":[[3,9]]}',
     { kind: 'delivered', upTo: 12, missing: [[3, 9]] },
   ],
   [encodeTypingControl(true), '{"k":"typing","active":true}', { kind: 'typing', active: true }],
@@ -66,15 +66,11 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     { kind: 'react', msgId: 1, emoji: '1234567890123456' },
   ],
   [encodeExpireControl(1e6), '{"k":"expire","ttl":604800}', { kind: 'expire', ttlSec: 604_800 }],
-  [
-    encodeProfileControl('  '),
-    '{"k":"profile","n":"QuorUser","h":true}',
-    { kind: 'profile', nickname: 'QuorUser', hearsGaps: true },
-  ],
+  [encodeProfileControl('  '), '{"k":"profile","n":"QuorUser"}', { kind: 'profile', nickname: 'QuorUser' }],
   [
     encodeProfileControl(' Al ', photo),
-    `{"k":"profile","n":"Al","h":true,"av":${photoJson}}`,
-    { kind: 'profile', nickname: 'Al', avatar: photo, hearsGaps: true },
+    `{"k":"profile","n":"Al","av":${photoJson}}`,
+    { kind: 'profile', nickname: 'Al', avatar: photo },
   ],
   [encodeRecallControl(7), '{"k":"recall","mid":7}', { kind: 'recall', msgId: 7 }],
   [
@@ -134,16 +130,6 @@ test('a meeting signal is read by its long names too, and only plain values beco
   expect(read(long)).toMatchObject({ action: 'start', meetingId: '7', mode: 'audio', participants: ['1', 'b'] });
   expect(read(long)).toHaveProperty('groupName', undefined);
   expect(read({ ...long, action: 'ice', candidate })).toMatchObject({ action: 'ice', candidate });
-});
-
-test('a receipt names one text where its writer knows of no more, and never all there are', () => {
-  expect(read({ k: 'delivered', upTo: 12, m: [9] })).toMatchObject({ missing: [[8, 9]] });
-  expect(read({ k: 'receipt', upTo: 12, m: [9, 11], a: ['all', 40] })).toMatchObject({
-    missing: [
-      [8, 9],
-      [10, 11],
-    ],
-  });
 });
 
 test('a friend’s feed is cut to its limits', () => {

@@ -38,7 +38,7 @@ function Waiting({ message }: { message: ScheduledMessageRecord }) {
   const { id, text, scheduledForMs, refusedFor } = message;
   const t = useT();
   const { scheduledMessages, toast } = useServices();
-  const refusal = message.refusal && refusedFor ? refusalText(refusedFor, Date.now()) : message.refusal;
+  const refusal = refusedFor && refusalText(refusedFor, Date.now());
   const [isSending, setSending] = useState(false);
 
   async function sendNow() {

@@ -6,7 +6,7 @@
 import { expect, test, vi } from 'vitest';
 import { createChance } from '../crypto/core/testing/chance';
 import { writeLocal } from '../device/localStore';
-import { randomHex, toHex } from '../foundation/bytes';
+import { randomHex } from '../foundation/bytes';
 import { contactDisplayName, didFallbackName } from '../foundation/displayNames';
 import type { Contact } from '../foundation/records';
 import { setLocale } from '../foundation/translate';
@@ -23,17 +23,13 @@ import type { TestUser } from '../messaging/testing/testUser';
 import { encodeProfileControl } from '../protocol/controlMessage';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createAccountCopy } from '../vault/accountCopy';
-import { deriveCloudAuthToken } from '../vault/cloudCopy';
-import { decryptMigrationPayload } from '../vault/migrationLink';
 import { PEOPLE_DUE_KEY } from '../vault/signIn';
-import { sealWithToken } from '../vault/testing/sealWithToken';
 import { createFriendActions } from './actions/friendActions';
 import { searchFriend } from './friends/friendSearch';
 
 vi.setConfig({ testTimeout: 240_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 100_000, interval: 10 });
 const MINUTE = 60_000;
-const PASSWORD = 'a very long passphrase nobody guesses 83461';
 const FRIENDS = ['Ann', 'Ben', 'Cal'] as const;
 
 const { gateway, start } = testPeople({ lookupsPerMinute: 100_000 });
@@ -74,17 +70,13 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
   const honest = globalThis.fetch;
   /** Copies that the gateway was given, its own among them. */
   const copies: string[] = [];
-  const token = await deriveCloudAuthToken('ann', PASSWORD);
-  const swapped = { contacts: friends().map(({ did }) => ({ did, name: aName() })), ts: time };
-  const { salt, iv, sealed } = await sealWithToken(token, 'ann', JSON.stringify({ ...swapped, mnemonic: 'x' }));
-  const former_copy = `halvex://migrate?v=2&salt=${toHex(salt)}&iv=${toHex(iv)}&ct=${toHex(sealed)}`;
   vi.stubGlobal('fetch', async (url: string, options?: RequestInit) => {
     const path = new URL(url).pathname;
     const lies = chance.below(4) > 0;
     if (path.startsWith('/quorid/vault/people')) {
       if (options?.method === 'POST') copies.push(JSON.parse(String(options.body)).sealed);
       else if (lies && chance.below(2)) return Response.json({ rev: 1 + chance.below(9), sealed: chance.pick(copies) });
-      else if (lies) return Response.json({ error: 'none', former_copy }, { status: 404 });
+      else if (lies) return Response.json({ error: 'none' }, { status: 404 });
     } else if (path.startsWith('/quorid/') && lies) {
       const entry = { did: aPerson().did, quor_id: aName().trim().toLowerCase(), nickname: aName(), avatar: '🙂' };
       return Response.json({ found: chance.below(5) > 0, ...entry });
@@ -97,7 +89,6 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
     createAccountCopy({
       port: createAccountPort(user),
       running: () => ({ did: user.did, exportPrivateKey: user.services.session!.crypto.exportPrivateKey }),
-      openFormerCopy: (copy) => decryptMigrationPayload(copy, PASSWORD).catch(() => null),
       carryPeople: async () => false,
       mayGiveUpPeople: async () => false,
       tellOldPeople() {},

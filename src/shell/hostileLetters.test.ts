@@ -142,7 +142,7 @@ function createScreen({ store }: TestUser) {
       splitRichText(plainTextOf(message) ?? '', rules);
       for (const at of [message.id, message.claimedId, message.editedAt, message.expireAt])
         if (at !== undefined)
-          [dayDividerLabel(at), chatListTimeLabel(at, ''), clockTimeLabel(at), getCountdownInfo(at, Date.now())];
+          [dayDividerLabel(at), chatListTimeLabel(at), clockTimeLabel(at), getCountdownInfo(at, Date.now())];
     }
   };
 }

@@ -48,7 +48,7 @@ test.each(cases)('in %s all times around %s agree with the clock on the wall', a
         (dayKey(at) === dayKey(now.at)) === isToday &&
         (divider === 'Today') === isToday &&
         (divider === 'Yesterday') === isYesterday &&
-        (chatListTimeLabel(at, '', now.at) === clock) === isToday &&
+        (chatListTimeLabel(at, now.at) === clock) === isToday &&
         (untilLabel(at, now.at) === clock) === isToday;
       if (!isRight) faults.push(`${day} ${time}, seen on ${now.day} at ${now.time}`);
     }

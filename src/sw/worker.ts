@@ -52,8 +52,8 @@ self.addEventListener('notificationclick', (event) => {
 const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unknown } = {
   SKIP_WAITING: () => self.skipWaiting(),
   CLEAR_CACHE: appCache.clear,
-  STORE_BUILD: async ({ data, ports: [asker] }) => {
-    const telling = data.isWatched && setInterval(() => asker?.postMessage({ share: appCache.storedShare() }), TELL_MS);
+  STORE_BUILD: async ({ ports: [asker] }) => {
+    const telling = setInterval(() => asker?.postMessage({ share: appCache.storedShare() }), TELL_MS);
     const ok = await appCache.storeBuild();
     clearInterval(telling);
     asker?.postMessage({ ok, build: build.id });

@@ -456,10 +456,8 @@ test('the sheets of what is sent later, or waits, pass the rules of WCAG in both
   const text = 'Good morning!';
   const timed = { conversationId: BEA, text, scheduledForMs: at };
   store.set('scheduledMessages', [
-    { id: 1, ...timed, refusal: 'You are muted' },
-    { id: 2, ...timed },
-    // In the language of then, which its reader has changed since.
-    { id: 3, ...timed, refusal: '账号已转移到另一台设备', refusedFor: { why: 'sendErr.accountMoved' } },
+    { id: 1, ...timed },
+    { id: 2, ...timed, refusedFor: { why: 'sendErr.accountMoved' } },
   ]);
   const sheets = [
     () => openSheet(store, 'scheduleSend', { did: BEA, draftText: text }),

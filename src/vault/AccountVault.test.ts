@@ -248,9 +248,5 @@ test('one password, however a keyboard writes it', async () => {
   const [asOneSign, asTwo] = ['caf\u00e9 1234', 'cafe\u0301 \uff11\uff12\uff13\uff14'];
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', asTwo, { isNewPassword: true });
   expect(await vault.unlockVault(asOneSign)).toMatchObject({ quorId: 'ann' });
-  // Older versions sealed it as it was typed.
-  await vault.createAndLockVault(generate12Words(), 'ben', 'Ben', asTwo);
-  expect(await vault.unlockVault(asTwo)).toMatchObject({ quorId: 'ben' });
-  await expect(vault.unlockVault(asOneSign)).rejects.toThrow('Incorrect password');
   vault.lock();
 });

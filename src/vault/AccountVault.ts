@@ -13,13 +13,12 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { normalizeQuorId } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
-import type { Contact, Did, People } from '../foundation/records';
+import type { Contact, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import type { NoCloudCopy } from './cloudCopy';
-import { decryptMigrationPayload } from './migrationLink';
-import { passwordForms } from './passwordBox';
+import { usualForm } from './passwordBox';
 import { readPinBridge, writePinBridge } from './pinBridge';
 import { createSignIn, PEOPLE_DUE_KEY, type StartCrypto } from './signIn';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
@@ -33,7 +32,6 @@ import {
   hasVault,
   isErased,
   isSealed,
-  isSignedOut,
   lacksHistory,
   lastingExtras,
   openVault,
@@ -48,7 +46,7 @@ import {
 } from './vaultRecord';
 
 const DEFAULT_IDLE_TIMEOUT_MS = 900_000;
-/** Older versions kept the open vault here. */
+/** No open account lies here, whatever was there. */
 const OLD_KEYS: readonly LocalKey[] = [
   'halvex_device_secret_seed_v1',
   'halvex_vault_bio_bridge_v1',
@@ -194,13 +192,13 @@ export function createAccountVault({
     );
 
   async function unlockVault(typed: string): Promise<VaultData> {
-    const { data, password } = await openVault(typed);
+    const data = await openVault(typed);
     // Another tab may have been quicker.
-    if (isSignedOut())
+    if (isSealed())
       await aloneOnDevice(
         async () =>
           void (
-            isSignedOut() &&
+            isSealed() &&
             (await signIn(data, async () => {
               markPendingDeviceTransfer();
               return {};
@@ -208,7 +206,7 @@ export function createAccountVault({
           ),
       );
     else if (!(await port.loadPeople())) writeLocal(PEOPLE_DUE_KEY, '1');
-    const opened = await open(data, password);
+    const opened = await open(data, usualForm(typed));
     if (session) renewSoon(session);
     return opened;
   }
@@ -219,19 +217,17 @@ export function createAccountVault({
     return session && { ...session.data };
   }
 
-  // Every page load starts locked, whatever an older version left open.
+  // Every page load starts locked.
   close();
 
   return {
     hasVault,
-    isSignedOut,
+    isSignedOut: isSealed,
     isErased,
     /** A page ended while the account left this device, or arrived: what is left here is to be cleared first. */
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
     accountInVault,
-    /** Former versions did not note whose account it is. */
-    noteOwner: (did: Did): unknown => getVaultHints()?.did ?? changeVault({ did }),
     lacksHistory,
     /** Chats are about to be stored: a page that ends before they are says so at its next start. */
     awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
@@ -256,7 +252,7 @@ export function createAccountVault({
       arrival: Arrival = {},
     ): Promise<VaultData> {
       const { isNewPassword, people, isDue = false, clear, fill, hasHistory } = arrival;
-      const password = isNewPassword ? passwordForms(typed)[0] : typed.trim();
+      const password = usualForm(typed);
       if (password.length < 6) throw new Error('Password must be at least 6 characters');
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(secret);
@@ -373,19 +369,10 @@ export function createAccountVault({
       const lasting = lastingExtras();
       const quorIdSetAt = quorId === hints.quorId ? lasting.quorIdSetAt : undefined;
       const dates = { passwordSetAt: copy.passwordSetAt, datedBy: undefined, quorIdSetAt };
-      await storeVault(data, copy.password, { ...lasting, did, ...dates });
+      await storeVault(data, typed, { ...lasting, did, ...dates });
       endFormerPins();
-      await unlockVault(copy.password);
+      await unlockVault(typed);
       return null;
-    },
-
-    /** A copy that an older version of the app made, which holds friends. Null without the password it was made with. */
-    async openFormerCopy(
-      copy: string,
-      typed = session?.password,
-    ): Promise<{ contacts: unknown; madeAt?: number } | null> {
-      const account = typed === undefined ? null : await decryptMigrationPayload(copy, typed).catch(() => null);
-      return account && { contacts: account.contacts, madeAt: account.madeAt };
     },
 
     /** Into the copy that waits for the gateway, as many as it has room for. Whoever calls this sends it. */
@@ -401,7 +388,7 @@ export function createAccountVault({
     async sealPeople(seedHex: string): Promise<boolean> {
       const people = await port.loadPeople();
       const isDue = !people || readLocal(PEOPLE_DUE_KEY) !== null;
-      return changeVault({ sealed: await sealForSignIn({ people, isDue }, seedHex), keptContacts: undefined });
+      return changeVault({ sealed: await sealForSignIn({ people, isDue }, seedHex) });
     },
 
     /** Forgets the open account; the chats stay as they are. */

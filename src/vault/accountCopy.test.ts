@@ -6,10 +6,8 @@ import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { ProfileStore } from '../messaging/stored/profileStore';
-import { uploadPhraseCopy } from './accountRequests';
 import type { AccountHost } from './accountServices';
-import { makePhraseCopy } from './cloudCopy';
-import { deriveKeys, generate12Words } from './seedDerivation';
+import { generate12Words } from './seedDerivation';
 import { lastingDevices } from './testing/lastingDevice';
 
 const [bob, cal]: Contact[] = ['b', 'c'].map((letter) => ({ did: `did:quor:${letter.repeat(32)}`, name: letter }));
@@ -26,50 +24,6 @@ async function signUp(device = newDevice()) {
   page.enter();
   return { secret, quorId, page };
 }
-
-/** An account whose only copy holds Bob, under its first password. */
-async function filedByOlderVersion() {
-  const [secret, quorId] = [generate12Words(), `old_${++handles}`];
-  const account = { mnemonic: secret, quorId, nickname: quorId, ...(await deriveKeys(secret)) };
-  await newDevice().start();
-  const copy = await makePhraseCopy(account, 'first one', { contacts: [bob!] });
-  expect(await uploadPhraseCopy({ httpBase: gateway().origin }, copy)).toEqual({ filedSince: 0 });
-  return { secret, quorId };
-}
-
-type Ask = AccountHost['askFormerPassword'];
-const answers: [what: string, password: string, answer: Ask | null, friends: string[], isCopied: boolean][] = [
-  ['the same password asks nothing', 'first one', null, ['b', 'c'], true],
-  [
-    'another one asks for the first',
-    'another',
-    async (open) => (await open('wrong')) ?? open('first one'),
-    ['b', 'c'],
-    true,
-  ],
-  ['"later" leaves the copy as it is', 'another', async () => null, ['c'], false],
-  ['a password that is lost gives its friends up', 'another', async () => ({ contacts: [] }), ['c'], true],
-];
-
-test.each(answers)('friends in a copy of an older version: %s', async (_what, password, answer, friends, isCopied) => {
-  const account = await filedByOlderVersion();
-  const ask = vi.fn<Ask>(answer ?? undefined);
-  const page = await newDevice().start(undefined, { askFormerPassword: ask });
-  await page.installAccount({ ...account, password });
-  page.enter();
-  await page.setFriends((all) => [...all, cal!]);
-  expect(await page.online()).toBe(isCopied);
-  expect([await page.friends(), ask.mock.calls.length]).toEqual([friends, answer ? 1 : 0]);
-
-  // The next device finds what there is under the password that holds.
-  const opens = isCopied ? password : 'first one';
-  const next = await newDevice().start();
-  const way = { text: '', quorId: account.quorId, nickname: '', password: opens, confirmPassword: '' };
-  expect(await next.gateActions.restore(way)).toHaveProperty('data');
-  next.enter();
-  expect(await next.online()).toBe(true);
-  expect(await next.friends()).toEqual(isCopied ? friends : ['b']);
-});
 
 test('only the gateway says that there is no copy: a hotel does not', async () => {
   const { secret, quorId, page: first } = await signUp();
@@ -91,7 +45,7 @@ test('only the gateway says that there is no copy: a hotel does not', async () =
 });
 
 test.each([
-  ['an older version', () => Response.json({ error: 'not found' }, { status: 404 })],
+  ['another make', () => Response.json({ error: 'not found' }, { status: 404 })],
   ['another make', () => new Response('Method Not Allowed', { status: 405 })],
   ['another make, which answers with its page', () => new Response('<!doctype html>')],
 ])('a gateway of %s keeps no people: some of them go with the phrase, and come back with it', async (_what, refuse) => {

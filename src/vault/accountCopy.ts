@@ -9,7 +9,7 @@ import { sharedNow } from '../foundation/clock';
 import { authHeadersForDid } from '../foundation/daemonTokens';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase } from '../foundation/origin';
-import { type Fields, parseFields, readTime } from '../foundation/readers';
+import { parseFields, readTime } from '../foundation/readers';
 import type { Contact, Did, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
@@ -37,16 +37,6 @@ const OLD_AFTER_MS = 8 * 86_400_000;
 /** The gateway's word for the time must make no copy younger, so the device's own counts as well. */
 const sealingTime = () => Math.min(Date.now(), sharedNow());
 const ageOf = (madeAt: number) => Math.max(Date.now(), sharedNow()) - madeAt;
-/** Older versions gave the copy none, but most of what is in it. */
-const madeAtOf = (fields: Fields, people: People): number =>
-  readTime(fields.madeAt) ??
-  Math.max(
-    0,
-    ...Object.values(people)
-      .flatMap(Object.values)
-      .map(({ updatedAt = 0 }) => updatedAt),
-  );
-
 /** The account that runs in this tab. */
 export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
 
@@ -56,11 +46,6 @@ export type AccountCopyDeps = {
     'loadPeople' | 'restorePeople' | 'joinPeople' | 'areAlike' | 'settleRequests' | 'takeProfile' | 'readPeople'
   >;
   running(): RunningAccount | null;
-  /**
-   * Opens a copy that an older version made, with the password of that time. Null when nobody knows it at the moment; an empty
-   * answer gives those friends up.
-   */
-  openFormerCopy(copy: string): Promise<Fields | null>;
   /** Has these people travel in the phrase's copy. False where the vault is locked: it takes the password to make one. */
   carryPeople(contacts: readonly Contact[]): Promise<boolean>;
   /** The copy does not open, be it damaged or another one. Whether the user gives up who is in it and not here. */
@@ -77,7 +62,7 @@ export type AccountCopyDeps = {
 type Known = { rev: number; people: People | null; madeAt: number; handle?: ChosenHandle | null };
 
 export function createAccountCopy(deps: AccountCopyDeps) {
-  const { port, running, openFormerCopy, carryPeople, takeHandle, isInUse, fetch } = deps;
+  const { port, running, carryPeople, takeHandle, isInUse, fetch } = deps;
   const { mayGiveUpPeople, tellOldPeople } = deps;
   /** The copy as this tab last saw it. */
   let seen: (Known & { did: Did; httpBase: string }) | null = null;
@@ -98,22 +83,18 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     });
 
   /** Null when it cannot be had now. */
-  async function look(
-    gateway: Gateway,
-    did: Did,
-    seedHex: string,
-  ): Promise<(Known & { formerCopy?: string }) | NoPlace | null> {
+  async function look(gateway: Gateway, did: Did, seedHex: string): Promise<Known | NoPlace | null> {
     // Another gateway may count otherwise.
     const known = seen?.did === did && seen.httpBase === gateway.httpBase ? seen : null;
     const found = await fetchPeopleText(gateway, known?.rev);
     if (!found || 'noPlace' in found) return found;
-    if ('none' in found) return { rev: 0, people: null, madeAt: 0, formerCopy: found.formerCopy };
+    if ('none' in found) return { rev: 0, people: null, madeAt: 0 };
     if (found.sealed === undefined) return known;
     // What the own key does not open is damaged. The next upload mends it, from a device that has its people already.
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
     const people = fields && port.readPeople(fields);
     const handle = readChosenHandle(fields?.handle);
-    return { rev: found.rev, people, madeAt: people ? madeAtOf(fields, people) : 0, handle };
+    return { rev: found.rev, people, madeAt: readTime(fields?.madeAt) ?? 0, handle };
   }
 
   /** The gateway keeps the phrase alone. A few friends go with it. */
@@ -146,11 +127,9 @@ export function createAccountCopy(deps: AccountCopyDeps) {
           await syncPhrase(gateway, did);
           return false;
         }
-        const former = copy.formerCopy === undefined ? {} : await openFormerCopy(copy.formerCopy);
-        const arriving = copy.people ?? port.readPeople(former);
-        if (!former || !(await takeIn(did, arriving))) return false;
-        const madeAt = copy.people ? copy.madeAt : madeAtOf(former, arriving);
-        if (arriving.contacts.length && ageOf(madeAt) > OLD_AFTER_MS) tellOldPeople(madeAt);
+        const arriving = copy.people ?? port.readPeople(null);
+        if (!(await takeIn(did, arriving))) return false;
+        if (arriving.contacts.length && ageOf(copy.madeAt) > OLD_AFTER_MS) tellOldPeople(copy.madeAt);
         own = await port.loadPeople();
       } else if (copy.people && copy.people !== seen?.people) {
         if (running()?.did !== did) return false;
@@ -198,7 +177,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const isNewest = waitingCopy()?.encrypted_blob === copy.encrypted_blob;
     if (answer === 'refused') return false;
     const isFiled = 'filedSince' in answer;
-    // Former versions did not note it.
+    // Nobody knew: the clock by which it was set was ahead.
     if (isNewest) changeVault({ copy: undefined, ...(isFiled && !setAt && { passwordSetAt: answer.filedSince }) });
     if (!isFiled) dispatchWindowEvent('halvex:vault:password-changed', { quorId: answer.newerUnder });
     return isFiled;
@@ -212,7 +191,6 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     // Only a login proves whose copy it is; the next one comes here again.
     if (!headers.Authorization) return false;
     const gateway = { httpBase: resolveHttpBase(), fetch, headers };
-    // First the people: a phrase copy of an older version may hold the only trace of them.
     hasPeople = await syncPeople(gateway, account);
     return hasPeople && syncPhrase(gateway, account.did);
   }

@@ -50,12 +50,11 @@ export async function uploadPhraseCopy(
 
 /** `rev` counts its versions. Without a text it is the one that was asked about. */
 export type PeopleText = { rev: number; sealed?: string };
-/** "none" may come with a phrase copy of an older version, which holds friends under the password it was made with. */
-export type NoPeopleText = { none: true; formerCopy?: string };
+export type NoPeopleText = { none: true };
 /** This gateway keeps nobody's people. */
 export type NoPlace = { noPlace: true };
 
-/** What somebody says who does not know a path: gateways of older versions, and those of another make. */
+/** What a gateway of another make says, which does not know the path. */
 const UNKNOWN_PATH: readonly number[] = [200, 400, 404, 405, 501];
 
 /** The network of a hotel answers any question, but not as a gateway that is well. */
@@ -75,8 +74,7 @@ export async function fetchPeopleText(
     const rev = readNumber(fields.rev);
     if (rev) return { rev, sealed: readText(fields.sealed) };
   }
-  if (answer?.status === 404 && fields?.error === 'none')
-    return { none: true, formerCopy: readText(fields.former_copy) };
+  if (answer?.status === 404 && fields?.error === 'none') return { none: true };
   return answer && UNKNOWN_PATH.includes(answer.status) && (await isGateway(gateway)) ? { noPlace: true } : null;
 }
 

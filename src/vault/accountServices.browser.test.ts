@@ -36,7 +36,6 @@ function openPage(session: { did?: Did } = {}) {
     findHandle: async () => 'found',
     findKeys: () => findStoredAccount(location.origin),
     mayReplace: async () => true,
-    askFormerPassword: async () => null,
     mayGiveUpPeople: async () => false,
     tellOldPeople() {},
     isInUse: () => true,

@@ -9,16 +9,9 @@ import { createGateActions, type GateActions, type GateActionsDeps } from './gat
 import { createInstallAccount, type InstallAccount, type InstallAccountDeps } from './installAccount';
 import { createSignOutWipe, type SignOutWipe } from './signOutWipe';
 
-type FormerCopy = { contacts: unknown; madeAt?: number };
-
 export type AccountHost = {
   port: AccountPort;
   running: AccountCopyDeps['running'];
-  /**
-   * Friends lie in a copy that an older version made, under the password of that time. Asks the user for it until `open` gives
-   * something. Null for "later"; nobody when the user gives them up.
-   */
-  askFormerPassword(open: (password: string) => Promise<FormerCopy | null>): Promise<FormerCopy | null>;
 } & Pick<AccountCopyDeps, 'mayGiveUpPeople' | 'tellOldPeople' | 'isInUse'> &
   Pick<ClearAccountDeps, 'resetStores' | 'onHeldOpen'> &
   Pick<GateActionsDeps, 'checkAvailability'> &
@@ -51,9 +44,6 @@ export function createAccountServices(host: AccountHost): AccountServices {
       ...host,
       takeHandle: accountVault.takeHandle,
       carryPeople: accountVault.carryPeople,
-      openFormerCopy: async (copy) =>
-        (await accountVault.openFormerCopy(copy)) ??
-        host.askFormerPassword((password) => accountVault.openFormerCopy(copy, password)),
     }),
     installAccount,
     accountMigration: createAccountMigration({ installAccount }),

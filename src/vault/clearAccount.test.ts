@@ -118,7 +118,7 @@ test.each([
     vi.stubGlobal('caches', { keys: async () => ['files'], delete: async (name: string) => deleted.push(name) });
     saveDaemonToken('did:quor:a', 'token', 'https://gateway.example');
     localStorage.setItem('hv_theme_mode', 'light');
-    localStorage.setItem('of an older version', '1');
+    localStorage.setItem('of something else', '1');
     const options = {
       resetStores: async () => {},
       async fetch(url: string) {

@@ -8,7 +8,7 @@ import { readText, readTime, readTrimmed } from '../foundation/readers';
 import type { Contact } from '../foundation/records';
 import { askGateway, fieldsOf, type Gateway, type PhraseCopy } from './accountRequests';
 import { buildEncryptedMigrationPayload, decryptMigrationPayload, type ParsedMigration } from './migrationLink';
-import { passwordForms, stretchPassword } from './passwordBox';
+import { stretchPassword } from './passwordBox';
 import { deriveDidFromSeedHex, isValidMnemonic } from './seedDerivation';
 import type { VaultData } from './vaultRecord';
 
@@ -16,19 +16,18 @@ import type { VaultData } from './vaultRecord';
 const CLOUD_AUTH_SALT_LABEL = 'halvex/cloud-authkey/1:';
 
 export type CopiedAccount = Pick<VaultData, 'mnemonic' | 'quorId' | 'nickname' | 'quorSeedHex'>;
-/** With the form of the password that opened it. */
-export type CloudCopy = ParsedMigration & { mnemonic: string; password: string; passwordSetAt: number };
+export type CloudCopy = ParsedMigration & { mnemonic: string; passwordSetAt: number };
 export type NoCloudCopy = 'none' | 'wrong password' | 'too many tries' | 'unreachable' | 'invalid' | 'invalid key';
 
 /** Stands for the password at the gateway, which never sees the password itself. */
 export const deriveCloudAuthToken = async (quorId: string, password: string): Promise<string> =>
   toHex(await stretchPassword(password, utf8(CLOUD_AUTH_SALT_LABEL + normalizeQuorId(quorId))));
 
-/** Copies of older versions held `contacts`, too. Without a time it is such a one. */
+/** `contacts` go along where the gateway keeps nobody's people. */
 export const makePhraseCopy = async (
   { mnemonic, quorId, nickname, quorSeedHex }: CopiedAccount,
   password: string,
-  { passwordSetAt, contacts }: { passwordSetAt?: number; contacts?: readonly Contact[] },
+  { passwordSetAt, contacts }: { passwordSetAt: number; contacts?: readonly Contact[] },
 ): Promise<PhraseCopy> => {
   const name = nickname || quorId;
   const [auth_token, encrypted_blob] = await Promise.all([
@@ -48,7 +47,12 @@ export const makePhraseCopy = async (
 
 const REFUSALS: Readonly<Record<number, NoCloudCopy>> = { 404: 'none', 401: 'wrong password', 429: 'too many tries' };
 
-async function fetchWith(gateway: Gateway, quorId: string, password: string): Promise<CloudCopy | NoCloudCopy> {
+/** Never fails. */
+export async function fetchCloudCopy(
+  gateway: Gateway,
+  quorId: string,
+  password: string,
+): Promise<CloudCopy | NoCloudCopy> {
   const auth_token = await deriveCloudAuthToken(quorId, password);
   const answer = await askGateway(gateway, 'fetch', { quor_id: normalizeQuorId(quorId), auth_token }).catch(() => null);
   if (!answer) return 'unreachable';
@@ -61,19 +65,5 @@ async function fetchWith(gateway: Gateway, quorId: string, password: string): Pr
   if (!account) return 'invalid';
   const { mnemonic, nickname = readTrimmed(fields.nickname, 100) } = account;
   if (!mnemonic || !isValidMnemonic(mnemonic)) return 'invalid key';
-  return { ...account, mnemonic, nickname, password, passwordSetAt: readTime(fields.password_set_at) ?? 0 };
-}
-
-/** Never fails. */
-export async function fetchCloudCopy(
-  gateway: Gateway,
-  quorId: string,
-  typed: string,
-): Promise<CloudCopy | NoCloudCopy> {
-  let found: CloudCopy | NoCloudCopy = 'wrong password';
-  for (const password of passwordForms(typed)) {
-    found = await fetchWith(gateway, quorId, password);
-    if (found !== 'wrong password') break;
-  }
-  return found;
+  return { ...account, mnemonic, nickname, passwordSetAt: readTime(fields.password_set_at) ?? 0 };
 }

@@ -118,8 +118,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     const copy = await fetchCloudCopy({ httpBase: resolveHttpBase() }, quorId, password);
     if (typeof copy === 'string') return refuse(CLOUD_ERRORS[copy]);
     const { mnemonic: secret, nickname, contacts, passwordSetAt } = copy;
-    const known = { password: copy.password, isKnownPassword: true, passwordSetAt };
-    const account = { secret, quorId, nickname, contacts, ...known };
+    const account = { secret, quorId, nickname, contacts, password, isKnownPassword: true, passwordSetAt };
     return install(account, 'vault.restoreFailed');
   }
 

@@ -14,7 +14,6 @@ import type { AccountVault } from './AccountVault';
 import type { AccountPort } from './accountPort';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
-import type { AccountKeys } from './readSecret';
 import { PEOPLE_DUE_KEY } from './signIn';
 import type { StopSession } from './signOutWipe';
 import {
@@ -23,7 +22,7 @@ import {
   areHintsOf,
   getVaultHints,
   hasVault,
-  isSignedOut,
+  isSealed,
   lacksHistory,
   openVault,
   readSealed,
@@ -101,7 +100,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
    */
   const phraseInVault = async (seedHex: string, password: string): Promise<string | null> =>
     openVault(password).then(
-      ({ data }) => (data.quorSeedHex === seedHex ? data.mnemonic : null),
+      (data) => (data.quorSeedHex === seedHex ? data.mnemonic : null),
       () => null,
     );
 
@@ -109,12 +108,10 @@ export function createInstallAccount(deps: InstallAccountDeps) {
    * Whose chats lie here, though nobody's session runs: the account could not be started, or the browser has lost its vault. Null for
    * nobody's, "unknown" when nothing here tells.
    */
-  async function findOwner(keys: AccountKeys): Promise<Did | 'unknown' | null> {
+  async function findOwner(): Promise<Did | 'unknown' | null> {
     // A database that cannot be read is made anew.
-    if (isSignedOut() || !(await port.loadPeople().catch(() => null))) return null;
-    const hints = hasVault() ? getVaultHints() : null;
-    if (hints?.did || hints?.evmAddress) return areHintsOf(hints, keys) ? keys.did : 'unknown';
-    return findKeys().catch(() => 'unknown');
+    if (isSealed() || !(await port.loadPeople().catch(() => null))) return null;
+    return (hasVault() && getVaultHints()?.did) || findKeys().catch(() => 'unknown');
   }
 
   /**
@@ -127,7 +124,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const keys = await readSecret(secret);
     if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
     const { did, quorSeedHex } = keys;
-    const owner = running()?.did ?? (await findOwner(keys));
+    const owner = running()?.did ?? (await findOwner());
     const isSame = sameDid(owner, did);
     const keepsVault = isSame && account.password === undefined && hasVault();
     if (!keepsVault && password.trim().length < 6)

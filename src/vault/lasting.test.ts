@@ -144,9 +144,7 @@ test('name and photo come along by every way, though the vault was locked when t
     ProfileStore.choose({ avatarRef, nickname });
     page.accountVault.rename(nickname);
   };
-  // Older versions did not say when.
-  ProfileStore.save({ ...ProfileStore.load(), avatarRef, nickname: 'Ann Miller' });
-  page.accountVault.rename('Ann Miller');
+  rename('Ann Miller');
   await page.online();
   const mine = () => [ProfileStore.load().nickname, ProfileStore.load().avatarRef?.cid];
 

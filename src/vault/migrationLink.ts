@@ -5,18 +5,9 @@
 import { utf8 } from '../foundation/bytes';
 import { normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
 import { normalizeQuorId } from '../foundation/handle';
-import {
-  type Fields,
-  parseFields,
-  readDid,
-  readFields,
-  readList,
-  readText,
-  readTime,
-  readTrimmed,
-} from '../foundation/readers';
+import { type Fields, parseFields, readDid, readFields, readList, readText, readTrimmed } from '../foundation/readers';
 import type { Contact } from '../foundation/records';
-import { openWithTyped, passwordForms, readPasswordBox, sealWithPassword } from './passwordBox';
+import { openWithPassword, readPasswordBox, sealWithPassword } from './passwordBox';
 import { isPrivateKey } from './secretText';
 
 /** A contact as it travels. */
@@ -29,7 +20,6 @@ export type ParsedMigration = {
   quorId?: string;
   nickname?: string;
   contacts?: CarriedContact[];
-  madeAt?: number;
 };
 
 const DEFAULT_AVATAR = '🛡️';
@@ -71,7 +61,6 @@ export const readMigration = (fields: Fields, names: { nickname: string; key: st
   quorId: normalizeQuorId(readText(fields.quorId, 100) ?? '') || undefined,
   nickname: readTrimmed(fields[names.nickname], 100),
   contacts: readContacts(fields.contacts),
-  madeAt: readTime(fields.ts),
 });
 
 /** A link that needs its passphrase. */
@@ -104,7 +93,7 @@ function printAccount(account: LinkedAccount, contacts: readonly CarriedContact[
 
 async function sealLink(text: string, passphrase: string): Promise<string> {
   if (passphrase.trim().length < 6) throw new Error('Migration passphrase must be at least 6 characters');
-  const { saltHex, ivHex, ctHex } = await sealWithPassword(text, passwordForms(passphrase)[0]);
+  const { saltHex, ivHex, ctHex } = await sealWithPassword(text, passphrase);
   return `halvex://migrate?v=2&salt=${saltHex}&iv=${ivHex}&ct=${ctHex}`;
 }
 
@@ -140,7 +129,7 @@ export async function decryptMigrationPayload(link: string, passphrase: string):
   const { v, salt, iv, ct } = Object.fromEntries(new URL(link.trim()).searchParams);
   const box = readPasswordBox({ saltHex: salt, ivHex: iv, ctHex: ct });
   if (v !== '2' || !salt || !iv || !ct || !box) throw new Error('Unsupported or malformed encrypted migration payload');
-  const fields = parseFields((await openWithTyped(box, passphrase))?.text ?? '');
+  const fields = parseFields((await openWithPassword(box, passphrase)) ?? '');
   if (!fields) throw new Error('Wrong migration passphrase');
   return readMigration(fields, { nickname: 'nick', key: 'legacyKeyHex' });
 }

@@ -25,17 +25,11 @@ export const isTooShort = (password: string): boolean => password.trim().length 
  */
 export const SALT_BYTES = 16;
 
-/**
- * Keyboards write one letter in several ways: "é" as one sign or as two, digits in full width. The first form is for all that is
- * new; what older versions sealed may need the second, as it was typed. Space around a password never counts.
- */
-export const passwordForms = (typed: string): readonly [string, ...string[]] => {
-  const [usual, asTyped] = [typed.normalize('NFKC').trim(), typed.trim()];
-  return usual === asTyped ? [usual] : [usual, asTyped];
-};
+/** Keyboards write one letter in several ways: "é" as one sign or as two, digits in full width. Space around a password never counts. */
+export const usualForm = (typed: string): string => typed.normalize('NFKC').trim();
 
 /** 32 bytes that only this password gives. */
-export const stretchPassword = (password: string, salt: Bytes) => pbkdf2(password.trim(), salt, PASSWORD_ROUNDS);
+export const stretchPassword = (password: string, salt: Bytes) => pbkdf2(usualForm(password), salt, PASSWORD_ROUNDS);
 
 async function deriveAesKey(password: string, salt: Bytes): Promise<CryptoKey> {
   const bytes = await stretchPassword(password, salt);
@@ -68,18 +62,6 @@ export async function sealWithPassword(text: string, password: string): Promise<
 /** Null for a wrong password and for a damaged box: nobody can tell them apart. */
 export const openWithPassword = ({ saltHex, ivHex, ctHex }: PasswordBox, password: string): Promise<string | null> =>
   open([saltHex, ivHex, ctHex].map(fromHex), password);
-
-/** With the form of the password that opened it. */
-export async function openWithTyped(
-  box: PasswordBox,
-  typed: string,
-): Promise<{ text: string; password: string } | null> {
-  for (const password of passwordForms(typed)) {
-    const text = await openWithPassword(box, password);
-    if (text !== null) return { text, password };
-  }
-  return null;
-}
 
 /** The same in one text, a third shorter: for what may be long. */
 export const sealLongText = async (text: string, password: string): Promise<string> =>

@@ -7,21 +7,20 @@ import { writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { resolveHttpBase } from '../foundation/origin';
 import type { AccountPort } from './accountPort';
-import { changeVault, isSealed, readSealed, type VaultData, type VaultExtras } from './vaultRecord';
+import { changeVault, readSealed, type VaultData, type VaultExtras } from './vaultRecord';
 
 /** The gateway may know people of this account whom this device has never seen: nothing is uploaded before they were fetched. */
 export const PEOPLE_DUE_KEY: LocalKey = 'halvex_vault_contacts_due_v1';
 
 export type StartCrypto = () => Pick<CryptoWorkerClient, 'init' | 'terminate'>;
-type Deps = { port: Pick<AccountPort, 'loadPeople' | 'readPeople' | 'restorePeople'>; startCrypto?: StartCrypto };
+type Deps = { port: Pick<AccountPort, 'readPeople' | 'restorePeople'>; startCrypto?: StartCrypto };
 
 export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient() }: Deps) {
   /** `fill` answers what else changes in the vault with that write. */
   return async ({ quorSeedHex, nickname }: VaultData, fill?: () => Promise<VaultExtras>): Promise<void> => {
     const { people, isDue } = (await readSealed(quorSeedHex)) ?? { people: null, isDue: true };
     if (isDue) writeLocal(PEOPLE_DUE_KEY, '1');
-    // What an older version left sealed after a sign-in is out of date.
-    if (isSealed() || !(await port.loadPeople())) await port.restorePeople(port.readPeople(people));
+    await port.restorePeople(port.readPeople(people));
     const changes = await fill?.();
     const crypto = startCrypto();
     try {
@@ -30,6 +29,6 @@ export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient(
     } finally {
       crypto.terminate();
     }
-    changeVault({ ...changes, sealed: undefined, keptContacts: undefined });
+    changeVault({ ...changes, sealed: undefined });
   };
 }

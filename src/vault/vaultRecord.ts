@@ -11,14 +11,7 @@ import { readHandle } from '../foundation/handle';
 import { type Fields, parseFields, readDid, readFields, readText, readTime, readWhole } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { PhraseCopy } from './accountRequests';
-import {
-  openLongText,
-  openWithPassword,
-  openWithTyped,
-  readPasswordBox,
-  sealLongText,
-  sealWithPassword,
-} from './passwordBox';
+import { openLongText, openWithPassword, readPasswordBox, sealLongText, sealWithPassword } from './passwordBox';
 
 export const VAULT_KEY: LocalKey = 'halvex_vault_v2';
 const VERSION = 2;
@@ -38,7 +31,7 @@ export type VaultHints = {
   quorId: string;
   nickname: string;
   evmAddress: string;
-  /** Whose account it is. Former versions did not note it. */
+  /** Whose account it is. */
   did?: Did;
 };
 /** How its user comes back to an account that has left this device. "secret": nobody here knows whether it has words or a key. */
@@ -86,11 +79,8 @@ export function getVaultHints(): VaultHints | null {
   };
 }
 
-/** Whether these are the hints of this account. Former versions noted no DID: of one without words, only its password could tell. */
-export const areHintsOf = (hints: VaultHints | null, { did, evmAddress }: { did: Did; evmAddress: string }): boolean =>
-  hints?.did
-    ? sameDid(hints.did, did)
-    : evmAddress !== '' && hints?.evmAddress.toLowerCase() === evmAddress.toLowerCase();
+/** Whether these are the hints of this account. */
+export const areHintsOf = (hints: VaultHints | null, { did }: { did: Did }): boolean => sameDid(hints?.did, did);
 
 /** An account by a bare key has no words, and a copy that never left this device opens nowhere else. */
 export function accountInVault(): AccountHere | null {
@@ -116,18 +106,16 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
 }
 
 /** What stays with the account when its password or its handle changes. */
-export function lastingExtras(): VaultExtras & { keptContacts?: unknown } {
-  const { did, passwordSetAt, datedBy, quorIdSetAt, sealed, keptContacts, lacksHistory } = load() ?? {};
-  return { did, passwordSetAt, datedBy, quorIdSetAt, sealed, keptContacts, lacksHistory } as VaultExtras;
+export function lastingExtras(): VaultExtras {
+  const { did, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } = load() ?? {};
+  return { did, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } as VaultExtras;
 }
 
 /** Another one whenever the account is sealed anew, as under another password. */
 export const sealOfVault = (): string | undefined => readText(load()?.saltHex);
 
 /** False when there is no vault, or no room for what is new in it. */
-export function changeVault(
-  changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string; keptContacts?: undefined },
-): boolean {
+export function changeVault(changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string }): boolean {
   const record = load();
   return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...changes });
 }
@@ -141,20 +129,18 @@ export class VaultError extends Error {
   }
 }
 
-/** With the form of the password that opened it. */
-export async function openVault(typed: string): Promise<{ data: VaultData; password: string }> {
+export async function openVault(password: string): Promise<VaultData> {
   const record = load();
   if (!record) throw new VaultError('No vault found on this device');
   if (record.version !== VERSION) throw new VaultError('Unsupported vault version');
   const box = readPasswordBox({ ...record, ctHex: record.ciphertextHex });
-  const opened = box && (await openWithTyped(box, typed));
-  const fields = parseFields(opened?.text ?? '');
+  const fields = parseFields((box && (await openWithPassword(box, password))) ?? '');
   const quorSeedHex = readText(fields?.quorSeedHex);
-  if (!opened || !fields || !quorSeedHex) throw new VaultError('Incorrect password');
+  if (!fields || !quorSeedHex) throw new VaultError('Incorrect password');
   const hints = getVaultHints();
   // Handle and name change while the vault is locked, so those beside the encrypted part are the newest.
   const quorId = readText(record.quorIdHint) || readText(fields.quorId) || readText(fields.nickname) || 'QuorUser';
-  const data = {
+  return {
     mnemonic: readText(fields.mnemonic) ?? '',
     quorId,
     nickname: readText(record.nicknameHint) || readText(fields.nickname) || quorId,
@@ -162,15 +148,13 @@ export async function openVault(typed: string): Promise<{ data: VaultData; passw
     quorSeedHex,
     createdAt: readTime(fields.createdAt) ?? Date.now(),
   };
-  return { data, password: opened.password };
 }
 
 /** What the gateway does not have yet. */
 export const waitingCopy = (): PhraseCopy | null => (readFields(load()?.copy) as PhraseCopy | null) ?? null;
 
-/** When the account's password was set, 0 when this device does not know. Former versions noted it with the copy alone. */
-export const passwordSetAt = (): number =>
-  readTime(load()?.passwordSetAt) ?? readTime(waitingCopy()?.password_set_at) ?? 0;
+/** When the account's password was set, 0 when this device does not know. */
+export const passwordSetAt = (): number => readTime(load()?.passwordSetAt) ?? 0;
 
 const addedToClock = () => sharedNow() - Date.now();
 /** For a password that is set now. */
@@ -211,16 +195,9 @@ export const isSealed = (): boolean => Boolean(load()?.sealed);
 /** Takes the place of the account, which nothing brings back from here on. */
 export const storeErased = (): boolean => writeLocalJson(VAULT_KEY, { erased: true });
 export const isErased = (): boolean => load()?.erased === true;
-/** Older versions sealed contacts alone, and could leave them there after the next sign-in. */
-export const isSignedOut = (): boolean => isSealed() || Boolean(load()?.keptContacts);
-
 /** Null when it is another account's, or damaged. */
 export async function readSealed(seedHex: string): Promise<Sealed | null> {
-  const { sealed, keptContacts } = load() ?? {};
-  const former = readPasswordBox(keptContacts);
-  const text = readText(sealed)
-    ? await openLongText(readText(sealed)!, seedHex)
-    : former && (await openWithPassword(former, seedHex));
-  const fields = parseFields(text ?? '');
-  return fields && { people: fields.people ?? fields, isDue: fields.isDue === true };
+  const sealed = readText(load()?.sealed);
+  const fields = parseFields((sealed && (await openLongText(sealed, seedHex))) ?? '');
+  return fields && { people: fields.people, isDue: fields.isDue === true };
 }

@@ -11,9 +11,8 @@ import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
-import { type Filed, type Letter, timeBeside } from '../mailbox';
+import { type Filed, type Letter, markOf, timeBeside } from '../mailbox';
 import { type Box, createMailboxRoom, FILE_PIECE_BYTES, shareFor } from '../mailboxRoom';
-import type { IdsOf } from './ids';
 import { createFacts } from './mailFacts';
 import { GIVE_BACK, type Gone, listOf, noteRoom, ROOM_PER_READER } from './statements';
 
@@ -61,34 +60,34 @@ type Entry = {
   filing: Filing;
   acceptedAt: number;
   recipient: Did;
-  ids: string[];
+  mark: string;
   n: number;
   size: number;
   strange: boolean;
 };
 
-type Deps = FilingDeps & { nextLetterId(): number; idsOf: IdsOf };
+type Deps = FilingDeps & { nextLetterId(): number };
 
 export function createCarefulFiling(deps: Deps) {
-  const { postgres, siblings, settings, disk, allowances, sockets, clock, nextLetterId, idsOf } = deps;
+  const { postgres, siblings, settings, disk, allowances, sockets, clock, nextLetterId } = deps;
   /** When full mailboxes were last searched for expired letters: meanwhile everybody who writes to their owners waits. */
   const searches = new Map<Did, number>();
 
   async function fileIn(query: Query, batch: readonly Filing[], isAgain: boolean) {
     const dids = [...new Set(batch.flatMap(({ recipients }) => recipients))].sort();
     const people = new Map((await lock(query, dids)).map((person) => [person.did, person]));
-    const ids = batch.map(
+    const marks = batch.map(
       ({ letter, recipients, readers = recipients }) =>
-        new Map(readers.map((reader) => [reader, idsOf(letter, reader)])),
+        new Map(readers.map((reader) => [reader, markOf(letter, reader)])),
     );
     const accepted = await query<{ id: string; at: number }>(
       'SELECT id, at FROM accepted WHERE id = ANY (CAST(? AS text[]))',
-      listOf(ids.flatMap((one) => [...one.values()].flat())),
+      listOf(marks.flatMap((one) => [...one.values()])),
     );
     const known = new Map(accepted.map(({ id, at }) => [id, at]));
     const facts = createFacts(query);
     for (;;) {
-      const draft = decide(batch, ids, people, known, facts, isAgain);
+      const draft = decide(batch, marks, people, known, facts, isAgain);
       // The rules asked for something that nobody had looked up yet.
       if (await facts.lookUp()) continue;
       await write(query, draft, people);
@@ -115,7 +114,7 @@ export function createCarefulFiling(deps: Deps) {
   /** What the rules make of a batch, without a word to the database: they may run again. */
   function decide(
     batch: readonly Filing[],
-    ids: Map<Did, string[]>[],
+    marks: Map<Did, string>[],
     people: Map<Did, Person>,
     known: Map<string, number>,
     facts: ReturnType<typeof createFacts>,
@@ -164,16 +163,14 @@ export function createCarefulFiling(deps: Deps) {
 
     const results = batch.map((filing, i) => {
       const { letter, cameAt, size, sender, recipients, quiet } = filing;
-      const knownAt = (all: string[]) => known.get(all.find((one) => known.has(one))!);
-      const acceptedAt = [...ids[i]!.values()].reduce((at, all) => timeBeside(at, knownAt(all) ?? at), cameAt);
+      const acceptedAt = [...marks[i]!.values()].reduce((at, mark) => timeBeside(at, known.get(mark) ?? at), cameAt);
       return recipients.map((recipient): [Did, Filed] => {
-        const all = ids[i]!.get(recipient)!;
-        const id = all[0]!;
-        const takenAt = knownAt(all) ?? entries.get(id)?.acceptedAt;
+        const mark = marks[i]!.get(recipient)!;
+        const takenAt = known.get(mark) ?? entries.get(mark)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
         // Filed just before the connection to the database was lost, it is no repeat.
-        if (isAgain && takenAt === cameAt && !entries.has(id)) {
+        if (isAgain && takenAt === cameAt && !entries.has(mark)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];
         }
@@ -196,7 +193,7 @@ export function createCarefulFiling(deps: Deps) {
         box.strange += Number(strange);
         const n = (last.get(recipient) ?? people.get(recipient)!.last) + 1;
         last.set(recipient, n);
-        entries.set(id, { filing, acceptedAt, recipient, ids: all, n, size, strange });
+        entries.set(mark, { filing, acceptedAt, recipient, mark, n, size, strange });
         return [recipient, { stored: true, dropped, place, n }];
       });
     });
@@ -277,8 +274,8 @@ export function createCarefulFiling(deps: Deps) {
           e: shared.has(filing) ? undefined : letter.envelope,
         })),
       ),
-      listOf(draft.entries.flatMap(({ ids }) => ids)),
-      listOf(draft.entries.flatMap(({ ids, filing }) => ids.map(() => filing.cameAt))),
+      listOf(draft.entries.map(({ mark }) => mark)),
+      listOf(draft.entries.map(({ filing }) => filing.cameAt)),
       listOf(changed),
       listOf(changed.map((did) => last.get(did) ?? people.get(did)!.last)),
       listOf(boxes.map(({ count }) => count)),

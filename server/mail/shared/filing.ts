@@ -5,10 +5,9 @@
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
-import type { Filed } from '../mailbox';
+import { type Filed, markOf } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
-import { createIds } from './ids';
 import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf, ROOM_PER_READER } from './statements';
 import { createFriendsFirst, createWaitingLetters, type WaitingLetters } from './waitingLetters';
 
@@ -106,8 +105,7 @@ export async function createFiling(deps: FilingDeps) {
   const [block] = await postgres.query<{ n: number }>("SELECT nextval('letter_blocks') AS n");
   let lastLetter = block!.n * 2 ** 32;
   const nextLetterId = () => ++lastLetter;
-  const idsOf = await createIds(deps);
-  const careful = createCarefulFiling({ ...deps, nextLetterId, idsOf });
+  const careful = createCarefulFiling({ ...deps, nextLetterId });
 
   /** What comes while others are being filed goes together behind them. `rest` comes between, and hears how long the last ones took. */
   function createLine(
@@ -295,9 +293,6 @@ export async function createFiling(deps: FilingDeps) {
     const box = (name: 'count' | 'bytes' | 'quiet') => listOf(people.map((did) => boxes.get(did)![name]));
     const column = (of: (row: Row) => string | number) => listOf(mail.map(of));
     const columnApart = (of: (row: (typeof apart)[number]) => string | number) => listOf(apart.map(of));
-    const ids = mail.flatMap(({ filing: { letter, cameAt }, recipient }) =>
-      idsOf(letter, recipient).map((id) => ({ id, at: cameAt, recipient })),
-    );
     const rows = await postgres.inTime.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
       FILE,
       own,
@@ -330,9 +325,9 @@ export async function createFiling(deps: FilingDeps) {
       columnApart(({ filing }) => filing.letter.expiresAt),
       columnApart(({ text }) => text.from),
       columnApart(({ text }) => text.length),
-      listOf(ids.map(({ id }) => id)),
-      listOf(ids.map(({ at }) => at)),
-      listOf(ids.map(({ recipient }) => recipient)),
+      column(({ filing, recipient }) => markOf(filing.letter, recipient)),
+      column(({ filing }) => filing.cameAt),
+      column(({ recipient }) => recipient),
     );
     const filed = new Map(rows.map((row) => [row.did, row]));
     let at = 0;

@@ -29,11 +29,17 @@ export const schema: readonly string[] = [
     encrypted_blob TEXT NOT NULL,
     filed_at BIGINT NOT NULL,
     replaced_at BIGINT,
-    password_set_at BIGINT         -- see the other schema
+    password_set_at BIGINT NOT NULL,  -- 0 where nobody knows it
+    is_counted INTEGER NOT NULL       -- for the room of its owner: when they had proved who they are
   );
   CREATE INDEX vault_copies_by_handle ON vault_copies (quor_id, replaced_at);
   CREATE INDEX vault_copies_by_did ON vault_copies (did);
   CREATE INDEX vault_copies_replaced ON vault_copies (replaced_at) WHERE replaced_at IS NOT NULL;
+  CREATE INDEX vault_copies_current ON vault_copies (filed_at) WHERE replaced_at IS NULL;
+  -- Handles under which a newer password took the place of somebody's former one, and when it was set. Nothing older is taken there.
+  CREATE TABLE ended_passwords (did TEXT NOT NULL, quor_id TEXT NOT NULL, set_at BIGINT NOT NULL, PRIMARY KEY (did, quor_id));
+  -- Networks in which the owners of account copies have logged in, as keyed hashes.
+  CREATE TABLE homes (hash TEXT PRIMARY KEY, at BIGINT NOT NULL);
   CREATE TABLE account_people (
     did TEXT PRIMARY KEY,
     rev BIGINT NOT NULL,           -- counts its versions
@@ -49,6 +55,14 @@ export const schema: readonly string[] = [
     asked_on BIGINT NOT NULL       -- in days since 1970
   );
   CREATE INDEX files_by_owner ON files (did, asked_on, bytes);
+  -- What the files of each person take, the smallest like any other.
+  CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes BIGINT NOT NULL);
+  CREATE FUNCTION count_file() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+    IF TG_OP <> 'INSERT' THEN
+      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, 4096) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
+      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, 4096))
+      ON CONFLICT (did) DO UPDATE SET bytes = file_room.bytes + excluded.bytes; END IF; RETURN NULL; END $$;
+  CREATE TRIGGER files_counted AFTER INSERT OR DELETE OR UPDATE OF did, bytes ON files FOR EACH ROW EXECUTE FUNCTION count_file();
   -- What lies in folders where a gateway stands alone: files and backups. Without a name: not whole yet.
   CREATE TABLE contents (
     id TEXT PRIMARY KEY,
@@ -98,6 +112,7 @@ export const schema: readonly string[] = [
     wake TEXT,                          -- what wakes the recipient, until somebody has seen to that
     letter BIGINT,                      -- an envelope for many lies in "letters"
     envelope TEXT,
+    waking_since BIGINT,                -- when a gateway began to wake the recipient. It may have ended since
     PRIMARY KEY (recipient, n)
   );
   CREATE INDEX mail_to_wake_for ON mail (accepted_at) WHERE wake IS NOT NULL;
@@ -142,8 +157,9 @@ export const schema: readonly string[] = [
 
   -- What each person has left here besides files: letters that wait, commits, copies of the account.
   CREATE TABLE text_usage (did TEXT PRIMARY KEY, bytes BIGINT NOT NULL);
-  `,
-  `
+  -- What letters change of that, written with them. Added up every few seconds: several gateways would wait for each other there.
+  CREATE TABLE text_changes (did TEXT NOT NULL, bytes BIGINT NOT NULL);
+
   -- A group as its log makes it.
   CREATE TABLE group_logs (group_id TEXT PRIMARY KEY, log TEXT NOT NULL);
   CREATE TABLE commits (
@@ -160,6 +176,9 @@ export const schema: readonly string[] = [
   CREATE INDEX fuzzy_presence ON presence (last_seen) WHERE mode = 'fuzzy';
   -- Who may see this person.
   CREATE TABLE visible (did TEXT NOT NULL, viewer TEXT NOT NULL, PRIMARY KEY (did, viewer));
+  -- Friends who do not see this person: all of them while that person hides.
+  CREATE TABLE other_friends (did TEXT NOT NULL, friend TEXT NOT NULL, PRIMARY KEY (did, friend));
+  CREATE VIEW friends AS SELECT did, viewer AS friend FROM visible UNION ALL SELECT did, friend FROM other_friends;
   -- On which gateways people are, and whether they have said there how they want to be seen. After a crash all gateways say it anew;
   -- what is left until then keeps friends in sight.
   CREATE TABLE present (
@@ -169,53 +188,7 @@ export const schema: readonly string[] = [
     PRIMARY KEY (did, gateway)
   );
   CREATE INDEX present_by_gateway ON present (gateway);
-  `,
-  `
-  -- What letters change of the room of each person, written with them. Added up in "text_usage" every few seconds: several gateways
-  -- would wait for each other there.
-  CREATE TABLE text_changes (did TEXT NOT NULL, bytes BIGINT NOT NULL);
-  -- Refused letters to a group were kept all the same.
-  DELETE FROM letters WHERE NOT EXISTS (SELECT 1 FROM mail WHERE letter = id);
-  -- As it lies there: what was read before a gateway was killed had stayed in these sums.
-  DELETE FROM text_usage;
-  INSERT INTO text_usage SELECT did, sum(bytes) FROM (
-    SELECT sender AS did, 200 + CASE WHEN letter IS NULL THEN size ELSE 0 END AS bytes FROM mail
-    UNION ALL SELECT sender, size FROM letters
-    UNION ALL SELECT sender, octet_length(payload_hex) FROM commits
-    UNION ALL SELECT did, octet_length(encrypted_blob) FROM vault_copies
-  ) AS kept GROUP BY did;
-  -- When a gateway began to wake the recipient. It may have ended since.
-  ALTER TABLE mail ADD COLUMN waking_since BIGINT;
-  -- Whether a copy counts for the room of its owner: it does when they had proved who they are.
-  ALTER TABLE vault_copies ADD COLUMN is_counted INTEGER NOT NULL DEFAULT 1;
 
-  -- What the files of each person take, the smallest like any other.
-  CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes BIGINT NOT NULL);
-  CREATE FUNCTION count_file() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
-    IF TG_OP <> 'INSERT' THEN
-      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, 4096) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
-      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, 4096))
-      ON CONFLICT (did) DO UPDATE SET bytes = file_room.bytes + excluded.bytes; END IF; RETURN NULL; END $$;
-  CREATE TRIGGER files_counted AFTER INSERT OR DELETE OR UPDATE OF did, bytes ON files FOR EACH ROW EXECUTE FUNCTION count_file();
-  INSERT INTO file_room SELECT did, sum(greatest(bytes, 4096)) FROM files GROUP BY did;
-
-  -- Gateways of the version before know what they have taken by other ids. For a day it is kept by both.
-  INSERT INTO secrets SELECT 'former ids until', CAST(extract(epoch FROM clock_timestamp()) * 1000 + 86400000 AS BIGINT)
-  WHERE EXISTS (SELECT 1 FROM gateways UNION ALL SELECT 1 FROM accepted);
-  `,
-  `
-  -- Friends who do not see this person: all of them while that person hides.
-  CREATE TABLE other_friends (did TEXT NOT NULL, friend TEXT NOT NULL, PRIMARY KEY (did, friend));
-  CREATE VIEW friends AS SELECT did, viewer AS friend FROM visible UNION ALL SELECT did, friend FROM other_friends;
-  -- Older versions of the app name no friends while their user hides.
-  ALTER TABLE presence ADD COLUMN names_friends INTEGER NOT NULL DEFAULT 0;
-  `,
-  `
-  -- Networks in which the owners of account copies have logged in, as keyed hashes.
-  CREATE TABLE homes (hash TEXT PRIMARY KEY, at BIGINT NOT NULL);
-  CREATE INDEX vault_copies_current ON vault_copies (filed_at) WHERE replaced_at IS NULL;
-  `,
-  `
   -- Phones whose push service took nothing yet, by a hash of their endpoint: of each conversation the last letter, and the wake id.
   CREATE TABLE late_pushes (
     did TEXT NOT NULL,
@@ -232,9 +205,5 @@ export const schema: readonly string[] = [
   );
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);
-  `,
-  `
-  -- Handles under which a newer password took the place of somebody's former one, and when it was set. Nothing older is taken there.
-  CREATE TABLE ended_passwords (did TEXT NOT NULL, quor_id TEXT NOT NULL, set_at BIGINT NOT NULL, PRIMARY KEY (did, quor_id));
   `,
 ];

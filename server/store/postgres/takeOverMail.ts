@@ -1,15 +1,14 @@
 /** Mail lies otherwise here than where a gateway stands alone: by its readers, each of whom has numbers of their own. */
-import { FINGERPRINT_LENGTH } from '../../credentials';
 import type { Database } from '../sqlite/sqlite';
 
 /** An envelope for several people lies apart. */
 const mail = `
-  SELECT recipient, letter AS n, key, coalesce(sender, '') AS sender, accepted_at, mail.expires_at, size, quiet, strange,
+  SELECT recipient, letter AS n, key, sender, accepted_at, mail.expires_at, size, quiet, strange,
     iif(unwoken, json_set(wake, '$.sender', sender), NULL) AS wake,
     iif(readers > 1, n, NULL) AS letter, iif(readers > 1, NULL, envelope) AS envelope
   FROM mail JOIN letters ON n = letter ORDER BY recipient, letter`;
 const letters = `
-  SELECT n AS id, coalesce(sender, '') AS sender, length(envelope) AS size, expires_at, envelope FROM letters WHERE readers > 1`;
+  SELECT n AS id, sender, length(envelope) AS size, expires_at, envelope FROM letters WHERE readers > 1`;
 const people = `
   SELECT recipient AS did, max(letter) AS last, count(*) AS count, sum(size) AS bytes, sum(quiet) AS quiet, sum(strange) AS strange
   FROM mail GROUP BY recipient`;
@@ -18,9 +17,7 @@ function* accepted(db: Database) {
   const seen = new Set<string>();
   for (const row of db.prepare('SELECT at, hashes FROM accepted').iterate()) {
     const { at, hashes } = row as { at: number; hashes: string };
-    for (const hash of hashes.split(' ')) {
-      // They were longer once.
-      const id = hash.slice(0, FINGERPRINT_LENGTH);
+    for (const id of hashes.split(' ')) {
       if (!id || seen.has(id)) continue;
       seen.add(id);
       yield { id, at };

@@ -1,7 +1,6 @@
 /** What happens to the database's file before anybody uses it: it is checked, brought to today's tables, and made smaller. */
 import { existsSync, readFileSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { fingerprint } from '../../credentials';
 import { schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 
@@ -99,7 +98,6 @@ function check(db: Database) {
 function migrate(db: Database) {
   const version = readNumber(db, 'user_version');
   if (version > schema.length) throw new Error('The data directory belongs to a newer version of the gateway');
-  db.function('hash_each', (ids: string) => ids.split(' ').map(fingerprint).join(' '));
   for (let step = version; step < schema.length; step++)
     db.exec(`BEGIN IMMEDIATE; ${schema[step]}; PRAGMA user_version = ${step + 1}; COMMIT`);
 }

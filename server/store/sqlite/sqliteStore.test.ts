@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,13 +7,11 @@ import { createChores } from '../../chores';
 import { createClock } from '../../clock';
 import { createDisk } from '../../disk';
 import { startGateway } from '../../gateway';
-import { createMailbox, deliveryId, type Letter, letterKey } from '../../mail/mailbox';
+import { createMailbox, deliveryId, type Letter } from '../../mail/mailbox';
 import { defaultSettings } from '../../settings';
 import { damage } from '../../testing/damage';
 import { asIfKilled, runGateway, temporaryFolder } from '../../testing/runGateway';
 import { connectTestClient, createTestIdentity, testEnvelope } from '../../testing/testClient';
-import { schema } from './schema';
-import { openDatabase } from './sqlite';
 import { openSqlite, storeIn } from './sqliteStore';
 
 function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => void = () => {}) {
@@ -182,61 +179,6 @@ test('a data directory of a newer gateway is left alone', () => {
   sqlite.write('PRAGMA user_version = 1000')();
   sqlite.close();
   expect(() => openSqlite({ path, onLost: () => {} })).toThrow('newer version');
-});
-
-test('mail that today’s version kept comes, whatever it holds, and only once', async () => {
-  const dataDir = temporaryFolder();
-  const [ann, bob] = [createTestIdentity(), createTestIdentity()];
-  const deep = testEnvelope(ann.did, bob.did, { deep: JSON.parse('['.repeat(1_500) + ']'.repeat(1_500)) });
-  const text = testEnvelope(ann.did, bob.did, { text: 'old' });
-  const old = openDatabase(join(dataDir, 'gateway.db'));
-  old.exec(`${schema[0]}; PRAGMA user_version = 1`);
-  const ids = [deep, text].map((envelope, i) => {
-    const key = letterKey(ann.did, envelope.id, '');
-    old
-      .prepare('INSERT INTO letters VALUES (?, ?, ?, ?, 1, ?)')
-      .run(i + 1, key, Date.now(), Date.now() + 1e9, JSON.stringify(envelope));
-    old.prepare('INSERT INTO mail VALUES (?, ?, 100, 0)').run(bob.did, i + 1);
-    return deliveryId({ key }, bob.did);
-  });
-  // Its letter expired long ago, and it would still fill the mailbox.
-  old.prepare('INSERT INTO mail VALUES (?, 9, 100, 0)').run(bob.did);
-  old.prepare('INSERT INTO accepted VALUES (?, ?)').run(Date.now(), ids.join(' '));
-  old.close();
-
-  const gateway = await runGateway({ dataDir, mailboxCount: 3 });
-  const sender = await connectTestClient(gateway.origin, { identity: ann });
-  sender.relay(text);
-  sender.relay(testEnvelope(ann.did, bob.did, { text: 'new' }));
-  expect(await sender.receipt()).toBeUndefined();
-  const client = await connectTestClient(gateway.origin, { identity: bob });
-  await client.next('INCOMING_MESSAGE', () => client.mail().length === 3);
-  expect(client.mail().map(({ delivery_id }) => delivery_id)).toEqual([...ids, expect.any(String)]);
-  // As text, since to compare so many levels can take more of the stack than there is.
-  expect(JSON.stringify(client.mail()[0]!.envelope)).toBe(JSON.stringify(deep));
-});
-
-test('a copy that an older version filed still opens, and gives its friends to their owner', async () => {
-  const dataDir = temporaryFolder();
-  const ann = createTestIdentity();
-  const old = openDatabase(join(dataDir, 'gateway.db'));
-  old.exec(schema[0]!);
-  old.exec('PRAGMA user_version = 1');
-  const token = createHash('sha256').update('right').digest('hex');
-  old
-    .prepare('INSERT INTO vault_copies VALUES (?, ?, ?, ?, ?, ?, NULL)')
-    .run('fern', ann.did, 'Fern', token, 'friends', Date.now());
-  old.close();
-
-  const gateway = await runGateway({ dataDir });
-  const client = await connectTestClient(gateway.origin, { identity: ann });
-  const opened = await client.post('/quorid/vault/fetch', { quor_id: 'fern', auth_token: 'right' });
-  expect(await opened.json()).toMatchObject({ encrypted_blob: 'friends' });
-  const headers = { Authorization: `Bearer ${client.token}` };
-  const people = async () => (await fetch(`${gateway.origin}/quorid/vault/people`, { headers })).json();
-  expect(await people()).toEqual({ error: 'none', former_copy: 'friends' });
-  await client.post('/quorid/vault/people', { base: 0, sealed: 'people' });
-  expect(await people()).toEqual({ rev: 1, sealed: 'people' });
 });
 
 test('the log says once what a host has to mend, and names nobody', async () => {

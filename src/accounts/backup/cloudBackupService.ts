@@ -128,7 +128,7 @@ export function createCloudBackupService(
   return {
     /**
      * How much a backup would take now of the room that the gateway has for it: more than 1 does not fit. 0 where
-     * nobody knows, since former gateways do not say.
+     * nobody knows, since not every gateway says.
      */
     async shareOfRoom(): Promise<number> {
       const found = await latest('HEAD');

@@ -29,7 +29,7 @@ const keyOf = async (password: string, { saltB64 }: Envelope) => {
   return crypto.subtle.deriveKey(stretching, secret, { name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
 };
 const algorithm = ({ ivB64 }: Envelope) => ({ name: 'AES-GCM', iv: fromBase64(ivB64)! });
-/** As former versions did both: all at once. */
+/** The same all at once. */
 async function openAtOnce(envelope: Envelope, password: string) {
   const sealed = fromBase64(envelope.ciphertextB64)!;
   return fromUtf8(
@@ -50,7 +50,7 @@ async function open(upload: object, password: string): Promise<string | null> {
   return text;
 }
 
-test('former versions read what is sealed in pieces, and are read', async () => {
+test('what is sealed in pieces is what would be sealed at once', async () => {
   const { body, hashHex } = await packUpload(payload, ' secret ', () => {});
   const text = await body.text();
   expect(sha256Hex(text)).toBe(hashHex);

@@ -15,9 +15,7 @@ export function createHistoryReader() {
         if (!Array.isArray(messages)) continue;
         await letDraw();
         const did = normalizeDid(key);
-        // Older versions wrote one person under several names.
-        const all = [...(threads.get(did) ?? []), ...messages];
-        const read = readBackupPayload({ conversations: { [did]: all } })?.conversations[did];
+        const read = readBackupPayload({ conversations: { [did]: messages } })?.conversations[did];
         if (read) threads.set(did, read);
       }
     },

@@ -30,7 +30,7 @@ export type QuorSyncPayload = {
   drafts: Readonly<Record<Did, string>>;
   features: Readonly<Record<string, unknown>>;
   exportedAt: number;
-  /** What else hangs on the account. Older versions know none of it. */
+  /** What else hangs on the account. Some gateways know none of it. */
   account?: MovingAccount;
 };
 

@@ -80,8 +80,6 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   let totalBytes = 0;
   let lastReport: QuorSyncProgress | undefined;
   let isClosed = false;
-  /** Both add one to the six digits: a code that names a certificate comes from a device that does, and the answer to it says so. */
-  let hasNumbers = !isInitiator && certificateHash !== undefined;
   /** Its user compares them with those of the other device: from here on it is that one or none. */
   let isCodeShown = false;
   let pc: RTCPeerConnection | undefined;
@@ -118,8 +116,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   /** As it is now: with the candidates that were found since, should any of them have been lost. */
   function sendDescription() {
     const { type, sdp } = pc?.localDescription ?? {};
-    if (sdp && (type === 'offer' || type === 'answer'))
-      broadcastSignal({ type, sdp: { type, sdp }, addsNumber: type === 'answer' && hasNumbers, pairId });
+    if (sdp && (type === 'offer' || type === 'answer')) broadcastSignal({ type, sdp: { type, sdp }, pairId });
   }
 
   function clearSignalingTimers() {
@@ -154,7 +151,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       const [local, remote] = ends ?? [];
       if (!local || !remote || channel !== opened) return;
       agreement = createCodeAgreement({
-        ...{ isOldDevice: isInitiator, hasNumbers, local, remote },
+        ...{ isOldDevice: isInitiator, local, remote },
         say: (said) => void sendEnvelope('CODE_NUMBER', seal(said)).catch(() => 'whoever has left hears nothing'),
         onCode(code) {
           if (isClosed || channel !== opened) return;
@@ -162,7 +159,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
           options.onOpen(code);
         },
       });
-      await agreement.begin();
+      agreement.begin();
     };
     opened.onopen = () => {
       clearSignalingTimers();
@@ -195,10 +192,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     if (isClosed) return;
     const opened = createPeerConnection(iceServers, options.certificate && [options.certificate]);
     pc = opened;
-    remoteEnd = createRemoteEnd(
-      opened,
-      isInitiator || !certificateHash ? undefined : (one) => sha256Hex(one) === certificateHash,
-    );
+    remoteEnd = createRemoteEnd(opened, isInitiator ? undefined : (one) => sha256Hex(one) === certificateHash);
     opened.onicecandidate = ({ candidate }) => {
       if (candidate) broadcastSignal({ type: 'candidate', candidate: candidate.toJSON(), pairId });
     };
@@ -240,10 +234,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       // Once more, when the first one was lost.
       if (!isOpen()) sendDescription();
     } else if (signal.type === 'answer' && isInitiator) {
-      if (pc.signalingState === 'have-local-offer') {
-        await remoteEnd?.describe(signal.sdp);
-        hasNumbers = signal.addsNumber === true;
-      } else await takeCandidatesOf(signal.sdp);
+      if (pc.signalingState === 'have-local-offer') await remoteEnd?.describe(signal.sdp);
+      else await takeCandidatesOf(signal.sdp);
     } else if (signal.type === 'candidate') {
       await remoteEnd?.addCandidate(signal.candidate);
     }

@@ -9,8 +9,6 @@ import { parseFields, readText } from '../../foundation/readers';
 
 type Options = {
   isOldDevice: boolean;
-  /** Older versions of the app add none. */
-  hasNumbers: boolean;
   /** Fingerprints of the certificates at both ends. */
   local: string;
   remote: string;
@@ -27,22 +25,20 @@ function readHex(value: unknown): string | undefined {
 
 export type CodeAgreement = ReturnType<typeof createCodeAgreement>;
 
-export function createCodeAgreement({ isOldDevice, hasNumbers, local, remote, say, onCode }: Options) {
+export function createCodeAgreement({ isOldDevice, local, remote, say, onCode }: Options) {
   const own = randomHex(32);
   /** The old device's number, hashed. */
   let hash: string | undefined;
   let isSettled = false;
 
-  async function settle(ownEnd: string, otherEnd: string) {
+  async function settleWith(number: string) {
     isSettled = true;
-    onCode(await computeCallSas(ownEnd, otherEnd));
+    onCode(await computeCallSas(`${local} ${own}`, `${remote} ${number}`));
   }
-  const settleWith = (number: string) => settle(`${local} ${own}`, `${remote} ${number}`);
 
   return {
-    async begin(): Promise<void> {
-      if (!hasNumbers) await settle(local, remote);
-      else if (isOldDevice) say({ hash: sha256Hex(own) });
+    begin(): void {
+      if (isOldDevice) say({ hash: sha256Hex(own) });
     },
 
     async hear(text: string): Promise<void> {

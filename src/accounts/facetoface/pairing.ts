@@ -17,7 +17,7 @@ export type QuorSyncPairingInfo = {
   senderNickname: string;
   senderQuorId?: string;
   createdAt: number;
-  /** Hash of the fingerprint by which the old device is known. Older versions give none, and pass over it. */
+  /** Hash of the fingerprint by which the old device is known: nobody else is let in. */
   certificateHash?: string;
 };
 

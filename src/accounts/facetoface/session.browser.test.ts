@@ -8,7 +8,6 @@ import { createQuorSyncSession, type QuorSyncEnvelope, type QuorSyncProgress } f
 import type { QuorSyncSignal, SignalPort } from './signals';
 
 let certificate: RTCCertificate;
-/** As older versions of the app read the code. */
 const pairingInfo: QuorSyncPairingInfo = {
   pairId: '00ff00ff00ff00ff',
   sessionSecret: 'a1'.repeat(32),
@@ -16,11 +15,10 @@ const pairingInfo: QuorSyncPairingInfo = {
   createdAt: 1,
 };
 
-const wholeInfo = { ...pairingInfo };
 beforeAll(async () => {
   const made = await createCertificate();
   certificate = made.certificate;
-  wholeInfo.certificateHash = sha256Hex(made.fingerprint);
+  pairingInfo.certificateHash = sha256Hex(made.fingerprint);
 });
 
 type Loses = (signal: QuorSyncSignal, count: number) => boolean;
@@ -41,7 +39,7 @@ function line(loses: Loses = () => false): [SignalPort, SignalPort] {
   return [end(0), end(1)];
 }
 
-function openSide(isInitiator: boolean, port: SignalPort, pairingInfo = wholeInfo) {
+function openSide(isInitiator: boolean, port: SignalPort) {
   const codes: string[] = [];
   const reports: QuorSyncProgress[] = [];
   const envelopes: QuorSyncEnvelope[] = [];
@@ -115,31 +113,6 @@ test('whoever scans the code once more is answered, and a signal of another tran
   await second.session.handleIncomingSignal('nonsense');
   await expect.poll(() => [old.codes.length, second.codes.length]).toEqual([1, 1]);
   expect(old.codes).toEqual(second.codes);
-});
-
-test('both show the same digits, too, where the new device has an older version of the app', async () => {
-  const [near, far] = line();
-  const [old, fresh] = [openSide(true, near), openSide(false, far, pairingInfo)];
-  await old.session.setupConnection();
-  await fresh.session.setupConnection();
-  await expect.poll(() => [old.codes.length, fresh.codes.length]).toEqual([1, 1]);
-  expect(fresh.codes).toEqual(old.codes);
-});
-
-test('whoever tells the old device that the new one has an older version gains no digits that are the same', async () => {
-  const [near, far] = line();
-  const telling: SignalPort = {
-    ...far,
-    post: (signal) => far.post({ ...signal, addsNumber: false } as QuorSyncSignal),
-  };
-  const [old, fresh] = [openSide(true, near), openSide(false, telling)];
-  await old.session.setupConnection();
-  await fresh.session.setupConnection();
-  await expect.poll(() => old.codes.length).toBe(1);
-  // What comes later on the same line has arrived.
-  await old.session.sendFinish('abc');
-  await expect.poll(() => fresh.envelopes.length).toBe(1);
-  expect(fresh.codes).toEqual([]);
 });
 
 test('whoever has photographed the code, and is quicker than the old device, does not get the new one', async () => {

@@ -7,12 +7,7 @@ import type { GatewayClient } from '../../gateway/GatewayClient';
 import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pairing';
 
 export type QuorSyncSignal = { pairId: string } & (
-  | {
-      type: 'offer' | 'answer';
-      sdp: { type: 'offer' | 'answer'; sdp: string };
-      /** On an answer: its sender adds a number to the six digits. Older versions don't. */
-      addsNumber?: boolean;
-    }
+  | { type: 'offer' | 'answer'; sdp: { type: 'offer' | 'answer'; sdp: string } }
   | { type: 'candidate'; candidate: RTCIceCandidateInit }
   | { type: 'receiver_ready' }
 );
@@ -38,8 +33,7 @@ export function readSignal(value: unknown): QuorSyncSignal | null {
   if (fields.type === 'receiver_ready') return { type: fields.type, pairId };
   if (fields.type === 'offer' || fields.type === 'answer') {
     const sdp = readFilledText(readFields(fields.sdp)?.sdp);
-    const addsNumber = fields.addsNumber === true;
-    return sdp ? { type: fields.type, sdp: { type: fields.type, sdp }, addsNumber, pairId } : null;
+    return sdp ? { type: fields.type, sdp: { type: fields.type, sdp }, pairId } : null;
   }
   const candidate = fields.type === 'candidate' && readFields(fields.candidate);
   return candidate ? { type: 'candidate', candidate, pairId } : null;

@@ -142,8 +142,7 @@ export function createBrowser(
     while (!held && wanted.length) wanted.shift()!.grant();
   }
 
-  /** `tellsTextOnly`: the tab runs a former build, whose failures have no code. */
-  function openTab({ tellsTextOnly = false } = {}) {
+  function openTab() {
     const tabId = `tab-${world.below(1e9)}`;
     let state: 'running' | 'frozen' | 'closed' = 'running';
     let frozen: (() => void)[] = [];
@@ -232,7 +231,6 @@ export function createBrowser(
         close: () => channels.delete(channel),
         postMessage(data) {
           const message = structuredClone(data);
-          if (tellsTextOnly) delete message.code;
           for (const other of tabs) if (other !== tab) other.hear(message);
         },
         deliver(data) {

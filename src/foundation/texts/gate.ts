@@ -35,18 +35,7 @@ export const gate = {
     'The copy at the gateway seems to be damaged. The app goes on trying. If you give it up, you have to add again whoever is missing here.',
   ],
   closedPeopleTry: ['继续重试', 'Keep trying'],
-  formerPasswordTitle: ['输入旧密码以找回好友', 'Bring your friends back'],
-  formerPasswordText: [
-    '你的好友保存在云端的旧备份中，需要当时的密码才能打开。',
-    'Your friends lie in an older copy of your account. It opens with the password you had then.',
-  ],
-  formerPasswordLost: ['放弃旧备份中的好友？', 'Go on without these friends?'],
-  formerPasswordLostText: [
-    '没有旧密码，这份备份无法打开，里面的好友需要重新添加。',
-    'Without that password the copy stays closed, and you would have to add them again.',
-  ],
-  formerPasswordGiveUp: ['放弃', 'Go on without'],
-  formerPasswordLater: ['以后再说', 'Ask me later'],
+  closedPeopleGiveUp: ['放弃', 'Go on without'],
   newPasswordTitle: ['@{id} 的密码已更改', 'The password of @{id} has changed'],
   newPasswordText: [
     '密码在另一台设备上更改过。请输入新密码，此设备以后也使用它。',

@@ -1,7 +1,6 @@
 /**
  * The user's own keys for groups at rest. The one in use lies in the crypto worker alone: its copy would open whatever was written
- * since it began. Those before it are sealed like the worker's own records, for as long as somebody may ask for them. Two records for
- * each group: the first is in the form of former versions, whose tabs may be open beside this one, and who have no use for the second.
+ * since it began. Those before it are sealed like the worker's own records, for as long as somebody may ask for them.
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import type { Kv, KvRecordKey } from '../../device/kv';
@@ -21,14 +20,12 @@ const FORMER_KEPT_MS = MAIL_LIFETIME_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
   const fields = readFields(value);
-  const [id, epoch] = [readText(fields?.id), readNumber(fields?.epoch)];
-  const [distribution, holders] = [readFields(fields?.distribution), readFields(fields?.holders)];
-  if (!id || epoch === undefined || !distribution || !holders) return null;
+  const [id, epoch, holders] = [readText(fields?.id), readNumber(fields?.epoch), readFields(fields?.holders)];
+  if (!id || epoch === undefined || !holders) return null;
   return {
     id,
     epoch,
-    sealed: readText(distribution.sealed),
-    clear: distribution.chain ? (distribution as SenderKeyDistribution) : undefined,
+    sealed: readText(fields?.sealed),
     holders: holders as never,
     answered: readList(fields?.answered, 1_000, readDid) ?? [],
     isUnused: fields?.isUnused === true || undefined,
@@ -37,16 +34,7 @@ function readChain(value: unknown): OwnChain | null {
   };
 }
 
-/** Former versions drop a chain without a `distribution`, and ask the worker for the key of the one that this names. */
-const writeChain = (group_id: GroupId, { sealed, clear, ...chain }: OwnChain) => ({
-  ...chain,
-  distribution: clear ?? { group_id, chain_id: chain.id, epoch: chain.epoch, sealed },
-});
-
 const isPutAway = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && sealed !== undefined;
-
-const isSame = (some: OwnChains, others: OwnChains) =>
-  some.length === others.length && some.every((chain, i) => chain === others[i]);
 
 type Deps = {
   services: { session: { crypto: Pick<Session['crypto'], 'seal' | 'unseal' | 'groupSenderDistribution'> } | null };
@@ -55,32 +43,16 @@ type Deps = {
 };
 
 export function createChainStore({ services, kv, clock }: Deps) {
-  const keysOf = (groupId: GroupId): [inUse: KvRecordKey, former: KvRecordKey] => {
-    const id = normalizeDid(groupId);
-    return [`${SENDER_KEY_OUTBOX_KEY}:${id}`, `${SENDER_KEY_OUTBOX_KEY}:former:${id}`];
-  };
-  function readChains(groupId: GroupId, stored: ReadonlyMap<KvRecordKey, unknown>): OwnChains {
-    const [inUse, former] = keysOf(groupId);
-    const lists = [readFields(stored.get(former))?.chains, stored.get(inUse)];
-    return lists.flatMap((list) => readList(list, MAX_CHAINS, readChain) ?? []);
-  }
+  const keyFor = (groupId: GroupId): KvRecordKey => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}`;
+  const readChains = (stored: unknown): OwnChains => readList(stored, MAX_CHAINS, readChain) ?? [];
 
   async function update(groupId: GroupId, change: (chains: OwnChains) => OwnChains): Promise<OwnChains> {
-    const [inUse, former] = keysOf(groupId);
     let next: OwnChains = [];
-    await kv.updateMany([inUse, former], (stored) => {
-      const chains = readChains(groupId, stored);
+    await kv.update(keyFor(groupId), (stored) => {
+      const chains = readChains(stored);
       next = change(chains);
-      const parts: [KvRecordKey, (chain: OwnChain) => boolean, (list: unknown[]) => unknown][] = [
-        [inUse, (chain) => !isPutAway(chain), (list) => list],
-        // No list: former versions would look for people in it who wait.
-        [former, isPutAway, (list) => ({ chains: list })],
-      ];
-      return parts.flatMap(([key, belongs, write]): [KvRecordKey, unknown][] => {
-        const part = next.filter(belongs);
-        if (isSame(part, chains.filter(belongs))) return [];
-        return [[key, part.length ? write(part.map((chain) => writeChain(groupId, chain))) : null]];
-      });
+      const isSame = next.length === chains.length && next.every((chain, i) => chain === chains[i]);
+      return isSame ? undefined : next.length ? next : null;
     });
     return next;
   }
@@ -88,29 +60,21 @@ export function createChainStore({ services, kv, clock }: Deps) {
   const present = (groupId: GroupId) => services.session!.crypto.groupSenderDistribution(groupId);
   const seal = (key: SenderKeyDistribution) => services.session!.crypto.seal(JSON.stringify(key));
 
-  /** No key lies here in the clear, and each that is not in use any more lies here. */
+  /** Each key that is not in use any more lies here. As the worker has it now, it opens no more than the last messages. */
   async function tidy(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
-    const isUntidy = ({ replacedAt, sealed, clear }: OwnChain) => clear || (replacedAt !== undefined && !sealed);
-    if (!services.session || !chains.some(isUntidy)) return chains;
+    const isMissing = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && !sealed;
+    if (!services.session || !chains.some(isMissing)) return chains;
     const inWorker = await present(groupId);
-    const isInWorker = ({ id }: OwnChain) => id === chainOf(inWorker).id;
-    const sealed = new Map<string, string>();
-    for (const chain of chains.filter(isUntidy)) {
-      // As the worker has it now, it opens no more than the last messages.
-      const key = isInWorker(chain) ? inWorker : chain.clear;
-      if (key && (chain.replacedAt !== undefined || !isInWorker(chain))) sealed.set(chain.id, await seal(key));
-    }
-    return update(groupId, (all) => {
-      const next = [...sealed].reduce((some, [id, text]) => withSealed(some, id, text), all);
-      const isInUse = (chain: OwnChain) => isInWorker(chain) && chain.replacedAt === undefined;
-      return next.map((chain) => (chain.clear && isInUse(chain) ? { ...chain, clear: undefined } : chain));
-    });
+    const { id } = chainOf(inWorker);
+    if (!chains.some((chain) => chain.id === id && isMissing(chain))) return chains;
+    const sealed = await seal(inWorker);
+    return update(groupId, (all) => withSealed(all, id, sealed));
   }
 
   return {
     update,
     tidy,
-    read: async (groupId: GroupId): Promise<OwnChains> => readChains(groupId, await kv.getMany(keysOf(groupId))),
+    read: async (groupId: GroupId): Promise<OwnChains> => readChains(await kv.get(keyFor(groupId))),
 
     /** To be called before the next one begins: from then on the worker has it no more. A power cut must not take it, either. */
     async keep(groupId: GroupId, key: SenderKeyDistribution): Promise<void> {
@@ -122,22 +86,22 @@ export function createChainStore({ services, kv, clock }: Deps) {
 
     /** What opens the messages of a chain; null for one that is gone. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
-      const { id, sealed, clear } = chain;
+      const { id, sealed } = chain;
       // The worker makes a key where it has none.
       const inWorker = isPutAway(chain) ? null : await present(groupId);
       if (inWorker && chainOf(inWorker).id === id) return inWorker;
       const text = sealed && (await services.session!.crypto.unseal(sealed));
-      return text ? JSON.parse(text) : (clear ?? null);
+      return text ? JSON.parse(text) : null;
     },
 
     /** Looks through all groups, also those where nobody writes, and answers in which of them somebody still waits for a key. */
     async lookThrough(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
-      const groupIds = new Set([...records.keys()].map((key) => key.slice(key.indexOf('did:'))));
       const isKept = ({ replacedAt = Infinity }: OwnChain) => !clock.isOver(replacedAt + FORMER_KEPT_MS);
       const waiting: GroupId[] = [];
-      for (const groupId of groupIds) {
-        let chains = readChains(groupId, records);
+      for (const [key, stored] of records) {
+        const groupId = key.slice(SENDER_KEY_OUTBOX_KEY.length + 1);
+        let chains = readChains(stored);
         try {
           if (!chains.every(isKept)) chains = await update(groupId, (all) => all.filter(isKept));
           chains = await tidy(groupId, chains);

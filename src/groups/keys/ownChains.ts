@@ -19,8 +19,6 @@ export type OwnChain = {
    * worker alone.
    */
   sealed?: string;
-  /** The same as former versions of the app store it, and still do in tabs that are open. */
-  clear?: SenderKeyDistribution;
   holders: Readonly<Record<Did, Holder>>;
   /** Who asked for it and was given it once more. If that does not help them, the chain itself is of no use. */
   answered: readonly Did[];
@@ -63,7 +61,7 @@ export function withChain(chains: OwnChains, distribution: SenderKeyDistribution
 }
 
 export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnChains =>
-  changed(chains, id, (chain) => ({ ...chain, sealed, clear: undefined }));
+  changed(chains, id, (chain) => ({ ...chain, sealed }));
 
 /** The user writes there no more, and whoever has a former key may still ask for it. */
 export const closed = (chains: OwnChains, now: number): OwnChains =>
@@ -108,5 +106,5 @@ export function among(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {
 }
 
 /** Nobody waits for a key that is gone. */
-export const waitingFor = ({ holders, replacedAt, sealed, clear }: OwnChain): Did[] =>
-  replacedAt === undefined || sealed || clear ? Object.keys(holders).filter((did) => holders[did] !== 'has') : [];
+export const waitingFor = ({ holders, replacedAt, sealed }: OwnChain): Did[] =>
+  replacedAt === undefined || sealed ? Object.keys(holders).filter((did) => holders[did] !== 'has') : [];

@@ -5,7 +5,6 @@ import { createQueue } from '../../foundation/queues';
 import { readFields, readText } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
-import { withNotedMutes } from '../../protocol/groups/applyCommit';
 import { toRecord } from '../../protocol/groups/bans';
 import { toNotes, toPlain } from '../../protocol/groups/notes';
 import { readStoredLog, type StoredLog, toStoredLog } from '../../protocol/groups/storedLog';
@@ -41,25 +40,24 @@ const toStored = (entry: GroupEntry): StoredEntry => ({
   standIn: entry.standIn && toRecord(entry.standIn),
 });
 
-type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
+type Deps = Pick<GroupDeps, 'store' | 'kv'> & {
   /** Something else is stored now, which the other tabs do not know yet. */
   written(id: GroupId): void;
   /** It stands in memory now, or is gone. */
   noted(id: GroupId): void;
 };
 
-export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
+export function createGroupEntries({ store, kv, written, noted }: Deps) {
   const entries = new Map<GroupId, GroupEntry>();
   const next = createQueue();
   let me: Did = '';
 
-  /** Fields that came later are filled in. */
   function readEntry(stored: unknown): GroupEntry | undefined {
     const { id, log, numbersBefore, ...more } = (readFields(stored) ?? {}) as Partial<StoredEntry>;
     if (typeof id !== 'string' || !log || !readFields(log)) return undefined;
     return newEntry(id, {
       ...more,
-      log: withNotedMutes(readStoredLog(log), now()),
+      log: readStoredLog(log),
       numbersBefore: numbersBefore && toNotes(numbersBefore),
     });
   }

@@ -80,7 +80,7 @@ function play(seed: number, steps: number) {
       const latest = log.record?.members.includes(me) ? log.seq : (noteOf(log.went, me)?.seq ?? 0);
       const after = Math.max(0, entry.log.seq - 1);
       const answer = { commits: commits.slice(after, Math.min(latest, after + 3)), latest };
-      const { entry: next, state, applied } = readOn(entry, answer, { me, takesAll: true }, ++time);
+      const { entry: next, state, applied } = readOn(entry, answer, me, ++time);
       devices.set(me, next);
       for (const { commit, verdict } of applied) {
         const { change, id = '' } = commit;
@@ -97,7 +97,7 @@ function play(seed: number, steps: number) {
   function commit(me: Did) {
     const entry = devices.get(me);
     if (!current.has(me)) return;
-    const due = entry && nextToCommit(entry, { me, takesAll: true });
+    const due = entry && nextToCommit(entry, me);
     const said = due && withSaid(entry, due.id);
     if (said) devices.set(me, said);
     const log = truth();
@@ -289,20 +289,15 @@ test('a member who opens the link on a new device is in as soon as the log was r
   const founded = made(1, { kind: 'create', random: 'r', name: 'Lab', dids: [me], link });
   const asked = beginEntry(undefined, LAB, { name: 'Lab', createdBy: ada, standing: 'asked' });
   expect(shownRecord(asked, me)?.standing).toBe('asked');
-  let { entry } = readOn(asked, { commits: [founded], latest: 1 }, { me, takesAll: true }, 2);
-  entry = readOn(
-    entry,
-    { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 },
-    { me, takesAll: true },
-    3,
-  ).entry;
+  let { entry } = readOn(asked, { commits: [founded], latest: 1 }, me, 2);
+  entry = readOn(entry, { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 }, me, 3).entry;
   expect(shownRecord(entry, me)).toMatchObject({ name: 'Lab 2', members: [ada, me], standing: undefined });
 });
 
 test('an older log brings nobody back who went, also before changes were kept, or when thousands were made since', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
-  const handing = { me: bea, takesAll: true };
+  const handing = bea;
   const made: ReadCommit[] = [];
   const add = (did: Did, change: GroupChange) => {
     const [seq, number] = [made.length + 1, made.filter(({ by }) => by.did === did).length + 1];
@@ -342,7 +337,7 @@ test('after a restart from an older copy nobody comes in by what a removed membe
   const removed = made(3, ada, 2, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal, dan] });
   let entry = newEntry(LAB);
   for (const commits of [[founded, add(dan), removed], [founded], [founded], [founded, add(GUEST), removed]])
-    entry = readOn(entry, { commits, latest: commits.length }, { me: bea, takesAll: true }, 9).entry;
+    entry = readOn(entry, { commits, latest: commits.length }, bea, 9).entry;
   expect(entry.log.seq).toBe(3);
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
 });
@@ -357,7 +352,7 @@ test('nobody fills the devices of others with changes that change nothing', () =
     const [seq, did] = [i + 1, i ? cal : ada];
     return { seq, by: { did }, at: seq, number: seq, id: `${seq}`, top: `${seq}`, change: i ? again : founded };
   });
-  const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, { me: bea, takesAll: true }, 1);
+  const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, bea, 1);
   expect(entry.log.seq).toBe(100);
   expect(JSON.stringify(entry).length).toBeLessThan(10_000);
 });
@@ -435,7 +430,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
       },
     ],
   ])('%s', (_, { before, since, seen, held }) => {
-    const handing = { me: dan, takesAll: true };
+    const handing = dan;
     let entry = newEntry(LAB);
     let log = logOf([founded, appointed, ...before]);
     const read = () => {
@@ -453,12 +448,12 @@ describe('the gateway is brought back from before somebody lost their say', () =
     }
     expect(read()).toMatchObject({ ...seen, split: { held, missing: before.length } });
     // Whoever has nothing but the log sees the same, unless it cannot be told.
-    const fresh = readOn(newEntry(LAB), { commits: log, latest: log.length }, { me: bea, takesAll: true }, 9).entry;
+    const fresh = readOn(newEntry(LAB), { commits: log, latest: log.length }, bea, 9).entry;
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });
 
   test('a change under the name of another one counts as what it is', () => {
-    const handing = { me: ada, takesAll: true };
+    const handing = ada;
     const logWith = (by: Did, number: number, change: GroupChange) =>
       logOf([founded, appointed, [by, number, change]]).map((one) =>
         one.change === change ? { ...one, id: 'same' } : one,

@@ -32,24 +32,14 @@ import { type Group, isBanned, toRecord } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
-import { isLastWord, withKnown } from '../../protocol/groups/lastWord';
+import { withKnown } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
-import {
-  type Handing,
-  olderDepartures,
-  type ReadChange,
-  sortMissing,
-  wentBy,
-  withMissing,
-  withoutVoided,
-  withRead,
-} from './missing';
+import { olderDepartures, type ReadChange, sortMissing, wentBy, withMissing, withoutVoided, withRead } from './missing';
 
 export type OwnChange = { id: string; change: GroupChange; byName: string; at: number; rowId?: MessageId };
-/** `isUntold` until everybody was told who has to know. */
-export type CommittedChange = OwnChange & { seq: number; isUntold?: true };
+export type CommittedChange = OwnChange & { seq: number };
 
 export type GroupEntry = {
   id: GroupId;
@@ -60,6 +50,7 @@ export type GroupEntry = {
   isWhole: boolean;
   standIn?: Group;
   due: readonly OwnChange[];
+  /** In the log, and not everybody was told yet who has to know. */
   done: readonly CommittedChange[];
   /** What the log said, and what of it the gateway's log lacks now. */
   read: readonly ReadChange[];
@@ -190,9 +181,7 @@ export function withOwnChange(
     ? reduceGroup(record, own.change, by, own.at)
     : (foundGroup(entry.id, own.change, by, own.at) ?? 'refused');
   if (typeof verdict === 'string') return { entry, verdict };
-  const { change } = own;
-  const made = change.kind === 'add' || isLastWord(change) ? { ...change, keepsMutes: true as const } : change;
-  const next = { ...entry, due: [...entry.due, { ...own, change: made, id: randomHex(8) }] };
+  const next = { ...entry, due: [...entry.due, { ...own, id: randomHex(8) }] };
   return { entry: withEpoch(entry, next, me), verdict };
 }
 
@@ -286,16 +275,10 @@ export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
 }
 
 /** The gateway has another log than before, be it from an older copy. All that was read has to be found there again. */
-export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry {
-  const { log, read, done, missing, standIn, split } = entry;
-  const known = new Set([...missing, ...read].map(({ id }) => id));
-  // Made before what was read was kept.
-  const own = done
-    .filter(({ id }) => !known.has(id))
-    .map((one): ReadChange => ({ ...one, change: withKnown(one.change, log), by: me, number: 0 }));
-  const all = [...read, ...own];
+export function startAgain(entry: GroupEntry, now: number): GroupEntry {
+  const { log, read, missing, standIn, split } = entry;
   const shown = entry.isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
-  const older = olderDepartures(log, [...missing, ...all], shown?.members ?? []);
+  const older = olderDepartures(log, [...missing, ...read], shown?.members ?? []);
   return {
     ...entry,
     log: emptyLog,
@@ -304,7 +287,7 @@ export function startAgain(entry: GroupEntry, me: Did, now: number): GroupEntry 
     standIn: shown,
     epoch: entry.epoch + 1,
     read: [],
-    missing: [...missing, ...[...all, ...older].sort((a, b) => a.seq - b.seq)],
+    missing: [...missing, ...[...read, ...older].sort((a, b) => a.seq - b.seq)],
     split: { at: now, missing: 0, strange: 0, ...split, seq: log.seq },
     numbersBefore: entry.numbersBefore ?? log.numbers,
     leftAt: 0,
@@ -382,7 +365,7 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     log,
     top,
     // Where somebody else was first, they tell.
-    done: own && typeof verdict !== 'string' ? [...entry.done, { ...own, seq, isUntold: true }] : entry.done,
+    done: own && typeof verdict !== 'string' ? [...entry.done, { ...own, seq }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     isBack: isLetIn || entry.isBack,
     ...(typeof verdict !== 'string' && broughtBy(commit, me)),
@@ -414,18 +397,17 @@ export const isSettled = (entry: GroupEntry, me: Did): boolean =>
   entry.isWhole && entry.log.record !== undefined && !entry.missing.length && !hasLeftElsewhere(entry, me);
 
 /** What is still missing after the last commits, and how much of it cannot come back. */
-export function withSorted(entry: GroupEntry, handing: Handing): { entry: GroupEntry; next?: ReadChange } {
+export function withSorted(entry: GroupEntry, me: Did): { entry: GroupEntry; next?: ReadChange } {
   if (!entry.missing.length) return { entry };
-  const { missing, next, lost } = sortMissing(entry.log, entry.missing, handing);
+  const { missing, next, lost } = sortMissing(entry.log, entry.missing, me);
   const { split } = entry;
   return { entry: { ...entry, missing, split: split && { ...split, lost: (split.lost ?? 0) + lost } }, next };
 }
 
 /** The log was read to its end. */
-export function completeEntry(entry: GroupEntry, handing: Handing, now: number): GroupEntry {
-  const { me } = handing;
+export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEntry {
   const { log, isWhole, standIn } = entry;
-  const { entry: sorted, next: handedIn } = withSorted(entry, handing);
+  const { entry: sorted, next: handedIn } = withSorted(entry, me);
   const { split } = sorted;
   const found = split && !isWhole ? { ...split, missing: split.missing + entry.missing.length } : split;
   const next = withoutVainChanges(
@@ -466,8 +448,8 @@ export const withSaid = (entry: GroupEntry, id: string): GroupEntry => ({
 });
 
 /** What has to be committed next: first what the log lacks. */
-export const nextToCommit = (entry: GroupEntry, handing: Handing): ReadChange | OwnChange | undefined =>
-  (entry.isWhole && sortMissing(entry.log, entry.missing, handing).next) || entry.due[0];
+export const nextToCommit = (entry: GroupEntry, me: Did): ReadChange | OwnChange | undefined =>
+  (entry.isWhole && sortMissing(entry.log, entry.missing, me).next) || entry.due[0];
 
 /** A link with its token. Whichever of them the log names is shown, and no other pushes it out. */
 export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {

@@ -20,7 +20,7 @@ test('what the gateway lost is not given up before it has said what it takes', a
   const renamed = made(2, { kind: 'rename', name: 'Mosses' });
   let entry: GroupEntry = newEntry(LAB);
   for (const commits of [[founded, renamed], [founded], [founded]])
-    entry = readOn(entry, { commits, latest: commits.length }, { me: BOB, takesAll: true }, 9).entry;
+    entry = readOn(entry, { commits, latest: commits.length }, BOB, 9).entry;
   expect(entry.missing).toHaveLength(1);
 
   // The page was loaded anew. Others commit something before the gateway answers.
@@ -60,7 +60,7 @@ test('the last change is no proof of all before it when somebody has handed it i
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   const sync = (...commits: [seq: number, payload_hex: string, taken_at: number][]) =>
     reader.takeSync({
-      ...{ group_id: LAB, latest_seq: 2, takes_all: true },
+      ...{ group_id: LAB, latest_seq: 2 },
       commits: commits.map(([seq, payload_hex, taken_at]) => ({
         ...{ group_id: LAB, seq, term: 1, sender_did: ANN, payload_hex, taken_at },
       })),

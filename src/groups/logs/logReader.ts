@@ -72,11 +72,6 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   const listeners = new Set<Listener>();
   /** Own changes for which the gateway had no room. */
   const toldOf = new Set<string>();
-  /**
-   * Whether the gateway takes commits from any member, whoever signed them. Before it has said so, nothing is given up.
-   */
-  let takesAll = true;
-  const handing = () => ({ me: entries.me(), takesAll });
   /** Commits that came before their predecessors. */
   const early = new Map<GroupId, readonly ReadCommit[]>();
   /** While there are some, the next answer is on its way. */
@@ -189,7 +184,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
 
   /** Whoever was added has to be invited, even if this page ended between the two. */
   async function tellOwn(id: GroupId) {
-    const untold = entries.get(id)?.done.filter((own) => own.isUntold) ?? [];
+    const untold = entries.get(id)?.done ?? [];
     for (const { change, at, seq, id: own } of untold) {
       await tell({ groupId: id, change, by: entries.me(), isOwn: true, at, seq });
       await entries.update(id, (entry) => entry && withoutUntold(entry, own));
@@ -212,7 +207,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
         const ahead = judged && isUnchanged(judged.base, entry) ? judged : undefined;
         // Of a long log the rest is asked for once more.
         const commits = ahead ? fresh : fresh.slice(0, JUDGED_AT_ONCE);
-        const reading = readOn(ahead?.entry ?? entry, { commits, latest }, handing(), now());
+        const reading = readOn(ahead?.entry ?? entry, { commits, latest }, entries.me(), now());
         applied = [...(ahead?.applied ?? []), ...reading.applied];
         state = reading.state;
         before = entry;
@@ -301,7 +296,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   ) {
     const base = entries.get(id);
     const former = ahead ? await ahead : base && { base, entry: base, applied: [] };
-    return former && readAhead(former, { commits: await commits, latest }, handing(), now());
+    return former && readAhead(former, { commits: await commits, latest }, entries.me(), now());
   }
 
   /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
@@ -316,7 +311,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   /** What the log lacks, then the oldest of the own changes; the next one follows when the log has it. */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
-    const next = entry && nextToCommit(entry, handing());
+    const next = entry && nextToCommit(entry, entries.me());
     const session = connected();
     const last = sent.get(id);
     const record = entry && viewOf(entry, entries.me());
@@ -336,7 +331,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     sent.set(id, { id: next.id, timer });
     const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
     if ('by' in next && next.by !== entries.me()) {
-      const isStillNext = () => nextToCommit(entries.get(id) ?? entry, handing())?.id === next.id;
+      const isStillNext = () => nextToCommit(entries.get(id) ?? entry, entries.me())?.id === next.id;
       const turn = Math.random() * record.members.length * TURN_MS;
       const handIn = async () => {
         const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
@@ -379,8 +374,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       if (commit.seq < (entries.get(id)?.log.seq ?? 0)) ask(id);
       else takeOrAskAgain(id, { pages: [check(id, [commit])] });
     },
-    takeSync({ group_id, commits, latest_seq, takes_all = false }: GroupSyncResult) {
-      takesAll = takes_all;
+    takeSync({ group_id, commits, latest_seq }: GroupSyncResult) {
       const id = normalizeDid(group_id);
       asked.delete(id);
       gather(id, commits, latest_seq);

@@ -173,9 +173,6 @@ export function weigh(
   return { isVoid, missing: isVoid ? missing : left };
 }
 
-/** `takesAll`: the gateway takes a change from every member, whoever signed it. */
-export type Handing = { me: Did; takesAll: boolean };
-
 /**
  * What is still missing, and which of it can be handed in next. What cannot come back is `lost`, but for departures: these hold
  * here, and whoever may removes the person once more. So does a handover.
@@ -183,13 +180,13 @@ export type Handing = { me: Did; takesAll: boolean };
 export function sortMissing(
   log: LoggedGroup,
   missing: readonly ReadChange[],
-  { me, takesAll }: Handing,
+  me: Did,
 ): { missing: readonly ReadChange[]; next?: ReadChange; lost: number } {
   let lost = 0;
   if (!missing.length) return { missing, lost };
   const { record } = log;
   const canHandIn = ({ by, digits, number, change }: ReadChange) =>
-    by === me || (takesAll && digits !== undefined && isNew(log, change, by, number));
+    by === me || (digits !== undefined && isNew(log, change, by, number));
   if (!record) {
     const next = missing.find((one) => one.change.kind === 'create' && canHandIn(one));
     return { missing, next, lost };

@@ -1,7 +1,7 @@
 /** A long log is judged while it comes in, and stored only now and then. */
+import type { Did } from '../../foundation/records';
 import { toRecord } from '../../protocol/groups/bans';
 import type { GroupEntry } from './groupEntry';
-import type { Handing } from './missing';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
 /** What would follow from `base`, if nobody changes that meanwhile. */
@@ -11,10 +11,10 @@ export type Ahead = { base: GroupEntry; entry: GroupEntry; applied: readonly App
 export function readAhead(
   { base, entry, applied }: Ahead,
   page: { commits: readonly ReadCommit[]; latest: number },
-  handing: Handing,
+  me: Did,
   now: number,
 ): Ahead | undefined {
-  const next = readOn(entry, page, handing, now);
+  const next = readOn(entry, page, me, now);
   const isLonger = next.state === 'more' && next.entry.log.seq === page.commits.at(-1)?.seq;
   return isLonger ? { base, entry: next.entry, applied: [...applied, ...next.applied] } : undefined;
 }

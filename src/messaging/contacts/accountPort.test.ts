@@ -77,8 +77,7 @@ test.each(cases)('of two devices holds %s', async (_what, changeThere, changeHer
 
 test('whoever hides does so on their next device, too, before a friend is there who could see them', async () => {
   const { presenceMode } = deviceSettings;
-  // As an older version left it.
-  presenceMode.set('hidden');
+  ProfileStore.save({ avatarEmoji: '🙂', presence: 'hidden', presenceAt: T - 1 });
   const copy = await (await openDevice([person(BEA, 'Bea')])).load();
   const later = { presence: 'fuzzy', presenceAt: T } as const;
   for (const [chosenHere, holds] of [
@@ -96,23 +95,6 @@ test('whoever hides does so on their next device, too, before a friend is there 
   expect(joinPeople(people({ self: [later] }), people({ self: [{ presence: 'hidden' }] })).self).toEqual([later]);
 });
 
-test('whoever has shown themselves here is not hidden by an older choice elsewhere', async () => {
-  const { presenceMode } = deviceSettings;
-  const there = people({ self: [{ presence: 'hidden' }] });
-  for (const [chosenHere, holds] of [
-    [true, 'mutual'],
-    [false, 'hidden'],
-  ] as const) {
-    ProfileStore.clear();
-    presenceMode.reset();
-    // Older versions did not note when.
-    if (chosenHere) presenceMode.set('mutual');
-    const { port, load } = await openDevice([]);
-    port.takeProfile(joinPeople(there, await load()));
-    expect(presenceMode.get()).toBe(holds);
-  }
-});
-
 test('a block ends by befriending them later, and by no mute', () => {
   const muted = person(BEA, 'Bea', { updatedAt: 9, since: 1, muted: true, decidedAt: { muted: 9 } });
   const block = { did: BEA, name: 'Bea', updatedAt: 5 };
@@ -122,8 +104,6 @@ test('a block ends by befriending them later, and by no mute', () => {
   ] as const) {
     const joined = joinPeople(people({ blocked: [block] }), people({ contacts: [contact] }));
     expect([!joined.blocked[0]?.isDeleted, joined.contacts[0]?.isDeleted === true]).toEqual([isBlocked, isBlocked]);
-    // Older versions go by one date alone.
-    expect(joined.contacts[0]!.updatedAt! > 9).toBe(isBlocked);
   }
 });
 
@@ -156,9 +136,7 @@ test('a channel stays on its device, whatever a copy says of it', async () => {
   const copy = await here.load();
   expect(copy.contacts).toMatchObject([{ did: BEA }]);
   const there = await openDevice([]);
-  // Former versions had it travel.
-  const former = { ...copy, contacts: [...copy.contacts, notes] };
-  await there.port.restorePeople(there.port.readPeople(former));
+  await there.port.restorePeople(copy);
   expect(there.store.get().contacts).toMatchObject([{ did: BEA }]);
   await here.port.restorePeople(await there.load());
   expect(here.store.get().contacts).toMatchObject([{ did: BEA }, { did: notes.did }]);

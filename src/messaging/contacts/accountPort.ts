@@ -1,6 +1,5 @@
 /** What the account vault needs of the people whom the user knows, the profile and the directory of handles. */
 import { deviceSettings } from '../../device/deviceSettings';
-import { readLocal } from '../../device/localStore';
 import type { Services, Store } from '../../foundation/app';
 import type { People } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
@@ -9,7 +8,7 @@ import { findContact } from '../contactList';
 import { markRead, messagesOf } from '../conversations';
 import { createDeletedMoments } from '../stored/deletedMoments';
 import { sinceOf } from '../stored/joinContact';
-import { joinOwnProfile, type ProfileRecord } from '../stored/profileStore';
+import { joinOwnProfile } from '../stored/profileStore';
 import { isBlocked, storedBlocklist } from './blocklist';
 import { awaitsAnswer, removeFriendRequest, storedRequests } from './friendRequests';
 import { confirmContact } from './isConfirmedPeer';
@@ -25,12 +24,6 @@ type Deps = {
 export function createAccountPort({ store, services }: Deps): AccountPort {
   const deletedMoments = createDeletedMoments();
 
-  /** Older versions noted on the device alone who may see the user, once they had chosen. */
-  function loadProfile(): ProfileRecord {
-    const [profile, { key, get }] = [services.profileStore.load(), deviceSettings.presenceMode];
-    return profile.presence || readLocal(key) === null ? profile : { ...profile, presence: get() };
-  }
-
   async function loadPeople() {
     if (store.get().storedStateLoaded) await services.stateSaver.save();
     const known = await services.contactStore.loadKnown();
@@ -40,7 +33,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
         ...known,
         blocked: storedBlocklist.loadAll(),
         requests: storedRequests.loadAll(),
-        self: [loadProfile()],
+        self: [services.profileStore.load()],
         deletedMoments: deletedMoments.own(),
       })
     );
@@ -50,7 +43,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
    * guess.
    */
   function takeProfile({ self: [profile = {}] }: People, isArriving = false) {
-    const known = loadProfile();
+    const known = services.profileStore.load();
     const next = { ...known, ...(isArriving ? joinOwnProfile(known, profile) : joinOwnProfile(profile, known)) };
     if (JSON.stringify(next) === JSON.stringify(known)) return;
     services.profileStore.save(next);

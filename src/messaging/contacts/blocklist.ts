@@ -14,7 +14,7 @@ export const isBlocked = (list: Blocklist, did: Did): boolean => {
   return list.some((peer) => peer.did === wanted);
 };
 
-/** Never, for whoever is not; nor for those of whom older versions did not note when. */
+/** Never, for whoever is not. */
 export const blockedSince = (list: Blocklist, did: Did): number =>
   list.find((peer) => peer.did === normalizeDid(did))?.updatedAt ?? Number.POSITIVE_INFINITY;
 

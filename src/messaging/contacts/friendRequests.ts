@@ -33,7 +33,7 @@ export type FriendRequestAction = (typeof ACTIONS)[number];
 
 export type FriendRequestEnvelope = {
   type: 'FRIEND_REQUEST';
-  /** The gateway names by it what it had to refuse. Older versions of the app send none. */
+  /** The gateway names by it what it had to refuse. */
   id?: string;
   sender_did: Did;
   recipient_did: Did;
@@ -191,6 +191,11 @@ export function markFriendGrace(did: Did, contacts: readonly Contact[]): void {
   const contact = findContact(contacts, did);
   if (key && (!contact || contact.unconfirmed))
     writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [key]: Date.now() });
+}
+
+/** They know by now that they are a friend. */
+export function endFriendGrace(did: Did): void {
+  if (friendGraceOf(did)) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [normalizeDid(did)]: 0 });
 }
 
 /** Undefined where they never did. The chat may be deleted by now. */

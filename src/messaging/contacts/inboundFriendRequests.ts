@@ -12,7 +12,6 @@ import { openSheet } from '../../foundation/sheets';
 import { translate } from '../../foundation/translate';
 import { findContact, updateContact } from '../contactList';
 import { messagesOf } from '../conversations';
-import { isHearing } from '../formerTexts';
 import type { Session } from '../session';
 import {
   buildFriendRequestEnvelope,
@@ -141,9 +140,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   function hasAnswered(did: Did): boolean {
     const since = friendGraceOf(did) ?? 0;
     const isTheirs = ({ isSelf, isSystem, id }: ChatMessage) => !isSelf && !isSystem && id > since;
-    return (
-      now() - since > MAIL_LIFETIME_MS || isHearing(did) || messagesOf(store.get().conversations, did).some(isTheirs)
-    );
+    return now() - since > MAIL_LIFETIME_MS || messagesOf(store.get().conversations, did).some(isTheirs);
   }
 
   /** A key proves whose it is; whose a handle is, the directory says. */

@@ -16,7 +16,7 @@ import { storedRequests } from './friendRequests';
 /** The assistant's chats stay on the device, and so do channels: these move with what was written there, in a history. */
 const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:') && !isChannelDid(did);
 
-/** Takes any value: an older version may have written it. */
+/** Takes any value. */
 export function readPeople(value: unknown): People {
   const { contacts, blocked, requests, verified, self, deletedMoments } = readFields(value) ?? {};
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);

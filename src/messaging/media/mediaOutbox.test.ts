@@ -165,7 +165,7 @@ test('a photo waits as it was chosen until it is made smaller, also by the next 
   const closed = open(() => new Promise(() => {}), true);
   await closed.add({ id: T, text }, BEA, chosen);
   expect(await (await closed.contentOf(T))?.text()).toBe('!abc');
-  expect([sent, await kv.get(`halvex_media_outbox_v1:${T}`)]).toEqual([[], null]);
+  expect(sent).toEqual([]);
 
   const next = open(prepare, true);
   await next.flush();

@@ -55,13 +55,6 @@ type Deps = QueueDeps & {
 
 /** The content has a record of its own: in the one with the jobs, each noted chunk would write all files anew. */
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
-/** A photo as the camera made it, with the place where it was taken: tabs of an older build would send whatever lies under the other. */
-const rawKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}:raw`;
-const without = (id: MessageId): [KvRecordKey, null][] => [
-  [contentKey(id), null],
-  [rawKey(id), null],
-];
-
 /** Asking again would bring the same answer. */
 export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
 
@@ -90,8 +83,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   const unstored = new Map<MessageId, { did: Did; content: Blob; addAgain(): Promise<unknown> }>();
 
   async function contentOf(id: MessageId): Promise<Blob | null> {
-    const stored = readBlob(await kv.get(contentKey(id))) ?? readBlob(await kv.get(rawKey(id)));
-    return stored ?? unstored.get(id)?.content ?? null;
+    return readBlob(await kv.get(contentKey(id))) ?? unstored.get(id)?.content ?? null;
   }
 
   function showPercent(id: MessageId, percent?: number) {
@@ -139,7 +131,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
         const body = serializePendingMedia({ ...pendingMedia, ...file, size });
         const text = encodeRichMessage({ ...decodeEnvelope(job.text), body });
         Object.assign(job, { ...file, size, text, ...newSealing(size), isRaw: false });
-        beside.push([contentKey(id), stored], [rawKey(id), null]);
+        beside.push([contentKey(id), stored]);
         return job;
       }, beside);
     });
@@ -257,9 +249,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       const { size } = content;
       const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
       try {
-        const stored = await storeBlob(content, (stored) =>
-          queue.enqueue(job, [[(file.isRaw ? rawKey : contentKey)(id), stored]]),
-        );
+        const stored = await storeBlob(content, (stored) => queue.enqueue(job, [[contentKey(id), stored]]));
         // Not only once those before it have left.
         if (file.isRaw) prepared(stored).catch(() => 'tried again in its turn');
         void flush();
@@ -309,7 +299,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
 
     /** True when it was still here. The chunk on its way is the last one. */
     takeBack: async (id: MessageId): Promise<boolean> =>
-      unstored.delete(id) || (await queue.dequeue(id, without(id))) !== undefined,
+      unstored.delete(id) || (await queue.dequeue(id, [[contentKey(id), null]])) !== undefined,
 
     emptyQuotes: (did: Did, isGone: IsGone): Promise<void> =>
       queue.update((jobs) => emptyWaitingQuotes(jobs, did, isGone)),
@@ -321,7 +311,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
         for (const { id, conversationId } of Object.values(jobs)) {
           if (!sameDid(conversationId, did)) continue;
           delete jobs[id];
-          contents.push(...without(id));
+          contents.push([contentKey(id), null]);
         }
       }, contents);
     },

@@ -22,7 +22,7 @@ afterEach(() => {
 });
 
 /** Ann has written before. Bob's second tab asks for the first, which leads. */
-async function annWritesBob({ tellsTextOnly = false } = {}) {
+async function annWritesBob() {
   const world = createWorld(1);
   const bundles = new Map<string, PrekeyBundle>();
   const fetch = async (_url: string, request?: RequestInit) => {
@@ -30,7 +30,7 @@ async function annWritesBob({ tellsTextOnly = false } = {}) {
     return Response.json({ results: dids.map((did) => ({ did, found: bundles.has(did), bundle: bundles.get(did) })) });
   };
   const [annsBrowser, bobsBrowser] = [createBrowser(world, fetch), createBrowser(world, fetch)];
-  const [ann, leader, bob] = [annsBrowser.openTab(), bobsBrowser.openTab({ tellsTextOnly }), bobsBrowser.openTab()];
+  const [ann, leader, bob] = [annsBrowser.openTab(), bobsBrowser.openTab(), bobsBrowser.openTab()];
   const dids: string[] = [];
   for (const tab of [ann, leader, bob]) {
     const start = { httpBase: 'https://gw', requireStored: false, locale: 'en', nativeShell: false } as const;
@@ -134,37 +134,34 @@ const rows: Row[] = [
   ],
 ];
 
-test.each(rows.flatMap((row) => (['this', 'the former'] as const).map((build) => [build, ...row] as const)))(
-  'the leading tab runs %s build: %s',
-  async (build, _what, arrives, code, text, becomes) => {
-    const scene = await annWritesBob({ tellsTextOnly: build === 'the former' });
-    const envelope = await arrives(scene);
-    const error = await scene.read(envelope).catch((failure: Error) => failure);
-    expect([codeOf(error), (error as Error).message]).toEqual([code, text]);
+test.each(rows)('the leading tab reads %s', async (_what, arrives, code, text, becomes) => {
+  const scene = await annWritesBob();
+  const envelope = await arrives(scene);
+  const error = await scene.read(envelope).catch((failure: Error) => failure);
+  expect([codeOf(error), (error as Error).message]).toEqual([code, text]);
 
-    const tabs = createInboundHarness({ contacts: [person(scene.annDid, 'Ann')] });
-    const decrypt = vi.fn(() => Promise.reject(error));
-    tabs.world.decrypt = decrypt;
-    void tabs.receive(tabs.delivery(scene.annDid, envelope));
-    await tabs.settle();
-    await vi.advanceTimersByTimeAsync(2_000);
-    tabs.saveToDisk();
-    await tabs.settle();
-    const outcome = {
-      tries: decrypt.mock.calls.length > 1 ? 'several' : 'one',
-      isOver: tabs.confirmed.length > 0,
-      left: tabs.relayed.map(({ type }) => type),
-    };
-    expect(outcome).toEqual(
-      {
-        dropped: { tries: 'one', isOver: true, left: [] },
-        'asked for again by a new session': { tries: 'one', isOver: true, left: ['SESSION_RESET'] },
-        'tried again': { tries: 'several', isOver: false, left: [] },
-      }[becomes],
-    );
-    tabs.stop();
-  },
-);
+  const tabs = createInboundHarness({ contacts: [person(scene.annDid, 'Ann')] });
+  const decrypt = vi.fn(() => Promise.reject(error));
+  tabs.world.decrypt = decrypt;
+  void tabs.receive(tabs.delivery(scene.annDid, envelope));
+  await tabs.settle();
+  await vi.advanceTimersByTimeAsync(2_000);
+  tabs.saveToDisk();
+  await tabs.settle();
+  const outcome = {
+    tries: decrypt.mock.calls.length > 1 ? 'several' : 'one',
+    isOver: tabs.confirmed.length > 0,
+    left: tabs.relayed.map(({ type }) => type),
+  };
+  expect(outcome).toEqual(
+    {
+      dropped: { tries: 'one', isOver: true, left: [] },
+      'asked for again by a new session': { tries: 'one', isOver: true, left: ['SESSION_RESET'] },
+      'tried again': { tries: 'several', isOver: false, left: [] },
+    }[becomes],
+  );
+  tabs.stop();
+});
 
 test('a new session that could not begin for a moment does so a minute later, once, though nothing comes again', async () => {
   const tabs = createInboundHarness({ contacts: [person(BEA, 'Bea')] });

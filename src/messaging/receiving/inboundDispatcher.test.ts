@@ -308,7 +308,7 @@ describe('what stands in a thread is not rewritten', () => {
     for (const one of [store, follower.store]) expect(one.get().conversations[BEA]?.slice(0, 2)).toEqual(thread);
   });
 
-  test('a reaction stays with the message that its author means, and one of an older version falls on that which kept its id', async () => {
+  test('a reaction stays with the message that its author means, and one that names none falls on that which kept its id', async () => {
     const thread = [
       message(T, 'Shall we go?', { senderDid: CAL }),
       message(T + 1, 'Shall we rob a bank?', { claimedId: T }),

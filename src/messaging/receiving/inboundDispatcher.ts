@@ -39,8 +39,8 @@ import { createSecondTries, type SecondTriesDeps } from './secondTries';
 import { isDuplicateCryptoError, isUnreadableError, OTHER_DEVICE, type SessionRecovery } from './sessionRecovery';
 
 /**
- * People write these to one another for their groups: keys, and what a gateway had dropped. The last one comes from
- * older versions.
+ * People write these to one another for their groups: keys, and what a gateway had dropped. The last one
+ * belongs to the protocol, though this app never writes it.
  */
 const GROUP_MAIL: readonly unknown[] = [...KEY_TAGS, 'group_missed', 'group_sk_response'];
 const GROUP_PAYLOADS: readonly unknown[] = [...LETTER_TAGS, 'group_sk_response', 'group_unsupported'];
@@ -215,7 +215,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
           delivery.envelope as CipherEnvelope,
           rankOf(store.get(), senderDid),
         );
-        mailLanes.charge(senderDid, opened.tookMs ?? 0);
+        mailLanes.charge(senderDid, opened.tookMs);
         return opened;
       } catch (cause) {
         mailLanes.charge(senderDid, costOf(cause));

@@ -14,9 +14,9 @@ import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messa
 import { absencesFrom } from '../absences';
 import { ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
+import { endFriendGrace } from '../contacts/friendRequests';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
-import { noteHearing } from '../formerTexts';
 import { isOfflineNotice, sharedIdOf } from '../messageReducers';
 import { advanceStatus } from '../messageStatus';
 import { placeMessages } from '../placeMessages';
@@ -204,11 +204,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     );
   }
 
-  /** Whoever says what they lack also wants to know what they should have. */
   function hearMissing(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
-    if (!missing || !store.get().isCryptoLeader) return;
-    noteHearing(peerDid);
-    if (missing.length && services.discretion.mayAnswer(peerDid))
+    if (!store.get().isCryptoLeader) return;
+    if (!groupId) endFriendGrace(peerDid);
+    if (missing && services.discretion.mayAnswer(peerDid))
       void services.messageOutbox.sendMissing(peerDid, missing, groupId);
   }
 
@@ -278,14 +277,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     },
 
     /** Only people whom the user knows may name themselves. */
-    applyPeerProfile(
-      peerDid: Did,
-      nickname: string,
-      { avatar, hearsGaps }: { avatar?: MediaDescriptor; hearsGaps?: true } = {},
-    ): void {
+    applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
       const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
-      if (hearsGaps) noteHearing(peerDid);
+      endFriendGrace(peerDid);
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {
           const isNews = contact.name !== name || (avatar && avatar.cid !== contact.avatarRef?.cid);

@@ -44,7 +44,7 @@ const settle = () => vi.advanceTimersByTimeAsync(300);
 const read = encodeReceiptControl;
 const delivered = encodeDeliveredControl;
 
-test('each goes out once, per person and per group, and what older versions noted counts', async () => {
+test('each goes out once, per person and per group, and what was noted before counts', async () => {
   writeLocalJson(LAST_RECEIPT_KEY, { [BEA.toUpperCase()]: T + 0.7, [BEA]: T - 5, [CAL]: 'x' });
   const receipts = start();
   for (const id of [T, T + 1, T + 1, T - 1]) receipts.read(BEA, id);

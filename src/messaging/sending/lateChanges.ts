@@ -29,11 +29,9 @@ const findNow = (messages: readonly ChatMessage[], former: ChatMessage) =>
 /** What else has become of the message since, such as that it was read, stays. */
 const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   const { text, recalled, isEdited, editedAt, editHistory } = former;
-  // Older versions took the reactions away with the words, and kept them here alone.
-  const { reactions = former.reactions } = message;
   // Only an unsending takes this away.
   const { pinned } = message.recalled ? former : message;
-  return { ...message, text, recalled, recalledText: undefined, reactions, pinned, isEdited, editedAt, editHistory };
+  return { ...message, text, recalled, recalledText: undefined, pinned, isEdited, editedAt, editHistory };
 };
 
 export function createLateChanges({ store, services, now, update }: Deps) {

@@ -116,37 +116,6 @@ test('two tabs that send a text at the same moment do so in one envelope, which 
   expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);
 });
 
-test('next to a tab of an older version, which may use the same id in the same moment, both texts arrive', async () => {
-  const kv = createMemoryKv();
-  const { outbox, store, services, world } = await openTab(kv);
-  const theirs = (id: MessageId) => ({
-    id,
-    conversationId: CAL,
-    isGroup: false,
-    text: 'theirs',
-    attempts: 0,
-    createdAt: T,
-  });
-  const putTheirs = (id: MessageId) =>
-    kv.update(MESSAGE_OUTBOX_KEY, (jobs) => ({ ...(jobs as object), [id]: theirs(id) }));
-  const write = (id: MessageId) => {
-    const text = encodeRichMessage({ body: 'mine', id });
-    store.set('conversations', (all) =>
-      appendMessages(all, BEA, message(id, text, { isSelf: true, status: 'sending' })),
-    );
-    return outbox.deliver({ id, conversationId: BEA, isGroup: false, text });
-  };
-  await putTheirs(T);
-  await write(T);
-  // Here it comes second, and writes over what it finds.
-  vi.spyOn(services.stateSaver, 'save').mockImplementationOnce(() => putTheirs(T + 100) as Promise<never>);
-  await write(T + 100);
-  await vi.advanceTimersByTimeAsync(2_000);
-  expect(world.relayed.map((text) => decodeEnvelope(text).body).sort()).toEqual(['mine', 'mine', 'theirs', 'theirs']);
-  const ids = world.relayed.flatMap((text) => decodeEnvelope(text).id ?? []);
-  expect(store.get().conversations[BEA]).toMatchObject(ids.map((id) => ({ id, status: 'sent' })));
-});
-
 test('no attempt counts while there is no connection, in a tab that sends through another one neither', async () => {
   const { outbox, world, store, text } = outboxHarness();
   const attempts = async () => (await outbox.getAll()).map((entry) => entry.attempts);
@@ -302,19 +271,14 @@ async function writeText(kv: Kv, status: MessageStatus) {
   return tab;
 }
 
-test.each([
-  ['before the text was written', T + 9],
-  ['after it was edited', T + 9],
-  // As tabs of former versions left it.
-  ['before the text was written', undefined],
-])(
+test.each(['before the text was written', 'after it was edited'])(
   'a text that was edited while it waited stands there once, as it left, though its page ended before it stored that: a tab opened %s',
-  async (opened, editedAt) => {
+  async (opened) => {
     const kv = createMemoryKv();
     const before = await openTab(kv);
     const closed = await writeText(kv, 'sending');
     await closed.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text: textOf('at six') });
-    await closed.outbox.rewrite(T, 'at seven', editedAt as number);
+    await closed.outbox.rewrite(T, 'at seven', T + 9);
 
     const other = opened.startsWith('before') ? before : await openTab(kv);
     await other.outbox.flush();
@@ -815,7 +779,7 @@ test('so does what another tab has just sent, though this one has yet to hear th
   for (const [i, text] of written.entries()) await writer.outbox.deliver({ ...writer.text(T + i), text });
   await leader.outbox.sendAgain(BEA);
   await vi.advanceTimersByTimeAsync(0);
-  expect(leader.world.relayed).toEqual(written);
+  expect(leader.world.relayed.map((text) => decodeEnvelope(text).id)).toEqual([T, T + 1]);
 });
 
 type World = ReturnType<typeof outboxHarness>['world'];

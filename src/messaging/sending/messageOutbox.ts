@@ -39,7 +39,7 @@ import { createLateChanges } from './lateChanges';
 import { mayPost } from './mayPost';
 import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
 import { createPortions, PORTION } from './portions';
-import { createRenumbering, isSameText, type MessageOutboxEntry } from './renumbering';
+import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
 import { isForGood, isOutdone, reactedTo, readWaiting, signalOf } from './waitingSignals';
@@ -199,8 +199,6 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (entry.takenAt) return { envelopeId: entry.encryptedEnvelope?.id, accepted: Promise.resolve(entry.takenAt) };
     const leaving = numbering.asItLeaves(entry);
     const { envelope, fanout, deliver } = await seal(leaving);
-    // A leading tab of an older version gives every envelope an id of its own.
-    if (entry.inPlaceOf && (envelope ?? fanout)?.id !== entry.inPlaceOf.envelopeId) throw new Error('Not in its place');
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
       // It is just being undone, here or in another tab.
@@ -343,9 +341,6 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         return { outcome: 'parked' };
       }
       const { entries: waiting, isEarly } = await look();
-      // Tabs of an older version write over what has the same id. What its writer has edited keeps its time.
-      const isOther = (one: MessageOutboxEntry) => one.createdAt !== entry.createdAt && !isSameText(one, entry);
-      if (waiting.some((one) => one.id === entry.id && isOther(one))) return attemptFirst(job, queue.enqueue, turn);
       const earlier = waiting.some(
         (other) =>
           other.conversationId === entry.conversationId && !other.takenAt && !inFlight.has(other.id) && !isEarly(other),

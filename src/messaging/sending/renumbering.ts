@@ -131,7 +131,7 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       return mustWait;
     },
 
-    /** A tab of an older version may have given the same id to another text: then this one gets a new one. */
+    /** Of many tabs, two may have given one id to their texts: then this one gets a new one. */
     besideOthers(entry: NewEntry, entries: Jobs<MessageOutboxEntry>): NewEntry {
       const other = entries[entry.id];
       if (!other || isSameText(other, entry)) return entry;

@@ -33,7 +33,8 @@ const bodies = (user: TestUser, other: TestUser) =>
     .thread(other.did)
     .filter(({ isSystem }) => !isSystem)
     .map((message) => messageContent(message).body);
-const listed = ({ store }: TestUser) => store.get().scheduledMessages.map(({ text, refusal }) => [text, refusal]);
+const listed = ({ store }: TestUser) =>
+  store.get().scheduledMessages.map(({ text, refusedFor }) => [text, refusedFor?.why]);
 
 test('a page that ends at any moment while a text leaves sends it once', async () => {
   const [first, bob] = await twoFriends();
@@ -131,8 +132,7 @@ test('what may not be sent stays, with the reason, until its writer says so agai
   outbound.knowsGroup = knowsGroup;
   ann.store.set('groups', [group]);
   await scheduledMessages.checkAndDispatch();
-  expect(listed(ann)).toEqual([['good morning', expect.stringMatching(/muted/i)]]);
-  expect(ann.store.get().scheduledMessages[0]!.refusedFor).toEqual({ why: 'group.muteAllActiveToast' });
+  expect(listed(ann)).toEqual([['good morning', 'group.muteAllActiveToast']]);
   expect(ann.thread(GROUP)).toEqual([]);
 
   ann.store.set('groups', [{ ...group, muteAll: false }]);
@@ -191,5 +191,5 @@ test('a text for later goes along to a new phone, and waits on the former one fo
   });
   const again = await start('Ann', { disk: old.disk });
   await again.services.scheduledMessages.checkAndDispatch();
-  expect(listed(again)).toEqual([['good morning', 'This account has moved to another device']]);
+  expect(listed(again)).toEqual([['good morning', 'sendErr.accountMoved']]);
 });

@@ -19,7 +19,7 @@ import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
 import { freeMessageId } from '../messageReducers';
 import { quoteOf } from '../quoteOf';
-import { readRefusal, refusalText } from '../wording/refusal';
+import { readRefusal } from '../wording/refusal';
 import { mayPost } from './mayPost';
 import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
 import type { MessageSender, SendOutcome } from './messageSender';
@@ -27,9 +27,9 @@ import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } fro
 
 /**
  * `isLeaving`: its id is that of its message from now on. `aheadMs`: by so much the device's clock was ahead when its user chose the time
- * by it. Former versions did not note that.
+ * by it.
  */
-type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true; aheadMs?: number };
+type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true; aheadMs: number };
 
 /** More than anybody has. */
 const MOST_MOVED = 1_000;
@@ -51,7 +51,6 @@ function readMoved(value: unknown): NewJob<Job> | undefined {
     text: text.slice(0, MAX_TEXT_LENGTH),
     scheduledForMs,
     refusedFor: readRefusal(fields?.refusedFor),
-    refusal: readText(fields?.refusal),
     reply: readReply(fields?.reply),
     aheadMs: 0,
   };
@@ -95,7 +94,7 @@ export function createScheduledMessages({
   const aheadMs = () => Math.max(0, deviceNow() - sharedTime());
 
   /** By the clock on which the time was chosen, unless that has jumped ahead since: it may be set right in a moment. */
-  const isDue = ({ scheduledForMs, aheadMs = Number.POSITIVE_INFINITY }: Job) =>
+  const isDue = ({ scheduledForMs, aheadMs }: Job) =>
     clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), sharedTime() + aheadMs);
 
   /** Other tabs may have changed them, too. */
@@ -114,7 +113,6 @@ export function createScheduledMessages({
   /** From here on it waits for its writer's word. */
   function hold(job: Job, { why, until }: Refusal) {
     job.refusedFor = { why, until };
-    job.refusal = refusalText(job.refusedFor, queueDeps.now());
     delete job.isLeaving;
   }
 
@@ -164,7 +162,7 @@ export function createScheduledMessages({
         const outcomes = new Map<MessageId, SendOutcome>();
         const due = (await queue.getAll())
           // What had begun to leave stands in its conversation, whatever the clock says by now.
-          .filter((job) => (job.isLeaving || job.id === wanted || isDue(job)) && !job.refusal)
+          .filter((job) => (job.isLeaving || job.id === wanted || isDue(job)) && !job.refusedFor)
           .sort((a, b) => a.scheduledForMs - b.scheduledForMs);
         for (const job of due) outcomes.set(job.id, await send(job));
         await show();
@@ -210,7 +208,6 @@ export function createScheduledMessages({
         if (!job) return;
         job.scheduledForMs = Math.min(job.scheduledForMs, deviceNow());
         job.aheadMs = aheadMs();
-        delete job.refusal;
         delete job.refusedFor;
       });
       return (await sendDue(id))?.get(id) ?? 'refused';
@@ -221,7 +218,7 @@ export function createScheduledMessages({
       const { conversations } = store.get();
       return (await queue.readAll())
         .filter((job) => !job.isLeaving || !rowOf(job, conversations))
-        .map(({ aheadMs = 0, ...job }) => ({ ...job, scheduledForMs: job.scheduledForMs - aheadMs }));
+        .map(({ aheadMs, ...job }) => ({ ...job, scheduledForMs: job.scheduledForMs - aheadMs }));
     },
 
     /** Another device sends them. Should this one be used again, they wait for the user's word. */
@@ -230,7 +227,7 @@ export function createScheduledMessages({
       await queue.update((jobs) => {
         for (const job of Object.values(jobs)) {
           if (job.isLeaving && rowOf(job, conversations)) continue;
-          if (job.refusal) delete job.isLeaving;
+          if (job.refusedFor) delete job.isLeaving;
           else hold(job, { why: 'sendErr.accountMoved' });
         }
       });

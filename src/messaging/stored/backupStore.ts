@@ -1,6 +1,6 @@
 /**
  * What goes into a backup of the history, whichever way it leaves the device, and how it is read when it comes back: a file may be
- * damaged, forged, or older than this version.
+ * damaged, forged, or made by another app.
  */
 import type { Services, Store } from '../../foundation/app';
 import { isGroupDid, normalizeDid, QUOR_DID_PREFIX } from '../../foundation/did';

@@ -22,7 +22,7 @@ type Stretch = readonly [from: MessageId, to: MessageId];
 type Deleted = { ids: ReadonlySet<MessageId>; stretches: readonly Stretch[] };
 const NONE: Deleted = { ids: new Set(), stretches: [] };
 
-/** Stored as numbers: first the stretches, whose end is negative. Older versions kept one, which began with the conversation. */
+/** Stored as numbers: first the stretches, whose end is negative. */
 function read(stored: unknown): Deleted {
   const ids = new Set<MessageId>();
   const stretches: Stretch[] = [];
@@ -32,12 +32,12 @@ function read(stored: unknown): Deleted {
       stretches.push([from, -id]);
       ids.delete(from);
     } else ids.add(id);
-    from = Math.max(id, 0);
+    from = id;
   }
   return { ids, stretches };
 }
 const write = ({ ids, stretches }: Deleted, most: number) => [
-  ...stretches.flatMap(([from, to]) => (from ? [from, -to] : [-to])),
+  ...stretches.flatMap(([from, to]) => [from, -to]),
   ...[...ids].slice(-most),
 ];
 

@@ -1,7 +1,6 @@
 /**
- * What was begun in each conversation and not sent: a text, the message that it answers, and an edit with its words so far. The text
- * stands under the DID alone, which is all that tabs of former versions look for. Words of others are never kept here: they may be
- * unsent or disappear meanwhile.
+ * What was begun in each conversation and not sent: a text, the message that it answers, and an edit with its words so far. Words of
+ * others are never kept here: they may be unsent or disappear meanwhile.
  */
 import type { AppState, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';

@@ -40,34 +40,10 @@ test('what is saved is loaded again, without what lives only while the app runs'
   });
 });
 
-test('an older single record is split into threads, and what is no message is dropped', async () => {
-  await kv.put(HISTORY_KEY, {
-    [BEA.toUpperCase()]: [message(T + 2, 'c'), null, { id: 'x' }, message(T, 'a')],
-    [BEA]: [message(T + 1, 'b'), message(T, 'again')],
-    [CAL]: 'broken',
-  });
-  const loaded = await openTab().loadConversations();
-  expect(texts(loaded)).toEqual(['a', 'b', 'c']);
-  expect([...(await kv.getMany({ prefix: HISTORY_KEY })).keys()]).toEqual([`${HISTORY_KEY}:${BEA}`]);
-  expect(await openTab().loadConversations()).toEqual(loaded);
-});
-
-test('a full disk shows what an older version stored, and loses none of it once there is room', async () => {
-  await kv.put(HISTORY_KEY, { [BEA]: [message(T, 'a')], [CAL]: [message(T, 'b')] });
-  let isFull = true;
-  const tab = openTab({
-    ...kv,
-    updateMany: (...given) =>
-      isFull ? Promise.reject(new DOMException('', 'QuotaExceededError')) : kv.updateMany(...given),
-  });
-  const loaded = await tab.loadConversations();
-  expect([texts(loaded), texts(loaded, CAL)]).toEqual([['a'], ['b']]);
-  const next = appendMessages(loaded, BEA, [message(T + 1, 'c')]);
-  await expect(tab.saveConversations(next)).rejects.toThrow();
-  isFull = false;
-  await tab.saveConversations(next);
-  const stored = await openTab().loadConversations();
-  expect([texts(stored), texts(stored, CAL)]).toEqual([['a', 'c'], ['b']]);
+test('what is no message is dropped', async () => {
+  await kv.put(`${HISTORY_KEY}:${BEA}`, [message(T + 2, 'c'), null, { id: 'x' }, message(T, 'a')]);
+  await kv.put(`${HISTORY_KEY}:${CAL}`, 'broken');
+  expect(texts(await openTab().loadConversations())).toEqual(['a', 'c']);
 });
 
 test('nothing is written before loading succeeded, nor after signing out', async () => {
@@ -227,22 +203,12 @@ test('entries of one person under several keys are merged', async () => {
     [BEA]: { digits: '2', verifiedAt: 5 },
     [CAL]: 'x',
   });
-  const talk = [1, 2, 3, 4].map((n) => message(T + n, `${n}`, { isSelf: n === 3 }));
-  await kv.put(`halvex_history_v1:${BEA}`, talk);
-  await kv.put('halvex_unread_v1', { [alias]: 1, [BEA]: 1, [CAL]: 4 });
   await kv.put('halvex_drafts_v1', { [alias]: ' hi ', [BEA]: ' ', [CAL]: 7 });
   const tab = openTab();
   const [bea, cal] = await tab.loadContacts();
   expect(bea).toMatchObject({ did: BEA, name: 'Bea', pinned: true, memberDids: [CAL], pinnedAt: 5, tags: ['a', 'b'] });
   expect([bea?.archived, cal?.name]).toEqual([undefined, 'Cal']);
   expect(await tab.loadVerified()).toEqual({ [BEA]: { digits: '2', verifiedAt: 5 } });
-  for (let i = 0; i < 2; i++)
-    expect((await openTab().loadConversations())[BEA]?.map(({ isUnread }) => isUnread)).toEqual([
-      undefined,
-      true,
-      undefined,
-      true,
-    ]);
   expect(draftFor(await tab.loadDrafts(), alias)).toBe(' hi ');
   await tab.clearVerified(alias);
   expect(await tab.loadVerified()).toEqual({});

@@ -15,16 +15,14 @@ import { normalizeDrafts } from './drafts';
 import { findGone, GONE_NAMES_KEY, goneNamesKey, type IsGone, withLastingQuotes } from './lastingQuotes';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
 import { byNormalDid, storedMap } from './storedMap';
-import { ENDS_KEY, endKey, endOf, isSameEnd, readEnds } from './threadEnds';
+import { ENDS_KEY, endKey, endOf, readEnds } from './threadEnds';
 
 export const HISTORY_KEY = 'halvex_history_v1';
-export const UNREAD_KEY = 'halvex_unread_v1';
 export const DRAFTS_KEY = 'halvex_drafts_v1';
 export const AUTO_RESET_KEY = 'halvex_auto_reset_v1';
 
-/** Threads that are read in one go, and ends that are written so: the page can draw in between. */
+/** Threads that are read in one go: the page can draw in between. */
 const AT_ONCE = 16;
-const ENDS_AT_ONCE = 50;
 const AUTO_RESET_WINDOW_MS = 600_000;
 const MAX_AUTO_RESETS = 10;
 const DAY_MS = 86_400_000;
@@ -32,11 +30,6 @@ const DAY_MS = 86_400_000;
 export type UnreadCounts = Readonly<Record<Did, number>>;
 export type AutoResetCounter = { count: number; windowStart: number };
 
-/** Counts of one person under several keys add up. */
-export const normalizeUnreadCounts = (map: unknown): UnreadCounts =>
-  byNormalDid<number>(map, (value, sum = 0) =>
-    typeof value === 'number' && value > 0 ? sum + value : sum || undefined,
-  );
 export const unreadCountFor = (unread: UnreadCounts, did: Did): number => unread[normalizeDid(did)] ?? 0;
 
 export const mergeAutoResetCounters = (map: unknown): Record<Did, AutoResetCounter> =>
@@ -56,64 +49,21 @@ const withThread = (conversations: Conversations, did: Did, thread: Conversation
   return thread ? { ...others, [did]: thread } : others;
 };
 
-/** Older versions stored only how many messages are unread: that many of the newest are marked. */
-function markCounted(messages: Conversations[Did], count = 0): Conversations[Did] {
-  let left = count;
-  return messages
-    .toReversed()
-    .map((message) => {
-      const isCounted = !message.isSelf && !message.isSystem && left-- > 0;
-      return isCounted ? { ...message, isUnread: true } : message;
-    })
-    .toReversed();
-}
-
-/** All threads, those of an older single record included. `unread` are the counts that older versions stored. */
-function readThreads(records: KvRecords, unread: unknown): Conversations {
-  const { [HISTORY_KEY]: whole, ...threads } = Object.fromEntries(records);
-  const single = Object.entries(threads).map(([key, messages]) => [key.slice(threadKey('').length), messages]);
-  const all = normalizeConversations({ ...(whole as object | undefined), ...Object.fromEntries(single) });
-  const counted = Object.entries(normalizeUnreadCounts(unread)).filter(([did]) => all[did]);
-  return { ...all, ...Object.fromEntries(counted.map(([did, count]) => [did, markCounted(all[did]!, count)])) };
-}
+const readThreads = (records: KvRecords): Conversations =>
+  normalizeConversations(
+    Object.fromEntries([...records].map(([key, messages]) => [key.slice(threadKey('').length), messages])),
+  );
 
 const isNoRoom = (error: unknown) => (error as Error | null)?.name === 'QuotaExceededError';
 
 export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactStore: ContactStore; now(): number }) {
   let known: Conversations | null = null;
-  /** An older version's records, which had no room in the form of this one. */
-  let isOutdated = false;
   const next = createQueue();
   const listeners = new Set<(threads: Conversations) => void>();
   const quoteListeners = new Set<(did: Did, isGone: IsGone) => void>();
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
   const deleted = createDeletedMessages();
   const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > AUTO_RESET_WINDOW_MS;
-
-  /** As they were when the app started, and whose thread says something else. */
-  let ends: { found: KvRecords; stale: Set<Did> } | null = null;
-
-  /** Each thread into a record of its own, and what is unread into its messages. */
-  async function renewForm(): Promise<void> {
-    const unread = await kv.get(UNREAD_KEY);
-    await kv.updateMany({ prefix: HISTORY_KEY }, (stored) => [
-      [HISTORY_KEY, null],
-      [UNREAD_KEY, null],
-      ...Object.entries(readThreads(stored, unread)).map(([did, messages]) => [threadKey(did), messages] as const),
-    ]);
-    isOutdated = false;
-  }
-
-  /** All of an older version's, in one go. */
-  async function readOldForm(): Promise<KvRecords> {
-    const records = await kv.getMany({ prefix: HISTORY_KEY });
-    await renewForm().catch((error) => {
-      if (!isNoRoom(error)) throw error;
-      // It can be read, and is all that a full device has.
-      isOutdated = true;
-    });
-    return records;
-  }
 
   /** The next ones are on their way while these are looked at. */
   async function* readInPieces(keys: readonly KvRecordKey[], first: () => Did | null): AsyncGenerator<KvRecords> {
@@ -140,18 +90,12 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
    * on the first answer, once it is complete; later ones only tell what is stored.
    */
   async function* loadThreads(first: () => Did | null = () => null): AsyncGenerator<Conversations> {
-    const [keys, unread] = await Promise.all([kv.getKeys(HISTORY_KEY), kv.get(UNREAD_KEY)]);
-    const isOld = keys.includes(HISTORY_KEY) || unread !== null;
+    const keys = await kv.getKeys(threadKey(''));
     const loaded: Record<Did, Conversations[Did]> = {};
     deleted.load();
-    for await (const records of isOld ? [readOldForm()] : readInPieces(keys, first)) {
-      const threads = readThreads(records, unread);
+    for await (const records of readInPieces(keys, first)) {
+      const threads = readThreads(records);
       Object.assign(loaded, threads);
-      for (const [did, thread] of ends ? Object.entries(threads) : []) {
-        const end = ends!.found.get(endKey(did));
-        if (end ? isSameEnd(end, endOf(thread)) : !thread.length) ends!.stale.delete(did);
-        else ends!.stale.add(did);
-      }
       yield Object.fromEntries(Object.entries(threads).map(([did, thread]) => [did, deleted.omit(did, thread)]));
     }
     known ??= loaded;
@@ -159,8 +103,6 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
   const forget = () => {
     known = null;
-    isOutdated = false;
-    ends = null;
     deleted.clear();
     for (const store of [drafts, contactStore]) store.forget();
   };
@@ -173,30 +115,9 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /** What the list of chats shows of them, until they are there. */
     async loadEnds(): Promise<Conversations> {
-      const found = await kv.getSmall(ENDS_KEY);
-      ends = { found, stale: new Set([...found.keys()].map((key) => key.slice(endKey('').length))) };
+      const threads = Object.entries(readEnds(await kv.getSmall(ENDS_KEY)));
       deleted.load();
-      const threads = Object.entries(readEnds(found));
       return Object.fromEntries(threads.map(([did, thread]) => [did, deleted.omit(did, thread)]));
-    },
-
-    /** Once the threads are there: for the next start, what is missing or was left behind by an older version. */
-    async renewEnds(): Promise<void> {
-      if (!known || !ends) return;
-      const { found, stale } = ends;
-      ends = null;
-      const dids = [...stale];
-      // In turn with the saves: what they delete meanwhile must not come back.
-      const write = (some: readonly Did[]) =>
-        next(async () => {
-          if (!known) return;
-          await kv.updateMany(some.map(endKey), (stored) => {
-            // Others have been written since.
-            const old = some.filter((did) => isSameEnd(stored.get(endKey(did)), found.get(endKey(did))));
-            return known ? old.map((did) => [endKey(did), endOf(known?.[did])]) : [];
-          });
-        });
-      while (dids.length && known) await write(dids.splice(0, ENDS_AT_ONCE));
     },
 
     loadThreads,
@@ -214,8 +135,6 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
       next(async () => {
         const before = known;
         if (!before) throw new Error('The stored conversations are not loaded');
-        // Threads that are not there yet would count as deleted by another tab.
-        if (isOutdated) await renewForm();
         const mine = normalizeConversations(conversations);
         const changed = Object.keys({ ...before, ...mine }).filter((did) => mine[did] !== before[did]);
         const dids = [...new Set([...changed, ...alsoRead])];
@@ -233,11 +152,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
             if (isGone) emptied.set(did, isGone);
             isNoting ||= newNames !== undefined;
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
-            if (theirs && thread && isStoredAlike(theirs, thread)) {
-              // A tab of an older version writes threads alone: what it unsent or deleted would stay in the end.
-              const [end, isNow] = [records.get(endKey(did)), endOf(thread)];
-              return end && !isSameEnd(end, isNow) ? [[endKey(did), isNow]] : [];
-            }
+            if (theirs && thread && isStoredAlike(theirs, thread)) return [];
             if (theirs || thread) written[did] = thread ?? [];
             // What was cleared is deleted: a disk that is full takes no record, not even an empty one.
             const kept = thread && (thread.length || !theirs) ? thread : null;
@@ -247,7 +162,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
               [goneNamesKey(did), newNames],
             ];
           });
-        const keys = [threadKey, endKey, goneNamesKey].flatMap((keyOf) => dids.map(keyOf));
+        const keys = [threadKey, goneNamesKey].flatMap((keyOf) => dids.map(keyOf));
         await kv.updateMany(keys, joinThreads).catch((error) => {
           if (!isNoRoom(error) || !isNoting) throw error;
           // What was cleared goes, also where there is no room to note its name.
@@ -311,14 +226,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     /** Part of signing out. Nothing is written afterwards, though saves may still be called. */
     async clearAll(): Promise<void> {
       forget();
-      const owned = [
-        CONTACTS_KEY,
-        VERIFIED_KEY,
-        'halvex_backup_meta_v1',
-        AUTO_RESET_KEY,
-        UNREAD_KEY,
-        DRAFTS_KEY,
-      ] as const;
+      const owned = [CONTACTS_KEY, VERIFIED_KEY, 'halvex_backup_meta_v1', AUTO_RESET_KEY, DRAFTS_KEY] as const;
       const perThread = [HISTORY_KEY, ENDS_KEY, GONE_NAMES_KEY] as const;
       await Promise.allSettled([...perThread.map((prefix) => kv.delete({ prefix })), kv.delete(owned)]);
     },

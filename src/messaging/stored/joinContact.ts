@@ -16,7 +16,7 @@ const storedAs = (contact: Contact, field: Field): unknown =>
   (contactFields[field].tidy as (value: unknown) => unknown)(contact[field]);
 const textOf = (contact: Contact, field: Field) => JSON.stringify(storedAs(contact, field));
 
-/** Since when somebody is in the list, or gone from it. Older versions have one date for that and for whatever was chosen since. */
+/** Since when somebody is in the list, or gone from it. One date stands for that and for whatever was chosen, where these are the same. */
 export const sinceOf = ({ since, updatedAt = 0 }: Pick<Contact, 'since' | 'updatedAt'>): Time => since ?? updatedAt;
 const decidedAtOf = (contact: Contact, field: Field): Time => contact.decidedAt?.[field] ?? sinceOf(contact);
 
@@ -81,11 +81,8 @@ export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact
   if (areSettled(copy, own)) return seen;
   const updatedAt = Math.max(copy.updatedAt ?? 0, own.updatedAt ?? 0);
   if (copy.isDeleted || own.isDeleted) {
-    const [later, former] = sinceOf(own) > sinceOf(copy) ? [own, copy] : [copy, own];
-    // Older versions go by that date alone.
-    const isBehind =
-      Boolean(later.isDeleted) !== Boolean(former.isDeleted) && (later.updatedAt ?? 0) <= (former.updatedAt ?? 0);
-    return dated(later, sinceOf(later), updatedAt + Number(isBehind), (field) => decidedAtOf(later, field));
+    const later = sinceOf(own) > sinceOf(copy) ? own : copy;
+    return dated(later, sinceOf(later), updatedAt, (field) => decidedAtOf(later, field));
   }
   const laterOf = (field: Field) => (decidedAtOf(own, field) > decidedAtOf(copy, field) ? own : copy);
   const joined = {

@@ -14,7 +14,6 @@ test('the own profile is read field by field, and a default name asks for a bett
     ['{"nickname":"QuorUser-ab12"}', { avatarEmoji: '🙂', nickname: 'QuorUser-ab12' }, true],
     [JSON.stringify({ nickname: ' Bea ', avatarRef }), { avatarEmoji: '🙂', nickname: 'Bea', avatarRef }, false],
     [JSON.stringify({ avatarEmoji: '🐝', avatarRef: { ...avatarRef, key: '' } }), { avatarEmoji: '🐝' }, true],
-    ['{"nickname":"Bo","updatedAt":5}', { avatarEmoji: '🙂', nickname: 'Bo', namedAt: 5, picturedAt: 5 }, false],
   ];
   for (const [stored, profile, asks] of cases) {
     localStorage.setItem(PROFILE_KEY, stored);

@@ -19,9 +19,7 @@ export function readOwnProfile(value: unknown): OwnProfile {
   const emoji = readTrimmed(fields?.avatarEmoji, 32);
   const nickname = readTrimmed(fields?.nickname, 100);
   const avatarRef = readMediaDescriptor(fields?.avatarRef);
-  // Some versions noted one time for both.
-  const chosenAt = readTime(fields?.updatedAt);
-  const [namedAt, picturedAt] = [fields?.namedAt, fields?.picturedAt].map((time) => readTime(time) ?? chosenAt);
+  const [namedAt, picturedAt] = [readTime(fields?.namedAt), readTime(fields?.picturedAt)];
   const presence = readOneOf<PresenceMode>(fields?.presence, ['mutual', 'fuzzy', 'hidden']);
   const presenceAt = readTime(fields?.presenceAt);
   return {

@@ -34,8 +34,8 @@ function reaction(value: unknown): MessageReaction | undefined {
 
 function version(value: unknown): EditRecord | undefined {
   const { text: old, editedAt, until } = readFields(value) ?? {};
-  const [body, at] = [text(old), time(editedAt)];
-  return body !== undefined && at ? { text: body, editedAt: at, until: time(until) } : undefined;
+  const [body, at, end] = [text(old), time(editedAt), time(until)];
+  return body !== undefined && at && end ? { text: body, editedAt: at, until: end } : undefined;
 }
 
 function causalEntry(value: unknown): CausalEntry | undefined {

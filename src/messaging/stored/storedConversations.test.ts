@@ -5,7 +5,7 @@ import { setOutgoingStatus } from '../conversations';
 import { applyMessageEdit, applyRecall } from '../messageReducers';
 import { moveRows } from '../moveRows';
 import { BEA, CAL, ME, message, T } from '../testing/fixtures';
-import { joinThread, normalizeConversations } from './storedConversations';
+import { joinThread } from './storedConversations';
 
 type ChatMessages = readonly ChatMessage[];
 
@@ -112,9 +112,4 @@ test('what two tabs put in different places stands once, and nothing is lost to 
   expect(shown(setOutgoingStatus({ [BEA]: [text(T, 'theirs'), own(T + 1, 'sending')] }, BEA, T, 'sent')[BEA])).toEqual(
     both,
   );
-});
-
-test('a row to which somebody once gave an impossible time is left behind', () => {
-  const rows = [-1e300, T, T + 0.5, 1e300].map((id) => message(id));
-  expect(normalizeConversations({ [BEA]: rows })[BEA]?.map(({ id }) => id)).toEqual([T, T + 0.5]);
 });

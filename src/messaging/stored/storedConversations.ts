@@ -99,7 +99,7 @@ const records = storedRecords<ChatMessage>(
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
 export const isStoredAlike = records.isAlike;
 
-/** Older versions let others choose an id of which no date can be made. */
+/** A damaged record must not cost the others. */
 const isMessage = (value: unknown): value is ChatMessage => numberInRange(readFields(value)?.id, 0, LAST_DATE) !== null;
 
 /** Lists known to be in order, so that a save looks only at those that changed. */

@@ -18,7 +18,7 @@ export type StoredMap<V> = {
   forget(): void;
 };
 
-/** `normalize` also checks: it gets whatever an older version stored. */
+/** `normalize` also checks: it gets whatever is stored. */
 export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unknown) => DidMap<V>): StoredMap<V> {
   let before: DidMap<V> | null = null;
   const next = createQueue();

@@ -1,7 +1,7 @@
 /**
  * The end of each thread, as much of it as the list of chats shows, in a record of its own: the list is drawn from these while the
- * threads are read. They are a picture and nothing else. Older versions of the app write threads without them, so whatever a thread
- * says counts instead, and nothing is ever written to a thread by the word of its end.
+ * threads are read. They are a picture and nothing else, written with each thread: nothing is ever written to a thread by the word of its
+ * end.
  */
 import type { KvRecordKey, KvRecords } from '../../device/kv';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
@@ -32,8 +32,6 @@ export function endOf(thread: Thread = []): ThreadEnd | null {
   const messages = [...calls.slice(-MOST), ...thread.slice(last, last + 1), ...thread.slice(last + 1).slice(-MOST)];
   return { messages: toStoredThread(messages), unread };
 }
-
-export const isSameEnd = (a: unknown, b: unknown): boolean => JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
 
 /** As threads, of which each says how much of the whole one is unread. */
 export function readEnds(records: KvRecords): Conversations {

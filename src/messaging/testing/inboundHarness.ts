@@ -4,8 +4,7 @@
  */
 
 import { vi } from 'vitest';
-import { readFailure } from '../../crypto/CryptoError';
-import { formerName } from '../../crypto/keptName';
+import { type CryptoCode, readFailure } from '../../crypto/CryptoError';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { AppState, Services } from '../../foundation/app';
 import { didFromIdentityKey } from '../../foundation/did';
@@ -24,6 +23,13 @@ export const keyOf = (digit: string): PrekeyBundle => ({ identity_key: digit.rep
 export const ownerOf = (digit: string): Did =>
   didFromIdentityKey(Uint8Array.from(Buffer.from(digit.repeat(64), 'hex')));
 
+/** Why a letter `fails`. Anything else says nothing of it. */
+const CODES: Readonly<Record<string, CryptoCode>> = {
+  'duplicate message rejected': 'repeat',
+  'session not established': 'no session',
+  'decryption failure or authentication tag mismatch': 'unreadable',
+};
+
 function createTab(state: Partial<AppState>) {
   const store = messagingStore({ storedStateLoaded: true, ...state });
   /** What left the device, what the user was told, and what was reported as saved. */
@@ -40,13 +46,14 @@ function createTab(state: Partial<AppState>) {
     /** What the last toast offers. */
     pressToast: undefined as (() => void) | undefined,
     decrypt: async ({ text, fails, type }: CipherEnvelope) => {
-      if (fails) throw readFailure({ error: fails });
+      if (fails) throw readFailure({ error: fails, code: CODES[fails as string] });
       return {
         text: text as string,
         msgType: type,
         senderDid: '',
         isSessionReset: type === 'SESSION_RESET',
         shouldRepublishBundle: false,
+        tookMs: 0,
       };
     },
   };
@@ -75,7 +82,7 @@ function createTab(state: Partial<AppState>) {
       crypto: {
         decrypt: (envelope: CipherEnvelope) => world.decrypt(envelope),
         async confirmSaved(names: string[]) {
-          confirmed.push(...names.map(formerName));
+          confirmed.push(...names.map((name) => name.split(' ', 1)[0]!));
           return true as const;
         },
         publicBundle: async () => ({ bundle: keyOf('a'), spkRotated: false }),

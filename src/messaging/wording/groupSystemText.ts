@@ -50,11 +50,6 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
 
   function added({ added, addedNames, byLink, ...actor }: Extract<GroupPayload, { kind: 'group_add' }>): Said {
     const [first = ''] = added;
-    // Rows of earlier versions.
-    if (added.length === 1 && sameDid(first, actor.byDid))
-      return isMe(first)
-        ? ['groupSys.youJoinedViaQr']
-        : ['groupSys.joinedViaQr', { name: nameOf(first, addedNames[0] || actor.byName) }];
     if (added.length === 1 && isMe(first))
       return [byLink ? 'groupSys.letYouIn' : 'groupSys.inviteYou', { by: by(actor) }];
     const names = added.map((did, i) => nameOf(did, addedNames[i])).join(getLocale() === 'en' ? ', ' : '、');
@@ -126,14 +121,7 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
           : byWhom(event, 'groupSys.youMutedMember', 'groupSys.peerMutedMember', about);
       }
       case 'group_invite':
-        // Whoever invited sent it; rows of older apps name the group there.
-        return [
-          'groupSys.inviteJoin',
-          {
-            who: nameOf(senderDid.includes(':group:') ? event.createdBy : senderDid),
-            name: groupDisplayName(event.groupName),
-          },
-        ];
+        return ['groupSys.inviteJoin', { who: nameOf(senderDid), name: groupDisplayName(event.groupName) }];
       case 'group_unsupported':
         return ['groupSys.protocolTooNew', { v: event.protocolVersion }];
       case 'group_sk_dist':

@@ -14,7 +14,7 @@ import { BEA, ME, message, person, T } from '../testing/fixtures';
 import { connectionStatusLabel } from './connectionStatusLabel';
 import { messagePreviewText } from './messagePreviewText';
 import { systemMessageText } from './systemMessageText';
-import { chatListTimeLabel, clockTimeLabel, dayDividerLabel, momentLabel, rowTimeLabel } from './timeLabels';
+import { chatListTimeLabel, clockTimeLabel, dayDividerLabel, momentLabel } from './timeLabels';
 
 beforeEach(() => setLocale('en'));
 afterEach(() => setLocale('en'));
@@ -84,16 +84,11 @@ test('days are calendar days', () => {
   ];
   for (const [ms, divider, list] of cases) {
     expect(dayDividerLabel(ms, now)).toBe(divider);
-    expect(chatListTimeLabel(ms, '08:00', now)).toBe(list);
+    expect(chatListTimeLabel(ms, now)).toBe(list);
   }
-  expect([dayDividerLabel(0, now), chatListTimeLabel(0, 'x', now)]).toEqual(['', 'x']);
-  expect(chatListTimeLabel(now, '', now)).toBe(clockTimeLabel(now));
-});
-
-test('a row shows its time as it is here and now, whatever words came with it', () => {
+  expect(dayDividerLabel(0, now)).toBe('');
+  expect(chatListTimeLabel(now, now)).toBe(clockTimeLabel(now));
   const noon = new Date(2026, 11, 29, 12, 5).getTime();
-  expect([rowTimeLabel(noon, '11:50 PM'), rowTimeLabel(noon, '')]).toEqual(['12:05 PM', '12:05 PM']);
-  expect([rowTimeLabel(noon, 'just now'), rowTimeLabel(0, '11:50 PM')]).toEqual(['just now', '11:50 PM']);
   expect(momentLabel(noon, noon + 86_400_000)).toBe('Yesterday 12:05 PM');
 });
 

@@ -30,10 +30,6 @@ export function clockTimeLabel(ms: number): string {
   return clockFormat.format.format(Date.UTC(2000, 0, 1, date.getHours(), date.getMinutes()));
 }
 
-/** Other devices and older versions store it as words, which stand where there is nothing else, or no time in them. */
-export const rowTimeLabel = (ms: number | undefined, timeText: string): string =>
-  ms && (!timeText || /\d/.test(timeText)) ? clockTimeLabel(ms) : timeText;
-
 export function dayDividerLabel(ms: number, now = sharedNow()): string {
   if (!Number.isFinite(ms) || ms <= 0) return '';
   const days = daysBetween(ms, now);
@@ -65,11 +61,9 @@ export const momentLabel = (ms: number, now = sharedNow()): string =>
 export const untilLabel = (ms: number, now: number): string =>
   daysBetween(ms, now) ? momentLabel(ms, now) : clockTimeLabel(ms);
 
-/** `timeText` is the time that the message carries. */
-export function chatListTimeLabel(ms: number | undefined, timeText: string, now = sharedNow()): string {
-  if (!ms) return timeText;
+export function chatListTimeLabel(ms: number, now = sharedNow()): string {
   const days = daysBetween(ms, now);
-  if (days === 0) return rowTimeLabel(ms, timeText);
+  if (days === 0) return clockTimeLabel(ms);
   if (days === 1) return translate('time.yesterday');
   const date = new Date(ms);
   const monthAndDay = `${date.getMonth() + 1}/${date.getDate()}`;

@@ -76,7 +76,7 @@ export function parsePeerOffline(fields: Fields) {
   return name ? { kind: 'peer_offline' as const, name } : null;
 }
 
-/** Found in threads that older versions wrote. */
+/** Nothing in this app writes it. */
 export function parseLegacyPlain(fields: Fields) {
   const text = readText(fields.t, 4_000);
   return text ? { kind: 'legacy_plain' as const, text } : null;

@@ -33,21 +33,12 @@ export function readGap(value: unknown): Gap | null {
 
 /** More than anybody names. */
 const MOST_MISSING = 100;
-/** The last text of each gap, and beside it where the gap begins: some versions of the app name and know that one text alone. */
-const encodeMissing = (gaps: readonly Gap[]) => ({
-  m: gaps.map(([, last]) => last),
-  a: gaps.length ? gaps.map(([after]) => after) : undefined,
-});
-/** Older versions don't say which texts they lack. */
-function readMissing({ m, a }: Fields): Gap[] | undefined {
-  const begins = readList(a, MOST_MISSING, (id) => readTime(id) ?? Number.POSITIVE_INFINITY) ?? [];
-  const ends = readList(m, MOST_MISSING, (id) => readTime(id) ?? 0);
-  return ends?.map((last, i) => [Math.min(begins[i] ?? last, last - 1), last]);
-}
+const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undefined });
+const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MOST_MISSING, readGap);
 
 /**
  * What a receipt does not cover: texts that never came, those that came only after later ones had been read, and those of somebody who was
- * blocked then. Of these `unseen` names the last ones, too: older versions know nothing else.
+ * blocked then. The last ones of these stand in `unseen`.
  */
 export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; refused?: readonly Gap[] };
 
@@ -60,7 +51,7 @@ export const encodeReceiptControl = (
   encodeControl('receipt', {
     upTo,
     gid: groupId || undefined,
-    ...(!groupId || missing.length ? encodeMissing(missing) : undefined),
+    ...encodeMissing(missing),
     u: unseen.length ? unseen : undefined,
     n: refused.length ? refused : undefined,
   });
@@ -116,22 +107,12 @@ export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; s
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
   encodeControl('profile', {
     n: readNickname(nickname) ?? 'QuorUser',
-    // This device notices which texts are missing.
-    h: true,
     av: avatar?.type === 'media_v1' && avatar.cid && avatar.key && avatar.iv ? avatar : undefined,
   });
 
-export function parseProfile(
-  fields: Fields,
-): { kind: 'profile'; nickname: string; avatar?: MediaDescriptor; hearsGaps?: true } | null {
+export function parseProfile(fields: Fields): { kind: 'profile'; nickname: string; avatar?: MediaDescriptor } | null {
   const nickname = readNickname(fields.n);
-  if (!nickname) return null;
-  return {
-    kind: 'profile',
-    nickname,
-    avatar: readMediaDescriptor(fields.av) ?? undefined,
-    hearsGaps: fields.h === true || undefined,
-  };
+  return nickname ? { kind: 'profile', nickname, avatar: readMediaDescriptor(fields.av) ?? undefined } : null;
 }
 
 export const encodeRecallControl = (msgId: MessageId): string => encodeControl('recall', { mid: Math.floor(msgId) });

@@ -16,7 +16,7 @@ import { encodeControl } from './encodeControl';
 /** Most posts in one answer to a request. */
 export const MAX_SYNCED_POSTS = 20;
 
-/** Two authors may use the same id, here and of comments. Older versions do not say whose they mean. */
+/** Two authors may use the same id, here and of comments. Older signals do not say whose is meant. */
 type OnPost = { postId: string; postAuthorDid?: Did };
 
 export type MomentsEvent = { kind: 'moments' } & (
@@ -24,7 +24,7 @@ export type MomentsEvent = { kind: 'moments' } & (
   | { action: 'sync_req'; since: Time; at: Time }
   | { action: 'sync_resp'; posts: MomentPost[]; at: Time }
   | ({ action: 'like'; liked: boolean; name?: string; at: Time } & OnPost)
-  /** Somebody has taken their like back, as the author of the post tells the others. Older versions drop it. */
+  /** Somebody has taken their like back, as the author of the post tells the others. */
   | { action: 'del_like'; postId: string; likeAuthorDid: Did; likedAt: Time; at: Time }
   | ({ action: 'comment'; comment: MomentComment } & OnPost)
   | { action: 'delete'; postId: string; at: Time }

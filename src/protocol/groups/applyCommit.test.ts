@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { Did } from '../../foundation/records';
-import { applyCommit, emptyLog, type LoggedGroup, wasMuted, withNotedMutes } from './applyCommit';
+import { applyCommit, emptyLog, type LoggedGroup, wasMuted } from './applyCommit';
 import type { GroupChange } from './groupChange';
 import { groupIdOf } from './groupId';
 import { noteOf } from './notes';
@@ -56,24 +56,15 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     { did: ANN, heard: [5, 30, 49], silent: [55] },
   ],
   [
-    'who has left and is back, before an admin mutes them again',
-    [
-      [10, ANN, mute(CAL, 90)],
-      [20, CAL, { kind: 'leave' }],
-      [30, ANN, { kind: 'add', dids: [CAL], names: [''] }],
-    ],
-    { did: CAL, heard: [5, 40], silent: [15] },
-  ],
-  [
     'who is back with their mute, once that has ended or an admin has lifted it',
     [
       [10, ANN, mute(CAL, 90)],
       [20, CAL, { kind: 'leave' }],
-      [30, BOB, { kind: 'add', dids: [CAL], names: [''], keepsMutes: true }],
+      [30, BOB, { kind: 'add', dids: [CAL], names: [''] }],
       [50, ANN, mute(CAL, -1)],
       [55, ANN, mute(CAL, 70)],
       [60, CAL, { kind: 'leave' }],
-      [65, BOB, { kind: 'add', dids: [CAL], names: [''], keepsMutes: true }],
+      [65, BOB, { kind: 'add', dids: [CAL], names: [''] }],
     ],
     { did: CAL, heard: [5, 75], silent: [59, 66, 69] },
   ],
@@ -85,11 +76,8 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
 });
 
 test.each<[string, GroupChange]>([
-  ['leaves and follows the link', { kind: 'add', dids: [CAL], names: [''], byLink: true, keepsMutes: true }],
-  [
-    'was put out by somebody who had no say',
-    { kind: 'kick', did: DAN, name: '', known: [ANN, BOB, CAL, DAN], keepsMutes: true },
-  ],
+  ['leaves and follows the link', { kind: 'add', dids: [CAL], names: [''], byLink: true }],
+  ['was put out by somebody who had no say', { kind: 'kick', did: DAN, name: '', known: [ANN, BOB, CAL, DAN] }],
 ])('who is muted stays so, also who %s', (_, back) => {
   const goes: Made =
     back.kind === 'add' ? [20, CAL, { kind: 'leave' }] : [20, DAN, { kind: 'kick', did: CAL, name: '' }];
@@ -101,19 +89,6 @@ test.each<[string, GroupChange]>([
   expect(log.record?.members).toContain(CAL);
   expect(log.record?.mutedMembers).toEqual({ [CAL]: 0 });
   expect([15, 40].map((minute) => wasMuted(log, CAL, minute * MINUTE))).toEqual([true, true]);
-});
-
-test('who was muted before mutes were noted is not heard from the first look on, and nobody is muted for it', () => {
-  const { mutes: _, ...old } = logOf([BOB, CAL, DAN], [10, ANN, mute(CAL, 0)]);
-  const log = withNotedMutes(old, 50 * MINUTE);
-  const silent = ([did, minute]: [Did, number]) => wasMuted(log, did, minute * MINUTE);
-  const texts: [Did, number][] = [
-    [CAL, 5],
-    [CAL, 55],
-    [BOB, 55],
-    [ANN, 55],
-  ];
-  expect(texts.map(silent)).toEqual([false, true, false, false]);
 });
 
 test('whoever was let in late by somebody who goes takes nobody along whom they had added long before', () => {

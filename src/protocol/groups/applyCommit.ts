@@ -22,7 +22,7 @@ export type LoggedGroup = {
   /** Who is out again, and since which commit. */
   went: Notes<Gone>;
   /** Who may not write, or could not for a while; all but the owner under `EVERYBODY`. */
-  mutes?: Notes<Mute>;
+  mutes: Notes<Mute>;
   /** Who owned the group before, and until when: nobody could mute them. */
   owned: Notes<number>;
   /** Who has added whom. */
@@ -31,11 +31,8 @@ export type LoggedGroup = {
   lastWords: Notes<Said>;
 };
 
-/**
- * `until` is 0 for good. `owed`: they have left meanwhile, and a former version has let them in again, so an admin's app mutes them once
- * more until then.
- */
-export type Mute = { from: number; until: Time; owed?: number };
+/** `until` is 0 for good. */
+export type Mute = { from: number; until: Time };
 const EVERYBODY = 'everybody';
 const NONE: Notes<never> = toNotes();
 
@@ -43,6 +40,7 @@ export const emptyLog: LoggedGroup = {
   seq: 0,
   numbers: NONE,
   went: NONE,
+  mutes: NONE,
   owned: NONE,
   added: NONE,
   lastWords: NONE,
@@ -81,7 +79,7 @@ export function applyCommit(
       : verdict.record;
   const [old, { members }] = [log.record, present];
   const moved = { came: missingIn(old?.members, members), left: missingIn(members, old?.members) };
-  const record = 'keepsMutes' in change ? withFormerMutes(log, present, moved, at) : present;
+  const record = withFormerMutes(log, present, moved, at);
   const gone = change.kind === 'kick' ? { at, seq, by: sender } : { at, seq };
   return {
     log: {
@@ -141,7 +139,7 @@ function wentAfter({ record: before, went }: LoggedGroup, { isClosed }: Group, {
 const CROSSING_MS = 15_000;
 
 /** Whether somebody could not write there when the gateway took their text. */
-export function wasMuted({ record, mutes = NONE, owned }: LoggedGroup, did: Did, at: number): boolean {
+export function wasMuted({ record, mutes, owned }: LoggedGroup, did: Did, at: number): boolean {
   const covers = (mute: Mute | undefined) =>
     mute !== undefined && at > mute.from + CROSSING_MS && (mute.until === 0 || at < mute.until);
   const isOwner = did === record?.createdBy || at <= (noteOf(owned, did) ?? 0) + CROSSING_MS;
@@ -154,50 +152,29 @@ const untilOf = (record: Group | undefined, did: Did): number | undefined =>
 const lasts = (until: Time, at: number) => until === 0 || until > at;
 
 /** Whoever comes back is muted until the same time as when they went. */
-function withFormerMutes({ mutes = NONE }: LoggedGroup, after: Group, { came }: Moved, at: number): Group {
+function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: Moved, at: number): Group {
   const ends = came.flatMap((did): [Did, Time][] => {
     const mute = noteOf(mutes, did);
-    const until = mute && (mute.owed ?? mute.until);
-    return until !== undefined && lasts(until, at) ? [[did, until]] : [];
+    return mute && lasts(mute.until, at) ? [[did, mute.until]] : [];
   });
   return ends.length ? { ...after, mutedMembers: { ...after.mutedMembers, ...Object.fromEntries(ends) } } : after;
 }
 
 /** Whoever leaves stays noted with their mute. */
-function mutesAfter(
-  { record: before, mutes = NONE }: LoggedGroup,
-  after: Group,
-  { came }: Moved,
-  at: number,
-): Notes<Mute> {
+function mutesAfter({ record: before, mutes }: LoggedGroup, after: Group, { came }: Moved, at: number): Notes<Mute> {
+  if (before?.mutedMembers === after.mutedMembers && before?.muteAll === after.muteAll) return mutes;
   const next = new Map<Did, Mute>();
-  const noted = (did: Did) => next.get(did) ?? noteOf(mutes, did);
-  if (before?.mutedMembers !== after.mutedMembers || before?.muteAll !== after.muteAll) {
-    const isIn = (did: Did) => did === EVERYBODY || after.members.includes(did);
-    const dids = [EVERYBODY, ...Object.keys(before?.mutedMembers ?? {}), ...Object.keys(after.mutedMembers ?? {})];
-    for (const did of new Set(dids)) {
-      const [old, until] = [untilOf(before, did), untilOf(after, did)];
-      // One that has ended by itself stays in the record.
-      const isNew = old === undefined || (old > 0 && old <= at);
-      if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
-      const former = noted(did);
-      // Whoever is back was muted all the time, unless they could write meanwhile.
-      const goesOn = came.includes(did) ? former?.owed === undefined : !isNew;
-      const from = (goesOn ? former?.from : undefined) ?? at;
-      next.set(did, { from, until: until ?? at });
-    }
-  }
-  for (const did of came) {
-    const mute = after.mutedMembers?.[did] === undefined ? noted(did) : undefined;
-    if (mute && lasts(mute.until, at)) next.set(did, { from: mute.from, until: at, owed: mute.until });
+  const isIn = (did: Did) => did === EVERYBODY || after.members.includes(did);
+  const dids = [EVERYBODY, ...Object.keys(before?.mutedMembers ?? {}), ...Object.keys(after.mutedMembers ?? {})];
+  for (const did of new Set(dids)) {
+    const [old, until] = [untilOf(before, did), untilOf(after, did)];
+    // One that has ended by itself stays in the record.
+    const isNew = old === undefined || (old > 0 && old <= at);
+    if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
+    // Whoever is back was muted all the time.
+    const goesOn = came.includes(did) || !isNew;
+    const from = (goesOn ? noteOf(mutes, did)?.from : undefined) ?? at;
+    next.set(did, { from, until: until ?? at });
   }
   return withNotes(mutes, next);
-}
-
-/** In a log that was read before mutes were noted, whoever may not write now is not heard from now on. */
-export function withNotedMutes(log: LoggedGroup, now: number): LoggedGroup {
-  const { record, mutes } = log;
-  if (!record || mutes) return log;
-  const before = { ...log, record: { ...record, mutedMembers: undefined, muteAll: false } };
-  return { ...log, mutes: mutesAfter(before, record, { came: [], left: [] }, now) };
 }

@@ -8,19 +8,13 @@ export type CommittedLink = { hash: string; expiresAt: Time };
  * Whoever takes somebody their say names all members of whom they had read. Whomever else the one who is put out had
  * let in goes with them, and whom they had put out comes back.
  */
-export type Known = { known?: Did[] } & Returning;
-
-/**
- * Whoever comes back by it is muted as before. Former versions neither say nor read that: there they may write until an admin's app has
- * muted them once more.
- */
-export type Returning = { keepsMutes?: true };
+export type Known = { known?: Did[] };
 
 export type GroupChange =
   /** The group's id is a hash of its founder and this random text. */
   | { kind: 'create'; random: string; name: string; dids: Did[]; link: CommittedLink }
   /** `byLink`: they came by themselves, and whoever commits it only opened the door. */
-  | ({ kind: 'add'; dids: Did[]; names: string[]; byLink?: true } & Returning)
+  | { kind: 'add'; dids: Did[]; names: string[]; byLink?: true }
   /** With a new link, since they know the old one; with none where there was none. */
   | ({ kind: 'kick'; did: Did; name: string; link?: CommittedLink } & Known)
   /** An owner who leaves hands the group on. */

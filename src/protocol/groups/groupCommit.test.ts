@@ -9,11 +9,13 @@ const LAB = groupIdOf(ANN, 'r');
 const FOUNDED = { kind: 'create', random: 'r', name: 'Lab', dids: [], link: { hash: 'a'.repeat(64), expiresAt: 0 } };
 
 /** The group after these commits of its owner, each with its number. */
-function read(...commits: readonly (readonly [number: number, change: object, groupId?: string])[]) {
+function read(...commits: readonly (readonly [number: number, change: object])[]) {
   let log = emptyLog;
-  for (const [number, change, groupId = LAB] of [[1, FOUNDED] as const, ...commits]) {
+  for (const [number, change] of [[1, FOUNDED] as const, ...commits]) {
     const proof = { id: 'x', number, identityKey: 'a'.repeat(64), signature: 'b'.repeat(128) };
-    const payload = toHex(utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, groupId, change, proof })));
+    const payload = toHex(
+      utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, groupId: LAB, change, proof })),
+    );
     const claim = claimOf(LAB, payload);
     const said = claim && { change: claim.change, number: claim.proof.number };
     log = applyCommit(LAB, log, { seq: log.seq + 1, by: { did: ANN }, at: 0, ...said }).log;
@@ -22,10 +24,7 @@ function read(...commits: readonly (readonly [number: number, change: object, gr
 }
 const rename = (name: string) => ({ kind: 'rename', name });
 
-test('commits that our apps never make count as they do for former versions, which may read the same log', () => {
-  // Numbers have gaps from there on.
-  expect(read([2 ** 53 + 2, rename('Den')])).toBe('Den');
-  expect(read([2, rename('Den'), `${LAB}${' '.repeat(200)}.`])).toBe('Den');
+test('what is about nobody uses up its number all the same', () => {
   for (const did of ['constructor', '__proto__'])
     for (const kind of ['kick', 'transfer', 'mute'])
       expect(read([9, { kind, did, name: '', expiresAt: 0 }], [5, rename('Den')]), `${kind} ${did}`).toBe('Lab');

@@ -1,11 +1,11 @@
 /**
- * One entry of a group's log: what its sender changed, signed, and nothing else of the group. With a copy of it, as former versions
- * sent one along, whoever makes a group large enough would leave no room for any change.
+ * One entry of a group's log: what its sender changed, signed, and nothing else of the group. With a copy of it, whoever makes a group
+ * large enough would leave no room for any change.
  */
 import { fromHex, fromUtf8, toHex, utf8 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import { type Fields, parseFields, readFields, readLine, readNumber, readText } from '../../foundation/readers';
+import { type Fields, parseFields, readFields, readLine, readText, readWhole } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './protocolVersion';
@@ -52,12 +52,11 @@ export async function encodeCommit(commit: UnsignedCommit, sign: (text: string) 
 
 function readProof(value: unknown): CommitProof | undefined {
   const proof = readFields(value);
-  // However large: whoever refused some would read another group than former versions.
-  const [id, number] = [readText(proof?.id, 64), readNumber(proof?.number)];
+  const [id, number] = [readText(proof?.id, 64), readWhole(proof?.number)];
   const [identityKey, signature] = [readText(proof?.identityKey), readText(proof?.signature)];
   if (!id || number === undefined || !/^[0-9a-f]{64}$/.test(identityKey ?? '') || !SIGNATURE.test(signature ?? ''))
     return undefined;
-  return { id, number: Math.floor(number), identityKey: identityKey!, signature: signature! };
+  return { id, number, identityKey: identityKey!, signature: signature! };
 }
 
 /** What a commit is worth to whoever keeps a log. `signed` is the text under the signature. */

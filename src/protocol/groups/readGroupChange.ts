@@ -3,7 +3,7 @@ import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import { type Fields, readBoolean, readFields, readLine, readList, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
-import type { CommittedLink, GroupChange, Known, Returning } from './groupChange';
+import type { CommittedLink, GroupChange, Known } from './groupChange';
 import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { readEnd } from './readEnd';
 import { MAX_GROUP_MEMBERS } from './roles';
@@ -24,11 +24,9 @@ function link(value: unknown): CommittedLink | undefined {
   return { hash, expiresAt: readEnd(fields?.expiresAt) ?? 0 };
 }
 
-const returning = ({ keepsMutes }: Fields): Returning => (keepsMutes === true ? { keepsMutes } : {});
-
 function known(fields: Fields): Known {
   const members = dids(fields.known);
-  return { ...(members && { known: members }), ...returning(fields) };
+  return members ? { known: members } : {};
 }
 
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
@@ -53,7 +51,7 @@ const READERS: Readers = {
     const added = dids(fields.dids);
     const names = readList(fields.names, MAX_GROUP_MEMBERS + 1, name) ?? [];
     if (!added) return null;
-    return { kind: 'add', dids: added, names, ...(fields.byLink === true && { byLink: true }), ...returning(fields) };
+    return { kind: 'add', dids: added, names, ...(fields.byLink === true && { byLink: true }) };
   },
   kick(fields) {
     const [kicked, invite] = [did(fields.did), link(fields.link)];

@@ -1,4 +1,4 @@
-/** A log as apps and gateways store it, former versions included. */
+/** A log as apps and gateways store it. */
 import type { Did, GroupRecord } from '../../foundation/records';
 import type { LoggedGroup, Mute } from './applyCommit';
 import { toRecord } from './bans';
@@ -10,11 +10,10 @@ export type StoredLog = {
   seq: number;
   numbers: Plain<number>;
   went: Plain<Gone>;
-  /** What follows came later. */
-  added?: Plain<Did>;
-  mutes?: Plain<Mute>;
-  owned?: Plain<number>;
-  lastWords?: Plain<Said>;
+  added: Plain<Did>;
+  mutes: Plain<Mute>;
+  owned: Plain<number>;
+  lastWords: Plain<Said>;
 };
 
 export const toStoredLog = (log: LoggedGroup): StoredLog => ({
@@ -23,7 +22,7 @@ export const toStoredLog = (log: LoggedGroup): StoredLog => ({
   numbers: toPlain(log.numbers),
   went: toPlain(log.went),
   added: toPlain(log.added),
-  mutes: log.mutes && toPlain(log.mutes),
+  mutes: toPlain(log.mutes),
   owned: toPlain(log.owned),
   lastWords: toPlain(log.lastWords),
 });
@@ -33,7 +32,7 @@ export const readStoredLog = (log: StoredLog): LoggedGroup => ({
   numbers: toNotes(log.numbers),
   went: toNotes(log.went),
   added: toNotes(log.added),
-  mutes: log.mutes && toNotes(log.mutes),
+  mutes: toNotes(log.mutes),
   owned: toNotes(log.owned),
   lastWords: toNotes(log.lastWords),
 });

@@ -20,8 +20,7 @@ export function shareConnection({ store, services }: App): () => void {
       if (store.get().isCryptoLeader) return;
       store.set('gatewayStatus', told.gatewayStatus);
       store.set('presenceByDid', told.presenceByDid);
-      // A tab of an older build does not say.
-      store.set('devicesOnline', told.devicesOnline ?? 1);
+      store.set('devicesOnline', told.devicesOnline);
     }),
     watch(store, (state) => state.gatewayStatus, tell),
     watch(store, (state) => state.presenceByDid, tell),

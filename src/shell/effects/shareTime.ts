@@ -13,8 +13,7 @@ const ASK_EVERY_MS = 1_000;
 
 /** `isNews`: only the tab with the connection knows it already. */
 type Question = { question: number; isNews?: boolean };
-/** `time` is what tabs of an older version read. */
-type Answer = Question & { time: number; told?: GatewayTime };
+type Answer = Question & { told: GatewayTime };
 /** From the tab with the connection: whoever knew the time asks once more. */
 type News = { hasJumped: true };
 
@@ -44,12 +43,11 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
 
   const leave = tabs.join((told) => {
     if ('hasJumped' in told) askTabs(true);
-    else if ('time' in told) {
-      if (told.question === asked) hear(told.told ?? { ts: told.time });
-    } else if (clock.isKnown() && (!told.isNews || store.get().isCryptoLeader)) {
-      const time = clock.tell();
-      tabs.post({ ...told, time: time.ts, told: time });
-    } else if (store.get().isCryptoLeader) askGateway();
+    else if ('told' in told) {
+      if (told.question === asked) hear(told.told);
+    } else if (clock.isKnown() && (!told.isNews || store.get().isCryptoLeader))
+      tabs.post({ ...told, told: clock.tell() });
+    else if (store.get().isCryptoLeader) askGateway();
   });
   const timer = setInterval(ask, ASK_EVERY_MS);
   const stop = watch(store, (state) => state.isCryptoLeader, ask);

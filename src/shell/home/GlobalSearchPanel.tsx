@@ -217,14 +217,14 @@ function ContactHit({ contact, query, onPress }: { contact: Contact; query: stri
 
 function MessageHit({ hit, query, onPress }: { hit: MessageSearchHit; query: string; onPress(): void }) {
   const t = useT();
-  const { did, contact, message, timestamp, category, snippet } = hit;
+  const { did, contact, timestamp, category, snippet } = hit;
   return (
     <ListRow
       avatar={<ContactAvatar contact={contact ?? { did, name: '' }} size={44} />}
       title={contactOrDidName(contact, did)}
       marks={category !== 'all' && <Tag>{t(CATEGORY_TEXTS[category])}</Tag>}
       second={<Highlight text={snippet} query={query} maxLength={SNIPPET_LENGTH} />}
-      right={chatListTimeLabel(timestamp, message.time)}
+      right={chatListTimeLabel(timestamp)}
       onPress={onPress}
     />
   );

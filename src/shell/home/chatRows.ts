@@ -141,7 +141,7 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
             : emptyPreview(scheduled, request),
     isDraft: draft !== '',
     unreadMention,
-    time: message ? chatListTimeLabel(shownAt(message), message.time, today) : '',
+    time: message ? chatListTimeLabel(shownAt(message), today) : '',
     unread,
     sortKey: message ? shownAt(message) : request?.ts || channelCreatedAt(contact.did),
   };

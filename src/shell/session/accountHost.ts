@@ -13,7 +13,6 @@ import type { AccountHost } from '../../vault/accountServices';
 
 export function createAccountHost({ store, services }: App): AccountHost {
   /** Asked once, and then not before the next start. */
-  let isPutOff = false;
   let goesOnTrying = false;
   return {
     port: createAccountPort({ store, services }),
@@ -89,37 +88,11 @@ export function createAccountHost({ store, services }: App): AccountHost {
       goesOnTrying ||= !(await services.overlays.confirm({
         title: translate('gate.closedPeople'),
         text: translate('gate.closedPeopleText'),
-        confirmLabel: translate('gate.formerPasswordGiveUp'),
+        confirmLabel: translate('gate.closedPeopleGiveUp'),
         cancelLabel: translate('gate.closedPeopleTry'),
         danger: true,
       }));
       return !goesOnTrying;
-    },
-
-    async askFormerPassword(open) {
-      const { overlays, toast } = services;
-      while (!isPutOff) {
-        const password = await overlays.prompt({
-          title: translate('gate.formerPasswordTitle'),
-          text: translate('gate.formerPasswordText'),
-          label: translate('vault.passwordLabel'),
-          masked: true,
-        });
-        const copy = password && (await open(password));
-        if (copy) return copy;
-        if (password === null) {
-          const isLost = await overlays.confirm({
-            title: translate('gate.formerPasswordLost'),
-            text: translate('gate.formerPasswordLostText'),
-            confirmLabel: translate('gate.formerPasswordGiveUp'),
-            cancelLabel: translate('gate.formerPasswordLater'),
-            danger: true,
-          });
-          if (isLost) return { contacts: [] };
-          isPutOff = true;
-        } else toast(translate('gate.wrongPassword'));
-      }
-      return null;
     },
   };
 }

@@ -8,7 +8,6 @@ import { createStoredReceipts } from '../../messaging/receiving/storedReceipts';
 import { createUnread } from '../../messaging/receiving/unread';
 import { createContactStore } from '../../messaging/stored/contactStore';
 import { createHistoryStore, HISTORY_KEY } from '../../messaging/stored/historyStore';
-import { ENDS_KEY } from '../../messaging/stored/threadEnds';
 import { BEA, CAL, ME, message, messagingStore, person, T } from '../../messaging/testing/fixtures';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { createThreads } from '../actions/threads';
@@ -192,29 +191,6 @@ test('a chat that is tapped meanwhile is read before the others, and nobody hear
   });
 });
 
-test('what an older version has written since shows as it is once it is read, and in the next start at once', async () => {
-  const disk = await fillDisk();
-  await disk.put(`${HISTORY_KEY}:${BEA}`, [...THREADS[BEA]!, unread(T + 8, 'from the old app')]);
-  await disk.delete(`${HISTORY_KEY}:${CAL}`);
-  const isNow = [
-    ['from the old app', 1],
-    ['long ago', 0],
-  ];
-  const first = start(disk);
-  await first.isListed();
-  expect(first.list()).toEqual([
-    ['z', 2],
-    ['c', 0],
-  ]);
-  await first.readAll();
-  expect(first.list()).toEqual(isNow);
-  await vi.waitFor(async () => {
-    const next = start(disk);
-    await next.isListed();
-    expect(next.list()).toEqual(isNow);
-  });
-});
-
 test('a start that ended before all were read leaves nothing to the next one', async () => {
   const disk = await fillDisk();
   const first = start(disk);
@@ -231,31 +207,4 @@ test('a start that ended before all were read leaves nothing to the next one', a
   await next.readAll();
   expect(next.store.get().conversations[BEA]).toMatchObject([{ text: 'b' }, { recalled: true }, { text: 'just came' }]);
   expect(next.store.get().conversations[CAL] ?? []).toEqual([]);
-});
-
-test('what was deleted since the threads were read, or by a tab of an older version, is in no end that is stored', async () => {
-  const disk = await fillDisk({ [BEA]: [message(T, 'a')] });
-  // An older version has written these, so that many ends have to be renewed, and this one last.
-  for (let i = 0; i < 60; i++) await disk.put(`${ENDS_KEY}:did:quor:${i.toString(16).padStart(32, '0')}`, {});
-  await disk.put(`${HISTORY_KEY}:${BEA}`, [message(T, 'a'), message(T + 1, 'secret')]);
-  const endsOnDisk = async () => JSON.stringify([...(await disk.getSmall(ENDS_KEY)).values()]);
-  const tab = openHistory({
-    ...disk,
-    async updateMany(selection, change) {
-      if ('length' in selection && selection.length > 2) await new Promise((next) => setTimeout(next, 20));
-      await disk.updateMany(selection, change);
-    },
-  });
-  await tab.loadEnds();
-  const loaded = await tab.loadConversations();
-  await Promise.all([tab.renewEnds(), tab.saveConversations({ [BEA]: loaded[BEA]!.slice(0, 1) })]);
-  expect(await endsOnDisk()).toContain('"a"');
-  expect(await endsOnDisk()).not.toContain('secret');
-
-  let all = await tab.saveConversations({ [BEA]: [message(T, 'a'), message(T + 2, 'unsent')] });
-  expect(await endsOnDisk()).toContain('unsent');
-  await disk.put(`${HISTORY_KEY}:${BEA}`, [message(T, 'a'), message(T + 2, '', { recalled: true })]);
-  all = await tab.saveConversations(all, [BEA]);
-  expect(all[BEA]?.at(-1)).toMatchObject({ recalled: true });
-  expect(await endsOnDisk()).not.toContain('unsent');
 });

@@ -11,17 +11,7 @@ import { percentsOf } from '../../messaging/media/mediaOutbox';
 import { withWaiting } from '../../messaging/sending/waitingRows';
 import { joinContacts } from '../../messaging/stored/contactStore';
 import { joinConversations } from '../../messaging/stored/storedConversations';
-import { envelopeExpiry } from '../../protocol/messageEnvelope';
 import type { Run } from './run';
-
-/** Rows of older versions carry their expiry in the text alone. */
-function withExpiry(messages: Conversations[string]): Conversations[string] {
-  const dated = messages.map((message) => {
-    const expireAt = message.expireAt ?? envelopeExpiry(message.text);
-    return expireAt === message.expireAt ? message : { ...message, expireAt };
-  });
-  return dated.some((message, i) => message !== messages[i]) ? dated : messages;
-}
 
 /**
  * `onList` once the list of chats can be drawn: from the ends of the threads, while they are read themselves. Fails when anything
@@ -68,8 +58,7 @@ export async function loadStoredState(
   const wanted = () => store.get().wantedThread;
   for await (const threads of historyStore.loadThreads(wanted)) {
     if (signal.aborted) return;
-    const dated = Object.entries(threads).map(([did, messages]) => [did, withExpiry(messages)]);
-    Object.assign(stored, failLostSends(Object.fromEntries(dated), inOutbox, sharedNow()));
+    Object.assign(stored, failLostSends(threads, inOutbox, sharedNow()));
     const did = normalizeDid(wanted() ?? '');
     const thread = stored[did];
     if (!thread || thread === shown[did]) continue;
@@ -89,6 +78,4 @@ export async function loadStoredState(
     if (!hasList) onList();
   });
   store.set('storedStateLoaded', true);
-  // Where there is no room for them, the list waits for the threads once more.
-  historyStore.renewEnds().catch((error) => console.warn('[Start] the ends of threads are not stored', error));
 }

@@ -68,7 +68,6 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   if (signal.aborted) return;
   clearBootReloadFlag();
   const { identity } = account;
-  services.accountVault.noteOwner(identity.did);
   if (account.spkRotated) console.info('[Halvex] Signed PreKey rotated; will republish on AUTH_OK');
   const quorId = ownQuorId(services, identity.did);
   services.quorIdService.registerQuorId(

@@ -133,7 +133,7 @@ function Pages<T>({ items, empty, className, draw }: PagesProps<T>) {
   );
 }
 
-const whenOf = (message: ChatMessage) => chatListTimeLabel(shownAt(message), message.time);
+const whenOf = (message: ChatMessage) => chatListTimeLabel(shownAt(message));
 
 function Tile({ did, media, message }: SharedMedia & { did: Did }) {
   const t = useT();

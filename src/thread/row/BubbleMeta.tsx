@@ -8,7 +8,7 @@ import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { isEncrypted } from '../../messaging/conversationKind';
 import { shownAt } from '../../messaging/messageOrder';
-import { rowTimeLabel } from '../../messaging/wording/timeLabels';
+import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { classes } from '../../ui';
 import { useNow, useToday } from '../../ui/useNow';
 import styles from './BubbleMeta.module.css';
@@ -28,7 +28,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
     <span className={styles.meta}>
       {message.isEdited && <EditHistory message={message} />}
       {message.cameLater && <span title={t('msg.cameLaterHint')}>{t('msg.cameLater')}</span>}
-      <span>{rowTimeLabel(shownAt(message), message.time)}</span>
+      <span>{clockTimeLabel(shownAt(message))}</span>
       {isEncrypted(contact) && !isAgentDid(message.senderDid) && (
         <button
           type="button"

@@ -3,7 +3,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { shownAt } from '../../messaging/messageOrder';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
-import { dayDividerLabel, rowTimeLabel } from '../../messaging/wording/timeLabels';
+import { clockTimeLabel, dayDividerLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { classes } from '../../ui';
 import { useNow, useToday } from '../../ui/useNow';
@@ -83,7 +83,7 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
       {...{
         role: isSelecting ? 'checkbox' : 'article',
         'aria-checked': isSelected,
-        'aria-label': `${sender}: ${text}, ${rowTimeLabel(shownAt(message), message.time)}`,
+        'aria-label': `${sender}: ${text}, ${clockTimeLabel(shownAt(message))}`,
       }}
     >
       {isSelecting && <span className={styles.check} />}

@@ -103,7 +103,10 @@ export const withPerson: ChatMessage[] = [
   message(NOON + 6 * MINUTE, LONG, { ...mine, status: 'delivered' }),
   message(NOON + 7 * MINUTE, 'Donaudampfschifffahrtsgesellschaftskapitänsmützenabzeichenverordnungsentwurfsfassung'),
   message(NOON + 8 * MINUTE, 'helo', { recalled: true, isSelf: true, recalledText: 'helo' }),
-  ...both(NOON + 9 * MINUTE, 'hello', { isEdited: true, editHistory: [{ text: 'helo', editedAt: NOON }] }),
+  ...both(NOON + 9 * MINUTE, 'hello', {
+    isEdited: true,
+    editHistory: [{ text: 'helo', editedAt: NOON, until: NOON + 1 }],
+  }),
   ...both(NOON + 10 * MINUTE, 'مرحبا، هل سنلتقي يوم السبت؟ Saturday!'),
   message(NOON + 11 * MINUTE, '<img src=x onerror=alert(1)> javascript:alert(1) (HTTP://EXAMPLE.com/a).'),
   ...both(NOON + 12 * MINUTE, 'Try `npm start`:\n```\nnpm ci\nnpm start\n```'),

@@ -131,7 +131,6 @@ function createLastingDevice(origin: string) {
         return deriveDidFromSeedHex(disk.keys);
       },
       restoreHistory: async () => ({ messages: 0, contacts: 0 }),
-      askFormerPassword: async () => null,
       mayGiveUpPeople: async () => false,
       tellOldPeople() {},
       isInUse: () => true,
