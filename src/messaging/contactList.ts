@@ -32,7 +32,7 @@ export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Co
 export const groupMemberCount = (memberDids: readonly Did[] | undefined, me?: Did): number =>
   withoutDid(memberDids, me).length + 1;
 
-/** Group ids in their written forms, older ones included. */
+/** All forms in which a group id may be written. */
 const GROUP_ID = /^(did:quor:group:|group:|did:group:)/;
 
 /** Adds a person or group that is not there yet. */

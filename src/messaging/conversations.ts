@@ -1,6 +1,6 @@
 /**
  * The map of all conversations and the operations on it, free of side effects. Each returns a new map, or the same object when
- * nothing changed. Keys are normalised DIDs; lookups also find older keys in another letter case.
+ * nothing changed. Keys are normalised DIDs; lookups also find keys in another letter case.
  */
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';

@@ -10,7 +10,7 @@ type Messages = readonly ChatMessage[];
 /** The id by which both sides know a message: reactions, replies, recalls, edits and receipts name this one. */
 export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
 
-/** How people's devices name a message to each other. Those of older versions do not say whose it is. */
+/** How people's devices name a message to each other. A reaction may name the id alone. */
 export type MessageName = { msgId: MessageId; author?: Did };
 
 /** Per unchanged conversation, by the ids that both sides know. */

@@ -111,7 +111,7 @@ test('white space is no key: nobody is asked', async () => {
   expect(warn).not.toHaveBeenCalled();
 });
 
-test('the key that an older version left readable is sealed, and only then removed there', async () => {
+test('a key that lies readable in local storage is sealed, and only then removed there', async () => {
   const kv = createMemoryKv();
   localStorage.setItem(PLAIN, ` ${DEEPSEEK_KEY} `);
   const full = { ...kv, update: () => Promise.reject(new Error('QuotaExceededError')) };

@@ -1,6 +1,6 @@
 /**
  * The key of a cloud service. It lies in one record, sealed under a key that the browser holds and never hands out, and goes with
- * the account. Older versions kept it readable in local storage.
+ * the account. One that lies readable in local storage is sealed, and removed there.
  */
 
 import { decryptStoredRecord, encryptRecord, generateWrapKey } from '../../crypto/recordCipher';

@@ -167,7 +167,7 @@ test('a new session that could not begin for a moment does so a minute later, on
   const tabs = createInboundHarness({ contacts: [person(BEA, 'Bea')] });
   const { crypto } = tabs.services.session!;
   const resetSession = vi.spyOn(crypto, 'resetSession').mockRejectedValueOnce(new Error('PEER_NO_KEYS'));
-  void tabs.receive(tabs.delivery(BEA, { fails: 'session not established' }));
+  void tabs.receive(tabs.delivery(BEA, { fails: 'no session' }));
   await tabs.settle();
   expect([resetSession.mock.calls.length, tabs.relayed.length]).toEqual([1, 0]);
   await vi.advanceTimersByTimeAsync(300_000);

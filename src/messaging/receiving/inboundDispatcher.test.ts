@@ -366,7 +366,7 @@ describe('a delivery is reported as saved', () => {
 
   test('at once when the crypto worker has given its text out before', async () => {
     const { receive, delivery, settle, confirmed, saveToDisk, relayed } = open();
-    await receive(delivery(BEA, { fails: 'duplicate message rejected' }));
+    await receive(delivery(BEA, { fails: 'repeat' }));
     await settle();
     saveToDisk();
     await settle();
@@ -559,7 +559,7 @@ test('what is read in a tab that follows is answered by the one that leads', asy
 });
 
 describe('an unreadable message', () => {
-  const broken = { fails: 'decryption failure or authentication tag mismatch' };
+  const broken = { fails: 'unreadable' };
 
   test('begins a new session, at most once a minute, and is done with then', async () => {
     const { store, receive, delivery, settle, relayed, confirmed, saveToDisk } = open({
@@ -828,6 +828,21 @@ describe('friend requests', () => {
     expect(store.get()).toMatchObject({ contacts: [{ unconfirmed: true }], friendReqs: [{ did, name: 'Cal II' }] });
     expect(bundles.has(did)).toBe(false);
     expect(services.quorIdService.lookupDidByQuorId('cal_1')).toBeNull();
+  });
+
+  test.each([
+    ['does not end a friendship once they have told their name', encodeProfileControl('Cal'), undefined],
+    ['ends it after a mere receipt, which strangers send, too', encodeDeliveredControl(T), true],
+  ])('a request that somebody withdraws %s', async (_what, signal, unconfirmed) => {
+    const { store, receive, delivery, settle } = open({
+      contacts: [person(did, 'Cal')],
+      conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },
+    });
+    markFriendGrace(did, []);
+    await receive(delivery(did, signal));
+    await settle();
+    await receive(delivery(did, request('decline')));
+    expect(store.get().contacts.map((contact) => contact.unconfirmed)).toEqual([unconfirmed]);
   });
 
   test('a refusal takes the request back and leaves contacts alone', async () => {

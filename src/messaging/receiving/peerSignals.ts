@@ -205,9 +205,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   function hearMissing(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
-    if (!store.get().isCryptoLeader) return;
-    if (!groupId) endFriendGrace(peerDid);
-    if (missing && services.discretion.mayAnswer(peerDid))
+    if (missing?.length && store.get().isCryptoLeader && services.discretion.mayAnswer(peerDid))
       void services.messageOutbox.sendMissing(peerDid, missing, groupId);
   }
 
@@ -280,6 +278,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
       const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
+      // Their app tells it to friends only. Receipts go to strangers, too.
       endFriendGrace(peerDid);
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {

@@ -87,7 +87,7 @@ export type IndexSearch = {
   now: number;
 };
 
-/** Small ids come from very old records, and are no times. */
+/** Small ids are no times. */
 export const searchTimestamp = (message: Pick<ChatMessage, 'id' | 'causalEntry'>, now = Date.now()): number =>
   message.id > 1e12 ? shownAt(message) : now;
 

@@ -7,7 +7,7 @@ import { messagePreviewText } from '../wording/messagePreviewText';
 export const SEARCH_CATEGORIES = ['all', 'media', 'audio', 'file', 'transfer', 'link'] as const;
 export type SearchCategory = (typeof SEARCH_CATEGORIES)[number];
 
-/** The first match decides about a plain text. The words in brackets are how older versions wrote attachments. */
+/** The first match decides about a plain text. Attachments may come as words in brackets. */
 const TEXT_PATTERNS: readonly [SearchCategory, RegExp][] = [
   ['transfer', /\[(转账|红包|crypto transfer|red packet)\]/i],
   ['audio', /\[(语音|voice)/i],

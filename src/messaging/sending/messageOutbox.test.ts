@@ -14,7 +14,7 @@ import {
   parsePeerControl,
 } from '../../protocol/controlMessage';
 import { serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
-import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage, splitFormer } from '../../protocol/messageEnvelope';
 import { applyControl } from '../controlKinds';
 import { appendMessages, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY } from '../media/mediaOutbox';
@@ -779,7 +779,7 @@ test('so does what another tab has just sent, though this one has yet to hear th
   for (const [i, text] of written.entries()) await writer.outbox.deliver({ ...writer.text(T + i), text });
   await leader.outbox.sendAgain(BEA);
   await vi.advanceTimersByTimeAsync(0);
-  expect(leader.world.relayed.map((text) => decodeEnvelope(text).id)).toEqual([T, T + 1]);
+  expect(leader.world.relayed.map((text) => splitFormer(text).text)).toEqual(written);
 });
 
 type World = ReturnType<typeof outboxHarness>['world'];

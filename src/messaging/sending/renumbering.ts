@@ -58,7 +58,7 @@ export type MessageOutboxEntry = QueueJob & {
 type NewEntry = NewJob<MessageOutboxEntry>;
 
 /** Whether they are the same message, though one may get another time to disappear. */
-export const isSameText = (a: NewEntry, b: NewEntry): boolean =>
+const isSameText = (a: NewEntry, b: NewEntry): boolean =>
   sameDid(a.conversationId, b.conversationId) && decodeEnvelope(a.text).body === decodeEnvelope(b.text).body;
 
 /** What leaves at once keeps the end that it was written with. */
@@ -131,7 +131,7 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       return mustWait;
     },
 
-    /** Of many tabs, two may have given one id to their texts: then this one gets a new one. */
+    /** Tabs from the eighth on share their numbers, so another text may have this id. Then this one gets a new id. */
     besideOthers(entry: NewEntry, entries: Jobs<MessageOutboxEntry>): NewEntry {
       const other = entries[entry.id];
       if (!other || isSameText(other, entry)) return entry;

@@ -182,13 +182,23 @@ test('a text for later goes along to a new phone, and waits on the former one fo
   old.close();
 
   const disk = createTestDisk();
-  await takeOverScheduled([null, { id: 'x' }, ...moved], { kv: disk.app, now: Date.now });
+  const refused = ['sendErr.linkOver', 'sendErr.unheardOf'].map((why, i) => ({
+    ...moved[0]!,
+    id: moved[0]!.id + 1 + i,
+    text: why,
+    refusedFor: { why },
+  }));
+  await takeOverScheduled([null, { id: 'x' }, ...moved, ...refused], { kv: disk.app, now: Date.now });
   const ann = await start('Ann', { disk, seedHex });
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
   await eventually(async () => {
     await ann.services.scheduledMessages.checkAndDispatch();
     expect(bodies(bob, ann)).toEqual(['good morning']);
   });
+  expect(listed(ann)).toEqual([
+    ['sendErr.linkOver', 'sendErr.linkOver'],
+    ['sendErr.unheardOf', 'sendErr.accountMoved'],
+  ]);
   const again = await start('Ann', { disk: old.disk });
   await again.services.scheduledMessages.checkAndDispatch();
   expect(listed(again)).toEqual([['good morning', 'sendErr.accountMoved']]);

@@ -16,7 +16,7 @@ const storedAs = (contact: Contact, field: Field): unknown =>
   (contactFields[field].tidy as (value: unknown) => unknown)(contact[field]);
 const textOf = (contact: Contact, field: Field) => JSON.stringify(storedAs(contact, field));
 
-/** Since when somebody is in the list, or gone from it. One date stands for that and for whatever was chosen, where these are the same. */
+/** Since when somebody is in the list, or gone from it. `since` is left out where it equals `updatedAt`. */
 export const sinceOf = ({ since, updatedAt = 0 }: Pick<Contact, 'since' | 'updatedAt'>): Time => since ?? updatedAt;
 const decidedAtOf = (contact: Contact, field: Field): Time => contact.decidedAt?.[field] ?? sinceOf(contact);
 

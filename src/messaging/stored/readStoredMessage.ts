@@ -34,8 +34,9 @@ function reaction(value: unknown): MessageReaction | undefined {
 
 function version(value: unknown): EditRecord | undefined {
   const { text: old, editedAt, until } = readFields(value) ?? {};
-  const [body, at, end] = [text(old), time(editedAt), time(until)];
-  return body !== undefined && at && end ? { text: body, editedAt: at, until: end } : undefined;
+  const [body, at] = [text(old), time(editedAt)];
+  // Some files do not say until when it stood.
+  return body !== undefined && at ? { text: body, editedAt: at, until: time(until) ?? at } : undefined;
 }
 
 function causalEntry(value: unknown): CausalEntry | undefined {

@@ -1,4 +1,4 @@
-/** A small map by DID that is kept whole in one record: unread counts, drafts, confirmed safety numbers. */
+/** A small map by DID that is kept whole in one record: drafts, confirmed safety numbers. */
 import type { Kv, KvRecordKey } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
 import { createQueue } from '../../foundation/queues';
@@ -11,9 +11,6 @@ export type StoredMap<V> = {
   load(): Promise<DidMap<V>>;
   /** Writes what this tab changed since it first loaded or last saved; before that it is nothing. Resolves with what is stored then. */
   save(map: DidMap<V>): Promise<DidMap<V>>;
-  /** The same for a transaction of the caller's: what to write in place of `stored`. Call `wrote` once it has ended. */
-  merge(map: DidMap<V>, stored: unknown): DidMap<V> | undefined;
-  wrote(map: DidMap<V>): void;
   /** Forgets what was loaded: nothing is written any more until the next load. */
   forget(): void;
 };
@@ -22,14 +19,7 @@ export type StoredMap<V> = {
 export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unknown) => DidMap<V>): StoredMap<V> {
   let before: DidMap<V> | null = null;
   const next = createQueue();
-  const merge: StoredMap<V>['merge'] = (map, stored) =>
-    before ? applyOwnChanges(before, normalize(map), normalize(stored)) : undefined;
-  const wrote = (map: DidMap<V>) => {
-    before &&= normalize(map);
-  };
   return {
-    merge,
-    wrote,
     async load() {
       const loaded = normalize(await kv.get(key));
       before ??= loaded;
@@ -37,8 +27,10 @@ export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unkno
     },
     save: (map) =>
       next(async () => {
-        const joined = (await kv.update(key, (stored) => merge(map, stored))) ?? map;
-        wrote(joined);
+        const merge = (stored: unknown) =>
+          before ? applyOwnChanges(before, normalize(map), normalize(stored)) : undefined;
+        const joined = (await kv.update(key, merge)) ?? map;
+        before &&= normalize(joined);
         return joined;
       }),
     forget() {

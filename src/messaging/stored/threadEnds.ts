@@ -1,7 +1,6 @@
 /**
  * The end of each thread, as much of it as the list of chats shows, in a record of its own: the list is drawn from these while the
- * threads are read. They are a picture and nothing else, written with each thread: nothing is ever written to a thread by the word of its
- * end.
+ * threads are read. It is written together with its thread, and never changes what is stored there.
  */
 import type { KvRecordKey, KvRecords } from '../../device/kv';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';

@@ -4,7 +4,7 @@
  */
 
 import { vi } from 'vitest';
-import { type CryptoCode, readFailure } from '../../crypto/CryptoError';
+import { readFailure } from '../../crypto/CryptoError';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { AppState, Services } from '../../foundation/app';
 import { didFromIdentityKey } from '../../foundation/did';
@@ -23,13 +23,6 @@ export const keyOf = (digit: string): PrekeyBundle => ({ identity_key: digit.rep
 export const ownerOf = (digit: string): Did =>
   didFromIdentityKey(Uint8Array.from(Buffer.from(digit.repeat(64), 'hex')));
 
-/** Why a letter `fails`. Anything else says nothing of it. */
-const CODES: Readonly<Record<string, CryptoCode>> = {
-  'duplicate message rejected': 'repeat',
-  'session not established': 'no session',
-  'decryption failure or authentication tag mismatch': 'unreadable',
-};
-
 function createTab(state: Partial<AppState>) {
   const store = messagingStore({ storedStateLoaded: true, ...state });
   /** What left the device, what the user was told, and what was reported as saved. */
@@ -46,7 +39,8 @@ function createTab(state: Partial<AppState>) {
     /** What the last toast offers. */
     pressToast: undefined as (() => void) | undefined,
     decrypt: async ({ text, fails, type }: CipherEnvelope) => {
-      if (fails) throw readFailure({ error: fails, code: CODES[fails as string] });
+      // A `CryptoCode`, or the text of another error.
+      if (fails) throw readFailure({ error: fails, code: fails });
       return {
         text: text as string,
         msgType: type,

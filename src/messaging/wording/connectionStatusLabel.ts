@@ -1,7 +1,7 @@
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 
-/** Codes and sentences, older ones in either language included. The first match decides. */
+/** Codes, and sentences in either language. The first match decides. */
 const LABELS: readonly [status: RegExp, key: TextKey][] = [
   [/^load_fail$|加载失败|请刷新|Failed to load|refresh/i, 'thread.connLoadFail'],
   [/^key_fail$|加密密钥|发布失败|Account sync|sync failed/i, 'thread.connKeyFail'],

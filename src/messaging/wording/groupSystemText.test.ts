@@ -19,6 +19,7 @@ test('what happened in a group is told from where its reader stands', () => {
   const cases: [payload: string, sentence: string][] = [
     [write.addPayload(GROUP, [CAL, DAN], ['x', 'Dan'], BEA, 'y'), 'Bea added Cousin Cal, ~Dan'],
     [write.addPayload(GROUP, [DAN], [''], ME, 'Max'), 'You added User dddddd'],
+    [write.addPayload(GROUP, [DAN], ['Dan'], DAN, 'Dan'), '~Dan joined by QR code'],
     [write.addPayload(GROUP, [DAN], ['Dan'], BEA, '', true), 'Bea let ~Dan in by the invite link'],
     [write.addPayload(GROUP, [ME], ['Max'], BEA, '', true), 'Bea let you in by the invite link'],
     [write.addPayload(GROUP, [ME, DAN], ['Max', 'Dan'], BEA, ''), 'Bea added you, ~Dan'],
@@ -58,4 +59,5 @@ test('in Chinese no space stands around "you"', () => {
 
 test('an invitation names who sent it, not who owns the group', () => {
   expect(says(write.invitePayload(group), BEA)).toBe('Bea invited you to join “Lab”');
+  expect(says(write.invitePayload(group), GROUP)).toBe('Cousin Cal invited you to join “Lab”');
 });

@@ -1,7 +1,7 @@
 /** What happened in a group, as a sentence for who reads it. */
 import { shorten } from '../../foundation/characters';
 import { contactByDid } from '../../foundation/contactByDid';
-import { sameDid } from '../../foundation/did';
+import { isGroupDid, sameDid } from '../../foundation/did';
 import {
   contactDisplayName,
   didFallbackName,
@@ -48,8 +48,14 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
   const byWhom = (actor: By, mine: TextKey, others: TextKey, params?: TextParams): Said =>
     isMe(actor.byDid) ? [mine, params] : [others, { ...params, by: by(actor) }];
 
+  const joined = ({ memberDid, memberName }: { memberDid: Did; memberName: string }): Said =>
+    isMe(memberDid) ? ['groupSys.youJoinedViaQr'] : ['groupSys.joinedViaQr', { name: nameOf(memberDid, memberName) }];
+
   function added({ added, addedNames, byLink, ...actor }: Extract<GroupPayload, { kind: 'group_add' }>): Said {
     const [first = ''] = added;
+    // Somebody who added themselves came by a link.
+    if (added.length === 1 && sameDid(first, actor.byDid))
+      return joined({ memberDid: first, memberName: addedNames[0] || actor.byName });
     if (added.length === 1 && isMe(first))
       return [byLink ? 'groupSys.letYouIn' : 'groupSys.inviteYou', { by: by(actor) }];
     const names = added.map((did, i) => nameOf(did, addedNames[i])).join(getLocale() === 'en' ? ', ' : '、');
@@ -62,9 +68,7 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
   function say(event: GroupPayload): Said {
     switch (event.kind) {
       case 'group_join':
-        return isMe(event.memberDid)
-          ? ['groupSys.youJoinedViaQr']
-          : ['groupSys.joinedViaQr', { name: nameOf(event.memberDid, event.memberName) }];
+        return joined(event);
       case 'group_add':
         return added(event);
       case 'group_leave':
@@ -121,7 +125,14 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
           : byWhom(event, 'groupSys.youMutedMember', 'groupSys.peerMutedMember', about);
       }
       case 'group_invite':
-        return ['groupSys.inviteJoin', { who: nameOf(senderDid), name: groupDisplayName(event.groupName) }];
+        // The sender is whoever invited, or the group itself: then its creator is named.
+        return [
+          'groupSys.inviteJoin',
+          {
+            who: nameOf(isGroupDid(senderDid) ? event.createdBy : senderDid),
+            name: groupDisplayName(event.groupName),
+          },
+        ];
       case 'group_unsupported':
         return ['groupSys.protocolTooNew', { v: event.protocolVersion }];
       case 'group_sk_dist':

@@ -10,6 +10,7 @@ const REASONS: readonly TextKey[] = [
   'sendErr.groupDissolved',
   'sendErr.notInGroup',
   'sendErr.notLetIn',
+  'sendErr.linkOver',
   'group.muteAllActiveToast',
   'groupErr.mutedPermanent',
   'groupErr.mutedUntil',
@@ -17,8 +18,10 @@ const REASONS: readonly TextKey[] = [
 
 export function readRefusal(value: unknown): Refusal | undefined {
   const fields = readFields(value);
-  const why = REASONS.find((reason) => reason === fields?.why);
-  return why && { why, until: readTime(fields?.until) };
+  if (!fields) return undefined;
+  // The other device may run a later build, which knows more reasons. Without any, the text would be sent.
+  const why = REASONS.find((reason) => reason === fields.why) ?? 'sendErr.accountMoved';
+  return { why, until: readTime(fields.until) };
 }
 
 export const refusalText = ({ why, until }: Refusal, now: number): string =>
