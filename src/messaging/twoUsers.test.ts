@@ -305,7 +305,8 @@ test('what came while its writer was blocked is never read, nor does it come lat
   await eventually(() => expect(shown()).toEqual(['delivered']));
   bob.store.set('blockedPeers', [{ did: ann.did, name: 'Ann' }]);
   const refuse = vi.spyOn(bob.services.inboundMessages, 'refuse');
-  const hidden = Array.from({ length: 12 }, (_, i) => `hidden ${i}`);
+  // More than are remembered one by one.
+  const hidden = Array.from({ length: 102 }, (_, i) => `hidden ${i}`);
   for (const body of hidden) await send(body);
   await eventually(() => expect(refuse).toHaveBeenCalledTimes(hidden.length));
   bob.store.set('blockedPeers', []);

@@ -56,15 +56,21 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     return !isOpen(sentAt, Math.max(inPlaceOf?.takenAt ?? answeredAt, sentAt));
   }
 
-  /** Its readers take it: a later change that comes too late goes back to these words, though it was made in a tab that had yet to hear them. */
+  /**
+   * Its readers take it. After an edit, a later change that comes too late goes back to these words, though it was made in a tab that had
+   * yet to hear them. After an unsending no later change is needed: undoing one that comes too late would show the message again.
+   */
   function hold({ text, former, createdAt }: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
     const control = parsePeerControl(text);
-    if (!former || control?.kind !== 'edit') return;
-    const { newText, editedAt } = control;
+    if (!former || (control?.kind !== 'edit' && control?.kind !== 'recall')) return;
     for (const later of Object.values(entries)) {
       if (!later.former || later.createdAt < createdAt || sharedIdOf(later.former) !== sharedIdOf(former)) continue;
-      const { senderDid } = later.former;
-      [later.former] = applyMessageEdit([later.former], sharedIdOf(former), newText, editedAt, senderDid, editedAt);
+      if (control.kind === 'recall') delete entries[later.id];
+      else {
+        const { newText, editedAt } = control;
+        const { senderDid } = later.former;
+        [later.former] = applyMessageEdit([later.former], sharedIdOf(former), newText, editedAt, senderDid, editedAt);
+      }
     }
   }
 

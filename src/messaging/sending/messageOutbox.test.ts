@@ -973,6 +973,19 @@ test('what is undone leaves the last words that the others have, though another 
   expect(rows()[0]).toMatchObject({ isEdited: true, editedAt: T + 10 });
 });
 
+test('a text stays unsent that two tabs have unsent, though the second word comes too late', async () => {
+  const { outbox, store, services, world } = outboxHarness();
+  const [[former], text] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+  for (const id of [T + 10, T + 11])
+    await outbox.enqueue({ id, conversationId: BEA, isGroup: false, notify: false, text, former });
+  world.accepts = () => (world.relayed.length === 1 ? T + 20 : T + 3_600_000);
+  await outbox.flush();
+  expect(store.get().conversations[BEA]![0]!.recalled).toBe(true);
+  expect([world.toasts, await outbox.getPendingCount()]).toEqual([[], 0]);
+});
+
 test.each([0, 500])(
   'edits that came too late one after another leave the first words, though one is undone %i ms later',
   async (slowness) => {

@@ -5,7 +5,7 @@ import { setOutgoingStatus } from '../conversations';
 import { applyMessageEdit, applyRecall } from '../messageReducers';
 import { moveRows } from '../moveRows';
 import { BEA, CAL, ME, message, T } from '../testing/fixtures';
-import { joinThread } from './storedConversations';
+import { joinThread, normalizeConversations } from './storedConversations';
 
 type ChatMessages = readonly ChatMessage[];
 
@@ -112,4 +112,9 @@ test('what two tabs put in different places stands once, and nothing is lost to 
   expect(shown(setOutgoingStatus({ [BEA]: [text(T, 'theirs'), own(T + 1, 'sending')] }, BEA, T, 'sent')[BEA])).toEqual(
     both,
   );
+});
+
+test('a stored row with an impossible time is left out', () => {
+  const rows = [-1e300, T, T + 0.5, 1e300].map((id) => message(id));
+  expect(normalizeConversations({ [BEA]: rows })[BEA]?.map(({ id }) => id)).toEqual([T, T + 0.5]);
 });
