@@ -193,7 +193,7 @@ export function markFriendGrace(did: Did, contacts: readonly Contact[]): void {
     writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [key]: Date.now() });
 }
 
-/** This person's device has shown that it knows of the friendship: no withdrawn request can end it any more. */
+/** This person's device has shown that it knows of the friendship. From now on the last request counts as long ago. */
 export function endFriendGrace(did: Did): void {
   if (friendGraceOf(did)) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [normalizeDid(did)]: 0 });
 }
