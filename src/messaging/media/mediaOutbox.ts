@@ -55,6 +55,7 @@ type Deps = QueueDeps & {
 
 /** The content has a record of its own: in the one with the jobs, each noted chunk would write all files anew. */
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
+
 /** Asking again would bring the same answer. */
 export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
 

@@ -12,7 +12,7 @@ import type { MessageOutboxEntry } from './renumbering';
 
 export const PORTION = 30;
 const HOUR_MS = 3_600_000;
-/** Their user may have closed the app, or turned reports off. */
+/** Their user may have closed the app, or hides from strangers. */
 const REPORT_WAIT_MS = 60_000;
 
 export function createPortions({ store, now }: { store: Store; now(): number }) {
