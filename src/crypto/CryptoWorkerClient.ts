@@ -232,14 +232,8 @@ export class CryptoWorkerClient {
   decrypt = async (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => {
     const answer: DecryptResult | string = await this.call('DECRYPT', { envelope, rank });
     if (typeof answer !== 'string') return answer;
-    const unsaid = {
-      msgType: 'MESSAGE',
-      senderDid: '',
-      isSessionReset: false,
-      shouldRepublishBundle: false,
-      tookMs: 0,
-    };
-    return { text: answer, ...unsaid };
+    const unsaid = { senderDid: '', isSessionReset: false, shouldRepublishBundle: false, tookMs: 0 };
+    return { text: answer, msgType: 'MESSAGE', ...unsaid };
   };
 
   /**

@@ -37,6 +37,7 @@ const OLD_AFTER_MS = 8 * 86_400_000;
 /** The gateway's word for the time must make no copy younger, so the device's own counts as well. */
 const sealingTime = () => Math.min(Date.now(), sharedNow());
 const ageOf = (madeAt: number) => Math.max(Date.now(), sharedNow()) - madeAt;
+
 /** The account that runs in this tab. */
 export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
 
