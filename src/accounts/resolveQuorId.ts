@@ -1,8 +1,7 @@
 import type { Services } from '../foundation/app';
-import { QUOR_DID_PREFIX } from '../foundation/did';
+import { QUOR_DID_PREFIX, sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { parsePayload } from '../vault/AccountMigration';
-import { areHintsOf } from '../vault/vaultRecord';
 
 type Deps = Pick<Services, 'quorIdService' | 'accountVault'>;
 export type ResolvedQuorId = { quorId: string; nickname: string };
@@ -25,11 +24,11 @@ export async function resolveQuorId(
 
   const listed = await quorIdService.handleOf(did).catch(() => undefined);
   if (listed) return listed;
-  // Older versions registered the wallet's address.
+  // A handle may be registered by the wallet's address, too.
   const known = quorIdService.lookupProfile(did) ?? (evmAddress ? quorIdService.lookupProfile(evmAddress) : null);
   if (known) return known;
   const hints = accountVault.getVaultHints();
-  if (hints && areHintsOf(hints, keys)) return hints;
+  if (hints && sameDid(hints.did, did)) return hints;
   if (link.quorId) return { quorId: link.quorId, nickname: link.nickname ?? '' };
   if (listed === undefined) throw new ErrorForUser('gate.handleUnknown');
   const digits = did.slice(QUOR_DID_PREFIX.length);

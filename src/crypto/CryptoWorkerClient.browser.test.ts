@@ -26,13 +26,13 @@ afterEach(async () => {
   await wipe();
 });
 
-test('an account stored in an older form is read with its seed, and from then on without', async () => {
-  const former = createCryptoEngine({ random: randomBytes, now: Date.now });
-  const { did } = JSON.parse(former.import_private_key(SEED, 'Ann'));
+test('an account stored under a key from its seed is read with the seed, and from then on without', async () => {
+  const engine = createCryptoEngine({ random: randomBytes, now: Date.now });
+  const { did } = JSON.parse(engine.import_private_key(SEED, 'Ann'));
   const salt = randomBytes(16);
   const [, legacy] = await deriveStorageKeys(crypto.subtle, SEED, salt);
-  await kv.put('identity', await encryptRecord(crypto.subtle, legacy!, former.export_identity()));
-  await kv.put('sessions', former.export_sessions());
+  await kv.put('identity', await encryptRecord(crypto.subtle, legacy!, engine.export_identity()));
+  await kv.put('sessions', engine.export_sessions());
 
   const locked = openTab();
   await expect(locked.init('http://127.0.0.1:9', '', undefined, { requireStored: true })).rejects.toThrow();

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CipherEnvelope } from '../foundation/records';
 import { CryptoWorkerClient, type WorkerPort } from './CryptoWorkerClient';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -34,6 +35,15 @@ test('answers are matched by id, in any order', async () => {
   say({ id: first.id, ok: false, error: 'ENGINE_MISSING' });
   expect(await key).toBe('0x00');
   expect(await failure(phrase)).toBe('ENGINE_MISSING');
+});
+
+test('a text or a bundle alone is an answer, too', async () => {
+  const { client, requests, say } = connect();
+  const [text, bundle] = [client.decrypt({} as CipherEnvelope), client.publicBundle()];
+  say({ id: requests[0]!.id, ok: true, result: 'hi' });
+  say({ id: requests[1]!.id, ok: true, result: { identity_key: 'ab' } });
+  expect(await text).toMatchObject({ text: 'hi', msgType: 'MESSAGE', isSessionReset: false });
+  expect(await bundle).toEqual({ bundle: { identity_key: 'ab' }, spkRotated: false });
 });
 
 test('a request gives up after 30 s, a start after 45 s, counted from when the script is there, and a late answer is ignored', async () => {

@@ -191,7 +191,7 @@ export class CryptoWorkerClient {
     this.identity = identity;
     this.ed25519Hex = answer.ed25519;
     this.isLeader = answer.isLeader;
-    return { ...answer, identity, spkRotated: Boolean(answer.spkRotated) };
+    return { ...answer, identity };
   }
 
   setUiLocale = (locale: Locale) => this.call('SET_LOCALE', { locale });
@@ -208,7 +208,11 @@ export class CryptoWorkerClient {
     return isLeader;
   }
 
-  publicBundle = () => this.call('PUBLIC_BUNDLE');
+  /** A worker may answer with the bundle alone. */
+  publicBundle = async (): Promise<Result<'PUBLIC_BUNDLE'>> => {
+    const answer: PrekeyBundle | Result<'PUBLIC_BUNDLE'> = await this.call('PUBLIC_BUNDLE');
+    return 'bundle' in answer ? (answer as Result<'PUBLIC_BUNDLE'>) : { bundle: answer, spkRotated: false };
+  };
 
   ownsBundle = (bundle: PrekeyBundle) => this.call('OWNS_BUNDLE', { bundle });
 
@@ -222,9 +226,15 @@ export class CryptoWorkerClient {
 
   /**
    * The worker keeps the text until `confirmSaved` names the envelope, and answers a repeat of it with the same
-   * text; only after that it fails as a repeat. Whatever has a higher `rank` lets this one pass.
+   * text; only after that it fails as a repeat. Whatever has a higher `rank` lets this one pass. A worker may answer
+   * with the text alone.
    */
-  decrypt = (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => this.call('DECRYPT', { envelope, rank });
+  decrypt = async (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => {
+    const answer: DecryptResult | string = await this.call('DECRYPT', { envelope, rank });
+    if (typeof answer !== 'string') return answer;
+    const unsaid = { senderDid: '', isSessionReset: false, shouldRepublishBundle: false, tookMs: 0 };
+    return { text: answer, msgType: 'MESSAGE', ...unsaid };
+  };
 
   /**
    * The rows of these envelopes are stored (or the page is done with them, as with a receipt). Takes the `id` of

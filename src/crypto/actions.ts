@@ -67,8 +67,8 @@ export type Actions = {
   DROP_SESSION: [{ peerDid: Did }, true];
   GROUP_SENDER_DISTRIBUTION: [{ groupId: GroupId }, SenderKeyDistribution];
   GROUP_ACCEPT_DISTRIBUTION: [{ distribution: SenderKeyDistribution }, true];
-  /** `from`: the chain that is to end. Where another tab was faster, nothing changes. */
-  GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number; from: string }, SenderKeyDistribution];
+  /** `from`: the chain that is to end, else whichever there is. Where another tab was faster, nothing changes. */
+  GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number; from?: string }, SenderKeyDistribution];
   GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string; id?: string }, GroupCiphertext];
   GROUP_DECRYPT: [{ ciphertext: GroupCiphertext; rank?: number }, string];
   GROUP_FORGET: [{ groupId: GroupId }, true];

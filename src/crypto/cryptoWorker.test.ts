@@ -271,8 +271,7 @@ describe('messages', () => {
   test('group texts too; nobody gets one that another sent', async () => {
     const { world, ann, bob } = await twoPeople();
     const groupId = 'did:quor:group:0011223344556677';
-    const { chain_id: from } = await world.value(ann.ask('GROUP_SENDER_DISTRIBUTION', { groupId }));
-    const distribution = await world.value(ann.ask('GROUP_ADVANCE_EPOCH', { groupId, epoch: 0, from }));
+    const distribution = await world.value(ann.ask('GROUP_ADVANCE_EPOCH', { groupId, epoch: 0 }));
     expect(distribution.epoch).toBe(1);
     await world.value(bob.ask('GROUP_ACCEPT_DISTRIBUTION', { distribution }));
     const ciphertext = await world.value(ann.ask('GROUP_ENCRYPT', { groupId, plaintext: 'hi all' }));

@@ -45,7 +45,7 @@ export const ENGINE_TASKS: {
   },
   GROUP_ADVANCE_EPOCH({ engine }, { groupId, epoch, from }) {
     const present = JSON.parse(engine.group_sender_distribution(asText(groupId))) as SenderKeyDistribution;
-    if (from !== present.chain_id) return present;
+    if (from && from !== present.chain_id) return present;
     return JSON.parse(engine.group_advance_epoch(asText(groupId), Math.max(1, Math.trunc(Number(epoch)) || 1)));
   },
   GROUP_ENCRYPT: ({ engine }, { groupId, plaintext, id }) =>

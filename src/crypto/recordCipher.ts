@@ -1,6 +1,6 @@
 /**
- * Records at rest. They are written with AES-GCM under one key that the database holds and never hands out; older
- * ones, plain or under a key derived from the identity's seed, are still read.
+ * Records at rest. They are written with AES-GCM under one key that the database holds and never hands out. Two more forms are
+ * read: plain text, and records under a key derived from the identity's seed.
  */
 import { fromHex, fromUtf8, randomBytes, toHex, utf8 } from '../foundation/bytes';
 import { parseFields } from '../foundation/readers';
@@ -12,7 +12,7 @@ export type Subtle = Pick<SubtleCrypto, 'encrypt' | 'decrypt' | 'generateKey' | 
 const AES = { name: 'AES-GCM', length: 256 } as const;
 const LEGACY_SALT = utf8('pemlowax_kvn_mophusto_frep_q7');
 
-/** `current` is false for a record in an older form, which is to be written anew. */
+/** `current` is false for a record in one of the forms that are only read: it is to be written anew. */
 export type OpenedRecord = { text: string; current: boolean };
 
 export const generateWrapKey = (subtle: Subtle): Promise<CryptoKey> =>
@@ -46,16 +46,16 @@ export async function decryptStoredRecord(
     );
   const text = wrapKey && (await open(wrapKey));
   if (typeof text === 'string') return { text, current: record.v === 2 };
-  const older = await seedKeys();
-  if (!wrapKey && !older.length) throw new CryptoError('CRYPTO_STORAGE_KEY_MISSING');
-  for (const key of older) {
+  const derived = await seedKeys();
+  if (!wrapKey && !derived.length) throw new CryptoError('CRYPTO_STORAGE_KEY_MISSING');
+  for (const key of derived) {
     const text = await open(key);
     if (text !== null) return { text, current: false };
   }
   throw new CryptoError('CRYPTO_STORAGE_CORRUPTED');
 }
 
-/** The keys of older records, newest kind first. Takes a good part of a second on a phone. */
+/** The two keys that a seed gives, with the stored salt and with a fixed one. Takes a good part of a second on a phone. */
 export async function deriveStorageKeys(
   subtle: Subtle,
   seedText: string,

@@ -20,8 +20,8 @@ function accountWithPeers() {
   return ann;
 }
 
-/** Three forms of these records can be read. */
-const olderForms: [what: string, write: (text: string) => Promise<string>, readable: 'always' | 'with the seed'][] = [
+/** Nothing writes these. */
+const onlyRead: [what: string, write: (text: string) => Promise<string>, readable: 'always' | 'with the seed'][] = [
   ['plain', async (text) => text, 'always'],
   [
     'under the key from the seed and the stored salt',
@@ -52,7 +52,7 @@ const olderForms: [what: string, write: (text: string) => Promise<string>, reada
   ],
 ];
 
-test.each(olderForms)('reads records %s, and writes them anew', async (_what, write, readable) => {
+test.each(onlyRead)('reads records %s, and writes them anew', async (_what, write, readable) => {
   const ann = accountWithPeers();
   const kv = createMemoryKv<CryptoRecordKey>({
     identity: await write(ann.export_identity()),

@@ -20,13 +20,13 @@ import {
 export type CryptoRecordKey =
   | 'identity'
   | 'peer_keys'
-  /** All in one. This app writes one record per peer and per group. */
+  /** All sessions in one record: only read. One record per peer and per group is written. */
   | 'sessions'
   | `sessions:${string}`
   /** A text that was decrypted but is not yet saved by the page, by its `keptName`. */
   | `unsaved:${string}`
   | 'storage_wrap_key'
-  /** Older records have keys that were made with this; nothing is written with them any more. */
+  /** For records under a key from the seed, which are only read. */
   | 'storage_salt'
   | 'spk_rotated_at'
   | 'prefetched_bundles'
@@ -49,7 +49,7 @@ export type StoredState = {
   peerKeys: string | null;
   sessions: string | null;
   spkRotatedAt: number;
-  /** Something was in an older form or unreadable, so everything is to be written anew. */
+  /** Something was unreadable, or in a form that is only read, so everything is to be written anew. */
   outdated: boolean;
 };
 
@@ -130,7 +130,7 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
 
       const identity = await open(stored.get('identity'), Boolean(seedText));
       const peerKeys = await open(stored.get('peer_keys'), true);
-      const older = await open(storedSessions.get('sessions'), true);
+      const allInOne = await open(storedSessions.get('sessions'), true);
       const records: Record<string, string> = {};
       await Promise.all(
         [...storedSessions].map(async ([key, value]) => {
@@ -141,9 +141,9 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
       return {
         identity,
         peerKeys,
-        sessions: older ?? join_sessions(records),
+        sessions: allInOne ?? join_sessions(records),
         spkRotatedAt: Number(stored.get('spk_rotated_at')) || 0,
-        outdated: outdated || older !== null,
+        outdated: outdated || allInOne !== null,
       };
     },
 

@@ -16,7 +16,7 @@ import { isPrivateKey, sanitizeMnemonic } from './secretText';
 const isPlainLink = (text: string): boolean =>
   ['halvex://migrate', 'halvex://recover', `${resolvePublicOrigin()}/migrate`].some((start) => text.startsWith(start));
 
-/** Reads a plain link, as older versions made them, a phrase or a private key. Null for anything else, an encrypted link included. */
+/** Reads a plain link, which this app never makes, a phrase or a private key. Null for anything else, an encrypted link included. */
 export async function parsePayload(text: string): Promise<ParsedMigration | null> {
   const typed = text.trim();
   if (isPlainLink(typed)) {

@@ -69,7 +69,7 @@ test('a weak password or a broken phrase changes nothing', async () => {
   expect(localStorage).toHaveLength(0);
 });
 
-test('what older versions left open is gone once the page has loaded', () => {
+test('no open account lies in storage once the page has loaded', () => {
   localStorage.setItem('halvex_device_secret_seed_v1', 'seed');
   sessionStorage.setItem('halvex_unlocked_session_v2', 'phrase');
   createDevice();

@@ -24,7 +24,6 @@ import { createSignIn, PEOPLE_DUE_KEY, type StartCrypto } from './signIn';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 import {
   accountInVault,
-  areHintsOf,
   type ChosenHandle,
   changeVault,
   datedByNow,
@@ -46,8 +45,8 @@ import {
 } from './vaultRecord';
 
 const DEFAULT_IDLE_TIMEOUT_MS = 900_000;
-/** No open account lies here, whatever was there. */
-const OLD_KEYS: readonly LocalKey[] = [
+/** An open account could lie under these names. Nothing writes them. */
+const OPEN_ACCOUNT_KEYS: readonly LocalKey[] = [
   'halvex_device_secret_seed_v1',
   'halvex_vault_bio_bridge_v1',
   'halvex_persistent_session_v2',
@@ -101,7 +100,7 @@ export function createAccountVault({
     clearTimeout(idleTimer);
     for (const stop of stopListening) stop();
     stopListening = [];
-    for (const key of OLD_KEYS) removeLocal(key);
+    for (const key of OPEN_ACCOUNT_KEYS) removeLocal(key);
     removeSession('halvex_unlocked_session_v2');
   }
 
@@ -362,7 +361,7 @@ export function createAccountVault({
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(copy.mnemonic);
       // Another account may have come meanwhile, in another tab.
-      if (!keys || !areHintsOf(getVaultHints(), keys)) return 'invalid key';
+      if (!keys || !sameDid(getVaultHints()?.did, keys.did)) return 'invalid key';
       const { did, ...secrets } = keys;
       const nickname = hints.nickname === hints.quorId ? quorId : hints.nickname;
       const data: VaultData = { ...secrets, quorId, nickname, createdAt: now() };

@@ -45,40 +45,43 @@ test('only the gateway says that there is no copy: a hotel does not', async () =
 });
 
 test.each([
-  ['another make', () => Response.json({ error: 'not found' }, { status: 404 })],
-  ['another make', () => new Response('Method Not Allowed', { status: 405 })],
-  ['another make, which answers with its page', () => new Response('<!doctype html>')],
-])('a gateway of %s keeps no people: some of them go with the phrase, and come back with it', async (_what, refuse) => {
-  const host: Partial<AccountHost> = {
-    fetch: async (...request) => (request[0].includes('vault/people') ? refuse() : fetchWithTimeout(...request)),
-  };
-  const [secret, quorId] = [generate12Words(), `new_${++handles}`];
-  const laptop = newDevice();
-  let page = await laptop.start(undefined, host);
-  await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
-  page.enter();
-  expect(await page.online()).toBe(true);
-  const trip: Contact = { did: `did:quor:group:${'1'.repeat(16)}`, name: 'Trip', isGroup: true };
-  const others = Array.from({ length: 40 }, (_, i) => ({
-    did: `did:quor:${String(i).padStart(32, '0')}`,
-    name: `${i}`,
-  }));
-  await page.setFriends(() => [trip, bob!, ...others]);
-  expect(await page.online()).toBe(true);
-  // The vault opens only after the login, which makes another copy.
-  page = await laptop.start(undefined, host);
-  expect(await page.online()).toBe(true);
-  await page.unlock('first one');
-  expect(await page.online()).toBe(true);
+  ['not found', () => Response.json({ error: 'not found' }, { status: 404 })],
+  ['not allowed', () => new Response('Method Not Allowed', { status: 405 })],
+  ['its own page', () => new Response('<!doctype html>')],
+])(
+  'a gateway (%s) that keeps no people: some of them go with the phrase, and come back with it',
+  async (_what, refuse) => {
+    const host: Partial<AccountHost> = {
+      fetch: async (...request) => (request[0].includes('vault/people') ? refuse() : fetchWithTimeout(...request)),
+    };
+    const [secret, quorId] = [generate12Words(), `new_${++handles}`];
+    const laptop = newDevice();
+    let page = await laptop.start(undefined, host);
+    await page.installAccount({ secret, quorId, password: 'first one', isNew: true });
+    page.enter();
+    expect(await page.online()).toBe(true);
+    const trip: Contact = { did: `did:quor:group:${'1'.repeat(16)}`, name: 'Trip', isGroup: true };
+    const others = Array.from({ length: 40 }, (_, i) => ({
+      did: `did:quor:${String(i).padStart(32, '0')}`,
+      name: `${i}`,
+    }));
+    await page.setFriends(() => [trip, bob!, ...others]);
+    expect(await page.online()).toBe(true);
+    // The vault opens only after the login, which makes another copy.
+    page = await laptop.start(undefined, host);
+    expect(await page.online()).toBe(true);
+    await page.unlock('first one');
+    expect(await page.online()).toBe(true);
 
-  page = await newDevice().start(undefined, host);
-  const typed = { text: '', quorId, nickname: '', password: 'first one', confirmPassword: '' };
-  expect(await page.gateActions.restore(typed)).toHaveProperty('data');
-  page.enter();
-  expect([await page.online(), arePeopleDue()]).toEqual([true, false]);
-  const contacts = await page.contactStore.loadContacts();
-  expect([contacts.length, contacts[0], contacts[1]]).toMatchObject([30, trip, bob!]);
-});
+    page = await newDevice().start(undefined, host);
+    const typed = { text: '', quorId, nickname: '', password: 'first one', confirmPassword: '' };
+    expect(await page.gateActions.restore(typed)).toHaveProperty('data');
+    page.enter();
+    expect([await page.online(), arePeopleDue()]).toEqual([true, false]);
+    const contacts = await page.contactStore.loadContacts();
+    expect([contacts.length, contacts[0], contacts[1]]).toMatchObject([30, trip, bob!]);
+  },
+);
 
 test('who first logged in at a gateway that knew nobody of theirs finds everybody at the one that does', async () => {
   const { secret, quorId, page: first } = await signUp();

@@ -37,6 +37,7 @@ const OLD_AFTER_MS = 8 * 86_400_000;
 /** The gateway's word for the time must make no copy younger, so the device's own counts as well. */
 const sealingTime = () => Math.min(Date.now(), sharedNow());
 const ageOf = (madeAt: number) => Math.max(Date.now(), sharedNow()) - madeAt;
+
 /** The account that runs in this tab. */
 export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
 
@@ -177,7 +178,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const isNewest = waitingCopy()?.encrypted_blob === copy.encrypted_blob;
     if (answer === 'refused') return false;
     const isFiled = 'filedSince' in answer;
-    // Nobody knew: the clock by which it was set was ahead.
+    // This device did not know when the password was set.
     if (isNewest) changeVault({ copy: undefined, ...(isFiled && !setAt && { passwordSetAt: answer.filedSince }) });
     if (!isFiled) dispatchWindowEvent('halvex:vault:password-changed', { quorId: answer.newerUnder });
     return isFiled;
@@ -191,6 +192,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     // Only a login proves whose copy it is; the next one comes here again.
     if (!headers.Authorization) return false;
     const gateway = { httpBase: resolveHttpBase(), fetch, headers };
+    // First the people: where the gateway has no place for them, they travel in the phrase's copy.
     hasPeople = await syncPeople(gateway, account);
     return hasPeople && syncPhrase(gateway, account.did);
   }

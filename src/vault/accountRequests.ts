@@ -50,7 +50,6 @@ export async function uploadPhraseCopy(
 
 /** `rev` counts its versions. Without a text it is the one that was asked about. */
 export type PeopleText = { rev: number; sealed?: string };
-export type NoPeopleText = { none: true };
 /** This gateway keeps nobody's people. */
 export type NoPlace = { noPlace: true };
 
@@ -67,7 +66,7 @@ const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promi
 export async function fetchPeopleText(
   gateway: Gateway,
   knownRev = 0,
-): Promise<PeopleText | NoPeopleText | NoPlace | null> {
+): Promise<PeopleText | { none: true } | NoPlace | null> {
   const answer = await askGateway(gateway, `people?rev=${knownRev}`).catch(() => null);
   const fields = answer && (await fieldsOf<'GET /quorid/vault/people'>(answer));
   if (answer?.ok && fields) {

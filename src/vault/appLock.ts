@@ -27,7 +27,7 @@ export function isAppUnlocked(): boolean {
   // The clock may have been ahead, or been set back since: no opening is longer than it can have been.
   const isOpen = (until: unknown) => numberInRange(until, now + 1, now + UNLOCK_WINDOW_MS) !== null;
   const here = readSession(UNLOCKED_KEY) ?? '';
-  // "1" is how older versions wrote it.
+  // "1" says the same without an end. This app writes the end.
   if (here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(UNLOCKED_UNTIL_KEY))))
     return true;
   // What has run out stays so, whatever the clock says next.

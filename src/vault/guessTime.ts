@@ -2,7 +2,7 @@
  * How long somebody needs who has a copy of what a password seals, and tries those that people choose before all others. A rough
  * figure: it takes letters for words wherever they read like some.
  */
-import { PASSWORD_ROUNDS } from './passwordBox';
+import { PASSWORD_ROUNDS, usualForm } from './passwordBox';
 
 /** One graphics card of 2023 hashes 22 thousand million times a second, and each round takes two. */
 const ROUNDS_PER_CARD = 11e9;
@@ -95,7 +95,7 @@ function firstPart(text: string): [part: string, tries: number] {
 
 /** In seconds. */
 export function guessTime(password: string): number {
-  let rest = withoutEchoes(password.normalize('NFKC').trim().slice(0, MOST_SIGNS));
+  let rest = withoutEchoes(usualForm(password).slice(0, MOST_SIGNS));
   let allTries = 1;
   const seen = new Set<string>();
   while (rest) {

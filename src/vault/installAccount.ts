@@ -19,7 +19,6 @@ import type { StopSession } from './signOutWipe';
 import {
   type AccountHere,
   accountInVault,
-  areHintsOf,
   getVaultHints,
   hasVault,
   isSealed,
@@ -136,8 +135,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const result: InstalledAccount = { did, sameDid: isSame, restoredContacts: arriving.contacts.length };
 
     const hasHistory = Object.keys(history?.conversations ?? {}).length > 0;
-    const found = keys.mnemonic || keepsVault ? null : await phraseInVault(quorSeedHex, password);
-    const phrase = keys.mnemonic || found;
+    const phrase = keys.mnemonic || (keepsVault ? null : await phraseInVault(quorSeedHex, password));
     const inVault = accountInVault();
     /** Words that this account would lose to a bare key. */
     const hidesWords = !keepsVault && !phrase && Boolean(inVault && getVaultHints()?.evmAddress);
@@ -146,7 +144,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       passwordSetAt: account.passwordSetAt,
       isNewHandle: account.isNew || account.isNewHandle,
     };
-    const isOther = !isSame && found === null && (inVault ? !areHintsOf(getVaultHints(), keys) : owner !== null);
+    const isOther = !isSame && (inVault ? !sameDid(getVaultHints()?.did, did) : owner !== null);
     // The only words of the account that is here may lie in its vault.
     if ((isOther || (hidesWords && !running())) && !account.isAgreed) {
       const quorIdHere = owner && owner !== 'unknown' ? await port.findHandle(owner) : null;

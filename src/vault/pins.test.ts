@@ -133,7 +133,7 @@ test('a PIN that cannot be stored is no wrong one, and leaves the lock as it was
   expect(await verifyAppLockPin('135790')).toBe(true);
 });
 
-test('records of the first version are taken once and rewritten with the same salt; malformed ones are none', async () => {
+test('records whose hash has version 1 are taken once and rewritten with the same salt; malformed ones are none', async () => {
   lockApp({ v: 1, salt: SALT, hash: sha256Hex(`${SALT}:135790`) });
   expect(await verifyAppLockPin('135790')).toBe(true);
   expect(storedLock()).toEqual(LOCK);
@@ -150,7 +150,7 @@ test('a payment PIN opens the app and becomes its PIN; a new app PIN of 6 digits
   expect(await PaymentPin.verifyPaymentPin('111222')).toEqual({ success: true });
 });
 
-test('a PIN that was changed under an older version opens nothing either', async () => {
+test('a payment PIN that is not the one of the app lock does not open the app', async () => {
   await PaymentPin.setPaymentPin('123456');
   lockApp();
   expect([await verifyAppLockPin('123456'), await verifyAppLockPin('135790')]).toEqual([false, true]);

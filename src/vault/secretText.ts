@@ -10,5 +10,5 @@ export const sanitizeMnemonic = (text: string): string =>
     .trim()
     .toLowerCase();
 
-/** A 64-digit seed, or one of 128 from older accounts. */
+/** A seed of 64 or 128 digits. */
 export const isPrivateKey = (text: string): boolean => /^(0x)?(quor_sec_)?([0-9a-f]{64}){1,2}$/i.test(text.trim());

@@ -5,7 +5,6 @@
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { sharedClock, sharedNow } from '../foundation/clock';
-import { sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readHandle } from '../foundation/handle';
 import { type Fields, parseFields, readDid, readFields, readText, readTime, readWhole } from '../foundation/readers';
@@ -23,7 +22,7 @@ export type VaultData = {
   nickname: string;
   /** Empty with the phrase. */
   evmAddress: string;
-  /** "0x" and 64 hex digits; 128 for a key from an older account. */
+  /** "0x" and 64 or 128 hex digits. */
   quorSeedHex: string;
   createdAt: number;
 };
@@ -78,9 +77,6 @@ export function getVaultHints(): VaultHints | null {
     ...(did && { did }),
   };
 }
-
-/** Whether these are the hints of this account. */
-export const areHintsOf = (hints: VaultHints | null, { did }: { did: Did }): boolean => sameDid(hints?.did, did);
 
 /** An account by a bare key has no words, and a copy that never left this device opens nowhere else. */
 export function accountInVault(): AccountHere | null {

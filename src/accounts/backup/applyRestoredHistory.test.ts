@@ -8,6 +8,7 @@ import { buildBackupPayload, readBackupPayload } from '../../messaging/stored/ba
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { applyRestoredHistory } from './applyRestoredHistory';
+import { readHistory } from './readHistory';
 import { backupDevice } from './testing/backupDevice';
 
 const DAN = `did:quor:${'d'.repeat(32)}`;
@@ -49,6 +50,12 @@ const clear = ({ store, services }: Awaited<ReturnType<typeof backupDevice>>, mo
       .slice(0, most)
       .map(({ id }) => id),
   );
+
+test('messages of one conversation under two spellings of its name all come', async () => {
+  const conversations = { [BEA]: [message(T)], [BEA.toUpperCase()]: [message(T + 1)] };
+  const history = await readHistory({ conversations });
+  expect(history?.conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 1]);
+});
 
 test('a chat that was cleared comes back from a backup only when the user says so', async () => {
   const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 300));

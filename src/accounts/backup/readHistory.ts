@@ -15,7 +15,9 @@ export function createHistoryReader() {
         if (!Array.isArray(messages)) continue;
         await letDraw();
         const did = normalizeDid(key);
-        const read = readBackupPayload({ conversations: { [did]: messages } })?.conversations[did];
+        // Two keys may name one conversation.
+        const all = [...(threads.get(did) ?? []), ...messages];
+        const read = readBackupPayload({ conversations: { [did]: all } })?.conversations[did];
         if (read) threads.set(did, read);
       }
     },

@@ -1,5 +1,6 @@
 /**
- * The list of logged-in devices that the user sees. It knows this device, and what was added; removing one here tells nobody. Other tabs change it as well, so each change begins with what is stored.
+ * The list of logged-in devices that the user sees: this one, and whichever are stored beside it. Removing one here tells nobody.
+ * Other tabs change the list as well, so each change begins with what is stored.
  */
 import { editLocalJson } from '../../device/editLocalJson';
 import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../../device/localStore';

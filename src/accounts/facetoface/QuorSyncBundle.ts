@@ -30,8 +30,8 @@ export type QuorSyncPayload = {
   drafts: Readonly<Record<Did, string>>;
   features: Readonly<Record<string, unknown>>;
   exportedAt: number;
-  /** What else hangs on the account. Some gateways know none of it. */
-  account?: MovingAccount;
+  /** What else hangs on the account. */
+  account: MovingAccount;
 };
 
 export type QuorSyncMetaOffer = {

@@ -151,7 +151,9 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       const [local, remote] = ends ?? [];
       if (!local || !remote || channel !== opened) return;
       agreement = createCodeAgreement({
-        ...{ isOldDevice: isInitiator, local, remote },
+        isOldDevice: isInitiator,
+        local,
+        remote,
         say: (said) => void sendEnvelope('CODE_NUMBER', seal(said)).catch(() => 'whoever has left hears nothing'),
         onCode(code) {
           if (isClosed || channel !== opened) return;
@@ -159,7 +161,6 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
           options.onOpen(code);
         },
       });
-      agreement.begin();
     };
     opened.onopen = () => {
       clearSignalingTimers();

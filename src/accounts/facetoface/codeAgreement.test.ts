@@ -24,8 +24,6 @@ test('both devices show the same digits, the new one only once the old one does'
   const words: [to: 'old' | 'fresh', text: string][] = [];
   const old = openSide(true, (text) => words.push(['fresh', text]));
   const fresh = openSide(false, (text) => words.push(['old', text]));
-  old.begin();
-  fresh.begin();
   for (const [to, text] of words) {
     await { old, fresh }[to].hear(text);
     if (fresh.seen.length < 2) continue;
@@ -41,7 +39,6 @@ test('nobody chooses the digits of the old device, however many numbers they try
   for (let i = 0; i < CODES; i++) {
     const said: Record<string, string>[] = [];
     const old = openSide(true, (text) => said.push(JSON.parse(text)));
-    old.begin();
     // The last two digits of what another phone shows. Eve takes the first number that would lead there.
     const wanted = String(10 + i);
     const known = Object.values(said[0]!)[0]!;

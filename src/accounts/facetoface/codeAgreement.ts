@@ -36,11 +36,8 @@ export function createCodeAgreement({ isOldDevice, local, remote, say, onCode }:
     onCode(await computeCallSas(`${local} ${own}`, `${remote} ${number}`));
   }
 
+  if (isOldDevice) say({ hash: sha256Hex(own) });
   return {
-    begin(): void {
-      if (isOldDevice) say({ hash: sha256Hex(own) });
-    },
-
     async hear(text: string): Promise<void> {
       const said = parseFields(text);
       const number = readHex(said?.number);

@@ -305,7 +305,8 @@ function createQuorSyncTransfer(app: App) {
     const password = newVaultPassphrase.trim();
     const current = begin('receiver', 'handshaking', { password });
     const pairingInfo = parsePairingUri(text);
-    if (!pairingInfo) return fail(current, say('quorSync.invalidCode'));
+    // Without the hash nobody could tell the old device from another one.
+    if (!pairingInfo?.certificateHash) return fail(current, say('quorSync.invalidCode'));
     if (isTooShort(password)) return fail(current, say('quorSync.needPassword'));
     show({ pairingInfo });
     try {

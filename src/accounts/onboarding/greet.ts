@@ -1,16 +1,11 @@
 /** Somebody new is shown around first, and whoever goes by the system's name for them is asked for one of their own. */
 import { deviceSettings } from '../../device/deviceSettings';
-import type { App, AppState } from '../../foundation/app';
+import type { App } from '../../foundation/app';
 import { closeSheet, openSheet } from '../../foundation/sheets';
 import { needsProfileSetup } from '../../messaging/stored/profileStore';
 
-const hasWritten = ({ conversations }: Readonly<AppState>) =>
-  Object.values(conversations).some((messages) => messages.some(({ isSelf, isSystem }) => isSelf && !isSystem));
-
 export function greet({ store }: App): () => void {
   const { isWelcomed } = deviceSettings;
-  // They were here before there were any cards.
-  if (!isWelcomed.get() && hasWritten(store.get())) isWelcomed.set(true);
   if (!isWelcomed.get()) openSheet(store, 'onboarding', {});
   else if (needsProfileSetup(store.get().myIdentity?.nickname ?? '')) openSheet(store, 'profileSetup', {});
   // In another tab, too.

@@ -1,4 +1,4 @@
-/** The one file that moves an account, and the two older kinds that people may still have. */
+/** The file that moves an account, and two others that may be chosen in its place: a key alone, and a history alone. */
 import { didShortCode } from '../../foundation/did';
 import { type Fields, readFields } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';

@@ -112,7 +112,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
   const passwordFor = async (did: Did) =>
     isMine(did) && accountVault.hasVault() ? undefined : passwordForThisDevice(services);
 
-  /** The key alone, as older versions saved it. */
+  /** A file that holds the key alone. */
   async function takeKey(passphrase: string, file: unknown): Promise<Answer> {
     if (!(await agrees('account.confirmImport'))) return {};
     const { seedHex, nickname, did } = await services.session!.crypto.openAccountExport(passphrase, file);

@@ -6,7 +6,7 @@ import { hkdf } from './primitives';
 /** The secret half of the Ed25519 key whose hash is the DID. */
 export const signingSecretOf = (seed: Uint8Array): Bytes => hkdf(seed, undefined, 'halvex/identitykey/ed25519/1', 32);
 
-/** The text in which a secret key is shown, scanned and typed: the seed in hex, 32 bytes or, from older accounts, 64. */
+/** The text in which a secret key is shown, scanned and typed: the seed in hex, 32 or 64 bytes. */
 export const seedToText = (seed: Uint8Array): string => `0x${toHex(seed)}`;
 
 /** Takes no half of a key, and no nothing: either would make an account that others can guess. */
