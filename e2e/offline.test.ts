@@ -84,7 +84,7 @@ const fetchNewBuild = (page: Page) =>
     const { port1, port2 } = new MessageChannel();
     newest.postMessage({ type: 'STORE_BUILD' }, [port2]);
     return new Promise((resolve) => {
-      port1.onmessage = ({ data }) => resolve(data.ok);
+      port1.onmessage = ({ data }) => 'ok' in data && resolve(data.ok);
     });
   });
 
