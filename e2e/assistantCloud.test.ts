@@ -59,7 +59,7 @@ async function openKeySheet({ page }: Person) {
   return page.getByRole('dialog', { name: 'Cloud key of the assistant' });
 }
 
-test('with a key, the service answers what is asked of the assistant, and the readable key of older versions is sealed', async () => {
+test('with a key, the service answers what is asked of the assistant, and a key that was stored readable is sealed', async () => {
   const { page } = ada;
   await page.evaluate((key) => localStorage.setItem('halvex_gemini_api_key', key), KEY);
   await openThread(page, ben.name);

@@ -84,11 +84,11 @@ const fetchNewBuild = (page: Page) =>
     const { port1, port2 } = new MessageChannel();
     newest.postMessage({ type: 'STORE_BUILD' }, [port2]);
     return new Promise((resolve) => {
-      port1.onmessage = ({ data }) => resolve(data.ok);
+      port1.onmessage = ({ data }) => 'ok' in data && resolve(data.ok);
     });
   });
 
-test('an update whose scripts do not arrive leaves the former build, and one that arrives takes its place', async () => {
+test('an update whose scripts do not arrive leaves the previous build, and one that arrives takes its place', async () => {
   const page = await ben.context.newPage();
   await page.goto(app.origin);
   const former = await keptBuild(page);
@@ -106,7 +106,7 @@ test('an update whose scripts do not arrive leaves the former build, and one tha
   expect(await fetchNewBuild(again.page)).toBe(true);
   expect(await keptBuild(again.page)).not.toBe(former);
   setAway(true);
-  // Its screens are those of the former build, also the ones that it has not loaded yet.
+  // Its screens are those of the previous build, also the ones that it has not loaded yet.
   await again.page.getByRole('button', { name: 'Me', exact: true }).click();
   await again.page.getByRole('button', { name: 'Sign out' }).waitFor();
   await again.page.close();

@@ -85,8 +85,8 @@ async function keepDevice({ page, context }: Person, origin: string) {
 }
 
 /**
- * Runs in the page. The keys of the account are stored under one that never leaves the browser. The app also reads them as they
- * are, which is how older versions stored them, and locks them up again at its next start.
+ * Runs in the page. The keys of the account are stored under one that never leaves the browser. The app also reads plain records, and
+ * encrypts them at its next start.
  */
 async function layOpen(): Promise<void> {
   const done = <T>(request: IDBRequest<T>) =>

@@ -16,7 +16,7 @@ export const buildSettings = {
   deepseekModel: env.VITE_DEEPSEEK_MODEL || 'deepseek-flash',
   geminiOrigin: env.VITE_GEMINI_ORIGIN || 'https://generativelanguage.googleapis.com',
   geminiModel: env.VITE_GEMINI_MODEL || 'gemini-flash-latest',
-  /** A key that is no longer used, in base64, and how such keys begin. Where older installations hold one, it is deleted. */
+  /** A key that was revoked, in base64, and how such keys begin. A stored one is deleted. */
   retiredAssistantKey: env.VITE_RETIRED_ASSISTANT_KEY ?? '',
   retiredAssistantKeyPrefix: env.VITE_RETIRED_ASSISTANT_KEY_PREFIX ?? '',
 } as const;

@@ -38,7 +38,7 @@ export const deviceSettings = {
   // Before the app has loaded, `public/boot-i18n.js` reads these two by itself.
   theme: oneOf('hv_theme_mode', ['dark', 'light', 'system']),
   locale: oneOf('halvex_locale_v1', ['zh', 'en'], browserLocale),
-  /** Somebody new has seen what this app is. */
+  /** The user has seen the introduction. Any stored text says so. */
   isWelcomed: createDeviceSetting<boolean>('halvex_onboarding_done', {
     read: Boolean,
     write: (isWelcomed) => (isWelcomed ? 'true' : ''),

@@ -117,10 +117,10 @@ export function createKeepAliveBridge(native: NativeBridge) {
     syncCredentials,
     async clearCredentials(): Promise<void> {
       if (!native.isNative()) return;
-      await native.call('KeepAlive', 'clearCredentials').catch(() => {
-        // Older shells cannot clear them, but take empty ones.
-        return syncCredentials({ gatewayUrl: '', clientPublicKey: '' });
-      });
+      // A shell that lacks this operation takes empty ones.
+      await native
+        .call('KeepAlive', 'clearCredentials')
+        .catch(() => syncCredentials({ gatewayUrl: '', clientPublicKey: '' }));
     },
 
     setAppForeground: async (isForeground: boolean) => void (await ask('setAppForeground', { isForeground })),

@@ -15,7 +15,7 @@ export type KvChanges<K extends string = KvRecordKey> = Iterable<readonly [K, un
 
 /** `K` are the keys of the database: the app's, unless another one is named. */
 export type Kv<K extends string = KvRecordKey> = {
-  /** Null when there is none. Stored by an older version perhaps: check it. */
+  /** Null when there is none. Check what it holds: another build may have stored it. */
   get(key: K): Promise<unknown>;
   /** The page can draw between two of them. */
   getMany(selection: KvSelection<K>): Promise<KvRecords<K>>;
@@ -32,7 +32,7 @@ export type Kv<K extends string = KvRecordKey> = {
    */
   update<T>(key: K, change: (stored: unknown) => T): Promise<T>;
   /** The same for several records at once: `change` gets those that exist and returns the ones to write, null to delete. */
-  updateMany(selection: KvSelection<K>, change: (stored: KvRecords<K>) => KvChanges<K>): Promise<void>;
+  updateMany(keys: readonly K[], change: (stored: KvRecords<K>) => KvChanges<K>): Promise<void>;
   /** Resolves once everything that was written before survives a power cut, too. Never fails. */
   flush(): Promise<void>;
 };
@@ -155,8 +155,8 @@ export function createKv<K extends string = KvRecordKey>(
       });
       return next;
     },
-    updateMany: (selection, change) =>
-      transact('readwrite', selection, (records, store) => {
+    updateMany: (keys, change) =>
+      transact('readwrite', keys, (records, store) => {
         for (const [key, value] of change(records)) write(store, key, value);
       }),
     async flush() {

@@ -2,7 +2,7 @@
 export type TabChannel<T> = {
   /** Reaches nobody before `join`, nor after its undo. */
   post(message: T): void;
-  /** Whatever `hear` gets may come from a tab of an older build. Returns the undo. */
+  /** `hear` may get messages from a tab that still runs the build before an update. Returns the undo. */
   join(hear: (message: T) => void): () => void;
 };
 

@@ -1,6 +1,6 @@
 /**
- * After an update the files of the former version are gone, and a screen that is loaded late cannot be found. One reload brings
- * the new version; a second failure is real and shows. Without a network a reload would only lose the page as well.
+ * After an update a page that is still open may miss files of its own build, so a screen that it loads late is not found. One reload
+ * brings the new build; a second failure is real and shows. Without a network a reload would only lose the page as well.
  */
 import type { SessionKey } from '../device/persistedNames';
 import { readSession, removeSession, writeSession } from '../device/sessionStore';

@@ -25,8 +25,8 @@ const VOUCHED_MS = DAY_MS;
 const PRECISION_MS = 200;
 
 /**
- * What a gateway says of the time. Where its clock has just jumped, `earliest` and `latest` are what it can be. Those of another make
- * name neither, and the one that names no `latest` was not set back.
+ * What a gateway says of the time. While its clock has just jumped, the right time lies between `earliest` and `latest`. Without `latest`
+ * the clock was not set back. Some gateways send `ts` alone.
  */
 export type GatewayTime = { ts: Time; earliest?: Time; latest?: Time };
 
@@ -118,7 +118,7 @@ export function createSharedClock() {
       /** By how much a time is wrong that was noted since. */
       const lackOf = (time: number) => (behindMs >= JUMP_MS && time < now() + JUMP_MS ? behindMs : 0);
       if (writtenAt - latest() >= JUMP_MS) return takenAt + lackOf(takenAt) + lastsMs;
-      // Whoever knew of the jump has counted from the time that holds, and so from much later than they have written.
+      // A writer whose device knew of the jump has counted from the right time, which is much later than `writtenAt`.
       return lastsMs < lackOf(writtenAt) ? expireAt + behindMs : expireAt;
     },
 

@@ -19,7 +19,7 @@ export type ContactTarget = {
   owner?: Did;
   others?: Did[];
   token?: string;
-  /** When it no longer lets anybody in. Not every link says so. */
+  /** When the link expires. Without it, the link never does. */
   expiresAt?: Time;
   /** The input, when it was a link. */
   rawUrl?: string;

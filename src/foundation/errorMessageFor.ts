@@ -54,7 +54,7 @@ const ERROR_TEXT_NEEDLES: readonly [needle: string, key: TextKey][] = [
   ['is not valid json', 'cryptoErr.badJson'],
 ];
 
-/** What marks a message that was not written for users. Older texts that were are Chinese sentences. */
+/** Any of these marks a message that was not written for users: theirs are an `ErrorForUser`, or a Chinese sentence. */
 const TECHNICAL = [
   /^[A-Z][A-Z0-9_]{2,}$/,
   /^(handshake rejected|prekey bundle invalid|encryption failure|decryption failure)/i,

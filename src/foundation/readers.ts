@@ -1,5 +1,5 @@
 /**
- * Readers for the fields of JSON that came from elsewhere: a peer, a link, another tab, our own older versions. Each answers
+ * Readers for the fields of JSON that came from elsewhere: a peer, a link, another tab, our own storage. Each answers
  * undefined for a value that is not what it should be; none throws.
  */
 

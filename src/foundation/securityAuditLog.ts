@@ -15,7 +15,7 @@ const DAY_MS = 86_400_000;
 
 export type AuditEvent = {
   id: string;
-  /** Such as "backup_created". Older versions wrote further ones. */
+  /** Such as "backup_created". */
   type: string;
   timestamp: number;
   summary: string;

@@ -14,8 +14,8 @@ import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 const ENABLED_KEY = 'halvex_native_push_enabled_v1';
 
 const MESSAGES_CHANNEL = 'quor_messages_v2';
-/** Earlier versions used this channel. */
-const FORMER_CHANNEL = 'messages';
+/** Nothing uses this channel. A phone that has it would show it in its settings. */
+const UNUSED_CHANNEL = 'messages';
 /** The phone's background service shows its own notification about a call under this id. */
 const CALL_NOTIFICATION_ID = 8_848;
 const look = { smallIcon: 'ic_stat_notify', iconColor: '#10B981' };
@@ -59,7 +59,7 @@ export function createPhonePush(
   async function ensureChannels(): Promise<void> {
     if (hasChannels) return;
     try {
-      await native.call('LocalNotifications', 'deleteChannel', { id: FORMER_CHANNEL }).catch(() => undefined);
+      await native.call('LocalNotifications', 'deleteChannel', { id: UNUSED_CHANNEL }).catch(() => undefined);
       const alike = { importance: 5, visibility: 1, vibration: true, lights: true } as const;
       for (const channel of channels())
         await native.call('LocalNotifications', 'createChannel', { ...channel, ...alike });

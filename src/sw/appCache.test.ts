@@ -104,7 +104,7 @@ test('a page is used once all of its build can be had, and the kept one until th
 });
 
 test.each([
-  ['the former build makes room for the next one', 5, pageOf('new')],
+  ['the previous build makes room for the next one', 5, pageOf('new')],
   ['where that is not enough, the network has the page', 2, undefined],
 ])('on a full disk %s', async (_what, room, page) => {
   const { kept, gateway, worker, open } = device(room);

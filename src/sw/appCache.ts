@@ -44,7 +44,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     return id ? { id, files: readList(record?.files, MOST_FILES, (path) => readText(path)) ?? [] } : null;
   }
 
-  /** During an update, the gateway may still have the former page, or have the next one already. */
+  /** During an update, the gateway may still have the previous page, or have the next one already. */
   const isOwnPage = (html: string) => {
     const assets = [...html.matchAll(/["'](\/assets\/[^"']+)["']/g)].map(([, path]) => path!);
     return assets.length > 0 && assets.every((path) => files.has(path));
@@ -64,7 +64,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const former = await keptBuild();
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
-    /** These take the places of the former build's, all at once at the end. */
+    /** These take the places of the previous build's, all at once at the end. */
     const replacing = new Map<string, Response>();
     let isFull = false;
     async function take(path: string) {
@@ -102,13 +102,13 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       await cache.put(RECORD_PATH, new Response(JSON.stringify(build)));
     };
     if (isFull) {
-      // The former build makes room. Where that is not enough none is kept, and the page comes from the network.
+      // The previous build makes room. Where that is not enough none is kept, and the page comes from the network.
       await clearAllBut(cache, build.files);
       await keep().catch(() => cache.delete(INDEX_PATH));
       return true;
     }
     await keep();
-    // Pages of the former build may still be open, and load its screens.
+    // Pages of the previous build may still be open, and load its screens.
     await clearAllBut(cache, [...build.files, ...(former?.files ?? []), INDEX_PATH, RECORD_PATH]);
     return true;
   }

@@ -53,7 +53,7 @@ const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unkn
   SKIP_WAITING: () => self.skipWaiting(),
   CLEAR_CACHE: appCache.clear,
   STORE_BUILD: async ({ ports: [asker] }) => {
-    const telling = setInterval(() => asker?.postMessage({ share: appCache.storedShare() }), TELL_MS);
+    const telling = asker && setInterval(() => asker.postMessage({ share: appCache.storedShare() }), TELL_MS);
     const ok = await appCache.storeBuild();
     clearInterval(telling);
     asker?.postMessage({ ok, build: build.id });

@@ -35,13 +35,10 @@ export function testKv(kv: Kv, otherTab: Kv = kv): void {
     expect(await kv.get('halvex_drafts_v1')).toEqual({ a: ['text'] });
   });
 
-  test('a store with one record per thread is read, split and cleared by its prefix', async () => {
-    await kv.put('halvex_history_v1', { a: [1], b: [2] });
+  test('a store with one record per thread is read and cleared by its prefix', async () => {
+    await kv.put('halvex_history_v1:b', [2]);
+    await kv.put('halvex_history_v1:a', [1]);
     await kv.put('halvex_groups_v1', []);
-    await kv.updateMany({ prefix: 'halvex_history_v1' }, (stored) => {
-      const threads = Object.entries(stored.get('halvex_history_v1') as Record<string, unknown>);
-      return [['halvex_history_v1', null], ...threads.map(([id, list]) => [`halvex_history_v1:${id}`, list] as const)];
-    });
     expect([...(await kv.getMany({ prefix: 'halvex_history_v1' }))]).toEqual([
       ['halvex_history_v1:a', [1]],
       ['halvex_history_v1:b', [2]],

@@ -12,9 +12,9 @@ export function createMemoryKv<K extends string = KvRecordKey>(initial: Partial<
     const chosen = keys.map((key): [K, unknown] => [key, records.get(key)]);
     return new Map(structuredClone(chosen.sort(([a], [b]) => (a < b ? -1 : 1))));
   };
-  const updateMany: Kv<K>['updateMany'] = async (selection, change) => {
+  const updateMany: Kv<K>['updateMany'] = async (keys, change) => {
     // Nothing is written when one of them cannot be.
-    const changes = [...change(select(selection))].map(([key, value]): [K, unknown] => [key, structuredClone(value)]);
+    const changes = [...change(select(keys))].map(([key, value]): [K, unknown] => [key, structuredClone(value)]);
     for (const [key, value] of changes) {
       if (value === null) records.delete(key);
       else if (value !== undefined) records.set(key, value);
@@ -27,9 +27,8 @@ export function createMemoryKv<K extends string = KvRecordKey>(initial: Partial<
     getSmall: async (prefix) => select({ prefix }),
     getKeys: async (prefix) => [...select({ prefix }).keys()],
     put: (key, value) => updateMany([], () => [[key, value]]),
-    delete: (selection) => {
-      const chosen = typeof selection === 'string' ? [selection] : selection;
-      return updateMany(chosen, (stored) => [...stored.keys()].map((key) => [key, null]));
+    async delete(selection) {
+      for (const key of select(typeof selection === 'string' ? [selection] : selection).keys()) records.delete(key);
     },
     flush: async () => {},
     async update(key, change) {

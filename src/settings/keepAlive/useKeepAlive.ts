@@ -5,7 +5,7 @@ const REFRESH_MS = 5_000;
 /** The service takes a moment to show what the switch has made it do. */
 const SETTLE_MS = 3_000;
 
-/** What the phone says of its service. Only newer shells have the figures, `health`. */
+/** What the phone says of its service. `health` is null where the shell has no figures. */
 export type KeepAliveState = {
   isRunning: boolean;
   isBatteryReady: boolean;

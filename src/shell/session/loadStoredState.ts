@@ -35,8 +35,6 @@ export async function loadStoredState(
   if (signal.aborted) return;
   // A session that goes on after a pause has its threads.
   const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedClock.moment()) };
-  // There are none yet in the first start after an update: the list would show everybody without a word.
-  const hasList = Object.keys(shown).length > 0;
   // The next start would take them for messages that came in, and store what was deleted or unsent until then.
   const takeBack = () => store.set('conversations', (now) => joinConversations(shown, {}, now));
   signal.addEventListener('abort', takeBack);
@@ -48,7 +46,6 @@ export async function loadStoredState(
     store.set('drafts', (now) => ({ ...drafts, ...now }));
     store.set('contacts', (now) => joinContacts([], contacts, now));
     store.set('conversations', (now) => joinConversations({}, shown, now));
-    if (!hasList) return;
     unread.clearSeen();
     onList();
   });
@@ -75,7 +72,6 @@ export async function loadStoredState(
   store.together(() => {
     store.set('conversations', (now) => withWaiting(joinConversations(shown, stored, now), waiting, me));
     unread.clearSeen();
-    if (!hasList) onList();
   });
   store.set('storedStateLoaded', true);
 }
