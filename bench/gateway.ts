@@ -24,15 +24,17 @@ async function benchRates(report: Report, folder: string) {
   try {
     const echoOrigin = `http://127.0.0.1:${await ask(bare, { do: 'serve echo' })}`;
     await withGateway(folder, forLoads, async (origin, _gateway, people) => {
-      for (const names of [false, true]) {
-        await askAll(people, { do: 'relay', origin, names });
-        await askAll(others, { do: 'echo', origin: echoOrigin });
-        // At the same time, so that whatever else this machine does slows both.
-        const flow: LoadCommand = { do: 'flow', seconds: SECONDS };
-        const [relay, echo] = await Promise.all([sumOf(people, flow), sumOf(others, flow)]);
-        const what = names ? 'relay, each kept until named as saved' : 'relay between people online';
-        report(what, relay, 'envelopes/s', `≥ ${Math.round(echo / 2)}, half of a bare echo beside it`);
-      }
+      await askAll(people, { do: 'relay', origin });
+      await askAll(others, { do: 'echo', origin: echoOrigin });
+      // At the same time, so that whatever else this machine does slows both.
+      const flow: LoadCommand = { do: 'flow', seconds: SECONDS };
+      const [relay, echo] = await Promise.all([sumOf(people, flow), sumOf(others, flow)]);
+      report(
+        'relay between people online',
+        relay,
+        'envelopes/s',
+        `≥ ${Math.round(echo / 2)}, half of a bare echo beside it`,
+      );
       const stored = await sumOf(people, { do: 'store', origin, count: WAITING_MAIL / LOADS });
       report('mail stored for people who are away', stored, 'envelopes/s', '≥ 5000');
     });
@@ -92,7 +94,7 @@ async function benchSharing(report: Report, folder: string) {
         ];
         for (let round = 0; round <= ROUNDS; round++)
           for (const { origin, people, rates } of sides) {
-            await askAll(people, { do: 'relay', origin, names: true });
+            await askAll(people, { do: 'relay', origin });
             // The first one does not count: each process has yet to compile what it does often.
             const rate = await sumOf(people, { do: 'flow', seconds: round ? SECONDS : WARM_UP_SECONDS });
             if (round) rates.push(rate);

@@ -6,9 +6,9 @@ import type { Did } from '../src/foundation/records';
 import { LITTLE_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 
-type Deps = { store: Store; sources: Sources; now(): number };
+type Deps = { store: Store; sources: Sources };
 
-export function createAccountPeople({ store: { query }, sources, now }: Deps) {
+export function createAccountPeople({ store: { query }, sources }: Deps) {
   const current = (did: Did) =>
     one(
       query<{ rev: number; bytes: number }>(
@@ -29,8 +29,8 @@ export function createAccountPeople({ store: { query }, sources, now }: Deps) {
       const added = Buffer.byteLength(sealed) - bytes;
       if (added > Math.min(bytes, LITTLE_BYTES) && !sources.hasRoom(did, added, added <= bytes)) return 'no room left';
       const filed = await query(
-        `INSERT INTO account_people (did, rev, sealed, filed_at) VALUES (?, ?, ?, ?)
-        ON CONFLICT (did) DO UPDATE SET rev = excluded.rev, sealed = excluded.sealed, filed_at = excluded.filed_at
+        `INSERT INTO account_people (did, rev, sealed) VALUES (?, ?, ?)
+        ON CONFLICT (did) DO UPDATE SET rev = excluded.rev, sealed = excluded.sealed
         WHERE account_people.rev = excluded.rev - 1
           -- Or it was written, and the answer got lost.
           OR (account_people.rev = excluded.rev AND account_people.sealed = excluded.sealed)
@@ -38,7 +38,6 @@ export function createAccountPeople({ store: { query }, sources, now }: Deps) {
         did,
         base + 1,
         sealed,
-        now(),
       );
       if (!filed.length) return 'older';
       sources.add(did, added);

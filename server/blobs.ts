@@ -50,7 +50,7 @@ export function createBlobs(deps: Deps) {
   const { store, disk, sources, noteRefusal, files, settings, switches, sockets, clock, report } = deps;
   const { query } = store;
   const today = () => dayOf(clock.now());
-  /** Answers leave in the order of the uploads, since not every client reads the hash in them. */
+  /** The uploads of one connection are answered in their order. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
   /** One person's files are saved one after the other: several connections would all find the same room. */
   const inTurnOf = createQueues();

@@ -76,7 +76,7 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
       for (const build of new Set([shown(), builds[0]])) if (build) await filesOf(build).prepare();
     },
 
-    /** Undefined for a path without a file. Pages of former builds may still be open, and load their screens. */
+    /** Undefined for a path without a file. Pages that were opened before an update still load their screens. */
     async answer(path: string, ...asked: [accepts: string, knownTag?: string]): Promise<Answer | undefined> {
       for (const build of path.startsWith('/assets/') ? builds : [shown()]) {
         const answer = build && (await filesOf(build).answer(path, ...asked));

@@ -11,9 +11,9 @@ import { one, type Store } from './store/store';
 const MOST_BYTES = 512 * 1024;
 const MOST_LOOKED_UP = 16;
 
-type Deps = { store: Store; disk: Disk; sources: Sources; now(): number };
+type Deps = { store: Store; disk: Disk; sources: Sources };
 
-export function createBundles({ store: { query, committed }, disk, sources, now }: Deps) {
+export function createBundles({ store: { query, committed }, disk, sources }: Deps) {
   const inTurnOf = createQueues();
   /** The one that was sent last counts, also when two come at once. */
   const publish: FrameHandlers['PublishBundle'] = (connection, { bundle }) =>
@@ -41,11 +41,9 @@ export function createBundles({ store: { query, committed }, disk, sources, now 
     )
       return reject('the gateway has no room left');
     await query(
-      `INSERT INTO bundles (did, bundle, stored_at) VALUES (?, ?, ?)
-      ON CONFLICT (did) DO UPDATE SET bundle = excluded.bundle, stored_at = excluded.stored_at`,
+      'INSERT INTO bundles VALUES (?, ?) ON CONFLICT (did) DO UPDATE SET bundle = excluded.bundle',
       did,
       text,
-      now(),
     );
     sources.add(did, added);
     await committed();

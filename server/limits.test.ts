@@ -388,9 +388,9 @@ test('wide characters take the room that they need, and give back no more', asyn
 
   let kept = 0;
   const sources = { hasRoom: () => true, add: (_: unknown, bytes: number) => (kept += bytes) } as never;
-  const { put } = createAccountPeople({ store: gateway.store, sources, now: Date.now });
+  const { put } = createAccountPeople({ store: gateway.store, sources });
   const disk = { hasRoomFor: () => true, freeBytes: () => undefined };
-  const { publish } = createBundles({ store: gateway.store, disk, sources, now: Date.now });
+  const { publish } = createBundles({ store: gateway.store, disk, sources });
   const connection = { did: eve.did, identityKey: 'k', send() {} } as never;
   for (const rev of [0, 1]) {
     await put(ann.did, rev, wide);
@@ -406,9 +406,9 @@ test('what is here already grows no further than the share of its address', asyn
     hasRoom: (_: unknown, bytes: number, isTaken: boolean) => kept + bytes <= (isTaken ? 20_000 : 10_000),
     add: (_: unknown, bytes: number) => (kept += bytes),
   } as never;
-  const { put } = createAccountPeople({ store, sources, now: Date.now });
+  const { put } = createAccountPeople({ store, sources });
   const disk = { hasRoomFor: () => true, freeBytes: () => undefined };
-  const { publish } = createBundles({ store, disk, sources, now: Date.now });
+  const { publish } = createBundles({ store, disk, sources });
   const { did } = createTestIdentity();
   const said: string[] = [];
   const connection = { did, identityKey: 'k', send: ({ event }: { event: string }) => said.push(event) } as never;

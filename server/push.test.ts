@@ -152,7 +152,6 @@ test('a connection that does not answer for ten seconds counts as away', async (
 
 test('a page that is closed or frozen before it saved a message counts as away, though its browser still answers', async () => {
   const { gateway, ann, bob, pushedTo } = await start();
-  await bob.receipt([]);
   const toldOfBob = () => ann.events.some((one) => one.event === 'OFFLINE_QUEUED' && one.recipient_did === bob.did);
   const send = () => {
     ann.relay(testEnvelope(ann.did, bob.did));

@@ -351,6 +351,8 @@ together('one address has its share of the database’s disk on all gateways tog
       statuses.push(status);
       // Each account keeps three of them.
       await uploadBackup(other.origin, await connect(house), MB, house);
+      // They tell each other once a second, and would take more than the share until then.
+      await Promise.all(gateways.map((gateway) => gateway.advance(1_000)));
       return status;
     })
     .toBe(507);

@@ -16,7 +16,7 @@ export type Siblings = {
   onGap(run: (since: number) => void): void;
   /** One of the others has ended or fallen silent, or is back after that. All that are left hear it. */
   onGone(run: (name: string) => void): void;
-  /** Which builds of the page each one has that runs now, this one included. Those from before builds had names say nothing. */
+  /** Which builds of the page each one has that runs now, this one included. */
   builds(): Promise<string[]>;
 };
 

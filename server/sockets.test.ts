@@ -124,7 +124,7 @@ test('a heartbeat is answered with its own time, unless the line is dead', async
   const client = await connectTestClient(gateway.origin);
   await client.receipt();
   gateway.switches.withholdPongs = true;
-  client.send({ action: 'Heartbeat', data: { client_timestamp: 1 } });
+  client.send({ action: 'Heartbeat', data: { client_timestamp: 1, saved: [] } });
   client.send({ action: 'ListOnline' });
   await client.next('ONLINE_PEERS');
   expect(client.events.filter((one) => one.event === 'HEARTBEAT_PONG')).toHaveLength(1);
@@ -223,7 +223,7 @@ test('odd frames change nothing', async () => {
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text], friends: [text] } });
   client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
   // It is answered once the letter is written, where nothing else catches what fails.
-  client.send({ action: 'Heartbeat', data: { client_timestamp: { valueOf: 1, toString: 1 } as never } });
+  client.send({ action: 'Heartbeat', data: { client_timestamp: { valueOf: 1, toString: 1 } as never, saved: [] } });
   expect((await client.next('INCOMING_MESSAGE')).data.envelope).toMatchObject({ id: text, text });
   await client.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === null);
   await client.receipt([text]);

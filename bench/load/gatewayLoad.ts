@@ -13,8 +13,8 @@ export type LoadCommand =
   | { do: 'serve echo' }
   /** Logs people in and keeps them there; answers with their number. */
   | { do: 'log in'; origin: string; count: number }
-  /** Connects pairs of people, who write to each other from "flow" on. `names`: they name what they saved, as the app does. */
-  | { do: 'relay'; origin: string; names: boolean }
+  /** Connects pairs of people, who write to each other from "flow" on. */
+  | { do: 'relay'; origin: string }
   /** The same frames through the bare server. */
   | { do: 'echo'; origin: string }
   /** Answers with frames a second. Apart from connecting, which takes long while others write already. */
@@ -63,7 +63,7 @@ async function flow(seconds: number) {
   return rate;
 }
 
-async function relay(origin: string, names: boolean) {
+async function relay(origin: string) {
   lines = [];
   const clients: TestClient[] = [];
   const timers: ReturnType<typeof setInterval>[] = [];
@@ -72,7 +72,6 @@ async function relay(origin: string, names: boolean) {
     const to = await connectTestClient(origin);
     clients.push(from, to);
     let saved: string[] = [];
-    await to.receipt(names ? [] : undefined);
     const next = framesBetween(from.did, to.did);
     const send = () => from.socket.send(next());
     to.socket.removeAllListeners('message');
@@ -80,16 +79,15 @@ async function relay(origin: string, names: boolean) {
       // Only deliveries are this long; they end with their id, in quotes and two brackets.
       if (data.length < ct.length) return;
       count++;
-      if (names) saved.push(data.toString('latin1', data.lastIndexOf(':"') + 2, data.length - 3));
+      saved.push(data.toString('latin1', data.lastIndexOf(':"') + 2, data.length - 3));
       send();
     });
-    if (names)
-      timers.push(
-        setInterval(() => {
-          to.send({ action: 'Heartbeat', data: { client_timestamp: 0, saved } });
-          saved = [];
-        }, NAMING_MS),
-      );
+    timers.push(
+      setInterval(() => {
+        to.send({ action: 'Heartbeat', data: { client_timestamp: 0, saved } });
+        saved = [];
+      }, NAMING_MS),
+    );
     lines.push({
       fill() {
         for (let n = 0; n < IN_FLIGHT; n++) send();
@@ -156,7 +154,7 @@ function serveEcho() {
 const run: { [C in LoadCommand as C['do']]: (command: C) => Promise<number | number[]> } = {
   'serve echo': serveEcho,
   'log in': ({ origin, count }) => logIn(origin, count),
-  relay: ({ origin, names }) => relay(origin, names),
+  relay: ({ origin }) => relay(origin),
   echo: ({ origin }) => echo(origin),
   flow: ({ seconds }) => flow(seconds),
   store: ({ origin, count }) => store(origin, count),

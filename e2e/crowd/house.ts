@@ -76,7 +76,6 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
 
   async function moveIn(client: TestClient, i: number) {
     const { did, post, identity } = client;
-    await client.receipt([]);
     client.send({
       action: 'PublishBundle',
       data: { bundle: { identity_key: identity.identityKey, keys: 'k'.repeat(3_000) } },

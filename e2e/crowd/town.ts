@@ -60,8 +60,6 @@ async function copyAccount({ did, post }: TestClient, i: number) {
 async function moveIn(origin: string, i: number, dids: readonly string[]) {
   const client = await connectTestClient(origin, { identity: identityOf(i) });
   const { did } = client;
-  // From now on nothing counts as saved that it does not name.
-  await client.receipt([]);
   client.send({ action: 'PublishBundle', data: { bundle: bundleOf(i, client) } });
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: friendsOf(i, dids), friends: [] } });
   const quor_id = handleOf(i);
@@ -82,7 +80,6 @@ async function moveIn(origin: string, i: number, dids: readonly string[]) {
 async function writeLetters(origin: string, dids: readonly string[]) {
   for (let n = 0; n < LETTERS; n++) {
     const writer = await connectTestClient(origin, { identity: identityOf(n) });
-    await writer.receipt([]);
     for (const [i, did] of dids.entries()) {
       writer.relay(testEnvelope(writer.did, did, letterTo(i, n)));
       if (i % 500 === 499 && (await writer.receipt([]))?.length) throw new Error('a letter was refused');

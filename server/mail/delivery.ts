@@ -1,8 +1,7 @@
 /**
  * Carries mail from the mailbox to connected people. A connection first gets what waited, page by page, then everything
- * live. A delivery leaves the mailbox when the client names it as saved or, for clients that never do, when a ping sent
- * behind it was answered; until then it is sent again on the next connection under the same id, and counts as missed when the
- * client falls silent.
+ * live. A delivery leaves the mailbox when the client names it as saved; until then it is sent again on the next connection under
+ * the same id, and counts as missed when the client falls silent.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -24,8 +23,6 @@ type Flow = {
   connection: Connection;
   /** The last letter sent. */
   sent: number;
-  /** The last letter behind which a ping was answered. */
-  proven: number;
   stage: Stage;
   /** What is being read does not count: all has to be read from the beginning. */
   isUnsure: boolean;
@@ -39,8 +36,6 @@ type Flow = {
   window: number;
   /** Sent and not settled: delivery id and letter. */
   open: Map<string, number>;
-  /** Whether the client names what it saved: unknown until its first heartbeat, and until then nothing is removed. */
-  names: boolean | undefined;
   /** Named before they were sent again on this connection. */
   named: Set<string>;
   /** How many of both there were at the last look. */
@@ -60,7 +55,6 @@ const MOST_BACKLOG = 4 * 1024 * 1024;
 /** Waiting mail goes ahead of the answers to pings: more and more of it on a quick line, else as little as one large page. */
 const FIRST_WINDOW = 1_000_000;
 const QUICK_MS = 1_000;
-const PROOF_PAUSE_MS = 50;
 const ANSWER_MS = 10_000;
 /** Who only loads the page again is back by then. */
 const GONE_MS = 5_000;
@@ -93,7 +87,6 @@ type Deps = {
 export function createDelivery({ mailbox, alerts, chores, clock, sources, sockets, report }: Deps) {
   const { elapsed } = clock;
   const flows = new Map<Connection, Flow>();
-  const unproven = new Set<Flow>();
   const watches = new Map<Did, Watches>();
 
   const nextRound = createRounds();
@@ -134,16 +127,6 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     settle(flow, deliveries);
   }
 
-  function settleProven(flow: Flow) {
-    if (flow.names !== false) return;
-    const deliveries: Delivered[] = [];
-    for (const delivery of flow.open) {
-      if (delivery[1] > flow.proven) break;
-      deliveries.push(delivery);
-    }
-    settle(flow, deliveries);
-  }
-
   function send(flow: Flow, letter: Letter, n = letter.n) {
     const { did } = flow.connection;
     const id = deliveryId(letter, did);
@@ -162,31 +145,16 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function askForProof(flow: Flow) {
     if (flow.asking) return;
     flow.asking = true;
-    const { sent } = flow;
     const askedAt = elapsed();
     flow.connection.ping(() => {
       flow.asking = false;
       flow.window = elapsed() - askedAt < QUICK_MS ? Math.min(2 * flow.window, MOST_BACKLOG) : FIRST_WINDOW;
       flow.ahead = 0;
-      flow.proven = sent;
       flow.answeredAt = elapsed();
-      if (!flow.names || flow.stage !== 'live') flow.heardAt = elapsed();
-      settleProven(flow);
-      if (flow.stage !== 'live') sendPageInTime(flow);
-      else if (flow.sent > sent) proveSoon(flow);
+      if (flow.stage === 'live') return;
+      flow.heardAt = elapsed();
+      sendPageInTime(flow);
     });
-  }
-
-  /** A ping for each live delivery would cost as much as the delivery, and says nothing of a client that names them. */
-  function proveSoon(flow: Flow) {
-    if (flow.names && flow.stage === 'live') return;
-    if (!unproven.size)
-      setTimeout(() => {
-        const flows = [...unproven];
-        unproven.clear();
-        for (const one of flows) askForProof(one);
-      }, PROOF_PAUSE_MS);
-    unproven.add(flow);
   }
 
   function sendPage(flow: Flow) {
@@ -240,13 +208,11 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     }
     flow.sent = Math.max(flow.sent, last!);
     flow.named.clear();
-    if (flow.ahead && !flow.names) askForProof(flow);
     if (flow.due > flow.sent) sendPage(flow);
   }
 
   /** The numbers may have fallen: new letters then bear those of letters that were sent before. */
   function readAnew(flow: Flow) {
-    flow.proven = 0;
     if (flow.stage === 'reading') flow.isUnsure = true;
     else flow.sent = 0;
   }
@@ -327,7 +293,6 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       const flow: Flow = {
         connection,
         sent: 0,
-        proven: 0,
         stage: 'behind',
         isUnsure: false,
         due: 0,
@@ -336,7 +301,6 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
         ahead: 0,
         window: FIRST_WINDOW,
         open: new Map(),
-        names: undefined,
         named: new Set(),
         weighed: 0,
         heardAt: elapsed(),
@@ -369,9 +333,12 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
           continue;
         }
         countSent(letter.envelope.length);
-        if (connection.backlog() > MOST_BACKLOG) flow.stage = 'behind';
-        else send(flow, letter, n);
-        proveSoon(flow);
+        if (connection.backlog() <= MOST_BACKLOG) {
+          send(flow, letter, n);
+          continue;
+        }
+        flow.stage = 'behind';
+        askForProof(flow);
       }
     },
     watch,
@@ -388,13 +355,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       const flow = flows.get(connection);
       if (!flow) return;
       flow.heardAt = elapsed();
-      if (Array.isArray(saved)) {
-        flow.names = true;
-        settleNamed(flow, saved);
-      } else {
-        flow.names ??= false;
-        settleProven(flow);
-      }
+      if (Array.isArray(saved)) settleNamed(flow, saved);
     },
   };
 }

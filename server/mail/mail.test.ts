@@ -126,7 +126,6 @@ test.each([
     const dataDir = temporaryFolder();
     const first = await runGateway({ dataDir });
     const [ann, bob] = [await connectTestClient(first.origin), await connectTestClient(first.origin)];
-    await bob.receipt([]);
     const letter = testEnvelope(ann.did, bob.did, fields);
     ann.relay(letter);
     const { data } = await bob.next('INCOMING_MESSAGE');
@@ -164,26 +163,20 @@ test('a cut in the middle of the flush loses nothing and changes neither order n
   expect(cut.mail().map(({ delivery_id }) => ids.get(delivery_id))).toEqual(cut.mail().map((_, i) => i));
 });
 
-test('a client that names what it saved keeps the rest at the gateway', async () => {
+test('mail that a client has not named as saved stays at the gateway', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const bob = createTestIdentity();
   for (const envelope of numbered(ann.did, bob.did, 3)) ann.relay(envelope);
   await ann.receipt();
 
-  // Closed before its first heartbeat: whether it names things was not known yet.
-  const hasty = await connectTestClient(gateway.origin, { identity: bob });
-  await hasty.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === '2');
-  await hasty.close();
-
-  const naming = await connectTestClient(gateway.origin, { identity: bob });
-  await naming.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === '2');
+  const first = await connectTestClient(gateway.origin, { identity: bob });
+  await first.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === '2');
   ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
-  await naming.next('INCOMING_MESSAGE');
-  const ids = naming.mail().map(({ delivery_id }) => delivery_id!);
-  await naming.receipt([]);
-  await naming.receipt([ids[0]!, ids[2]!, 'nonsense']);
-  await naming.close();
+  await first.next('INCOMING_MESSAGE');
+  const ids = first.mail().map(({ delivery_id }) => delivery_id!);
+  await first.receipt([ids[0]!, ids[2]!, 'nonsense']);
+  await first.close();
 
   const last = await connectTestClient(gateway.origin, { identity: bob });
   await last.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'live');

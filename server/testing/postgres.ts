@@ -38,7 +38,7 @@ export async function createDatabase(url: string): Promise<string> {
   const client = new pg.Client(url);
   await client.connect();
   const [{ server_version_num: version }] = (await client.query('SHOW server_version_num')).rows;
-  // The way of older versions takes less work.
+  // It takes less work than the usual way. Before PostgreSQL 15 there was no other.
   await client.query(`CREATE DATABASE ${name} ${version < 150_000 ? '' : 'STRATEGY file_copy'}`);
   await client.end();
   return new URL(name, url).href;

@@ -111,11 +111,20 @@ export async function connectTestClient(
   line.send({ action: 'Auth', data: { ...proofFor(identity, challenge), device } });
   const { daemon_token: token = '' } = await Promise.race([line.next('AUTH_OK'), cutOff]);
   const { did } = identity;
+  const mailIn = (events: readonly GatewayEvent[]) =>
+    events.flatMap((one) => (one.event === 'INCOMING_MESSAGE' ? [one.data] : []));
+  let named = 0;
+  /** Ids of the deliveries that have come since the last call. */
+  function newDeliveries() {
+    const news = mailIn(line.events.slice(named));
+    named = line.events.length;
+    return news.map(({ delivery_id }) => delivery_id!);
+  }
   /**
    * Resolves when everything sent so far is stored or delivered, with the ids of the envelopes that were refused. `saved` names
-   * deliveries as the app does.
+   * deliveries as the app does: all that have come, unless a test says otherwise.
    */
-  async function receipt(saved?: string[]) {
+  async function receipt(saved = newDeliveries()) {
     const client_timestamp = Math.random();
     line.send({ action: 'Heartbeat', data: { client_timestamp, saved } });
     return (await line.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp)).refused;
@@ -134,7 +143,7 @@ export async function connectTestClient(
       line.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
       await receipt();
     },
-    mail: () => line.events.flatMap((one) => (one.event === 'INCOMING_MESSAGE' ? [one.data] : [])),
+    mail: () => mailIn(line.events),
     async close() {
       line.socket.close();
       await line.closed;

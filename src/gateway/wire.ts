@@ -24,7 +24,7 @@ export type GatewayAction =
   /** `device` is the same for all tabs of a browser, which are no second place to be logged in. */
   | { action: 'Auth'; data: AuthProof & { device?: string } }
   /** `saved` names deliveries whose rows are stored: the gateway keeps the others and sends them again. */
-  | { action: 'Heartbeat'; data: { client_timestamp: number; saved?: string[] } }
+  | { action: 'Heartbeat'; data: { client_timestamp: number; saved: string[] } }
   | { action: 'Relay'; data: { envelope: RelayEnvelope; notify: boolean } }
   | { action: 'RelayFanout'; data: { recipients: Did[]; envelope: RelayEnvelope; notify: boolean } }
   | { action: 'PublishBundle'; data: { bundle: PrekeyBundle } }

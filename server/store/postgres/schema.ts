@@ -1,6 +1,7 @@
 /**
  * The tables that several gateways share. A change is a new entry at the end: the table `version` counts the entries it has seen.
- * Gateways of the version before work on beside the first new one, so a change may add what they do not know, and take nothing.
+ * Gateways are updated one after the other, and those that still wait for it use the new tables, too: a change may add what they do not
+ * know, and remove nothing.
  */
 export const schema: readonly string[] = [
   `
@@ -8,7 +9,7 @@ export const schema: readonly string[] = [
   CREATE TABLE gateways (name TEXT PRIMARY KEY, seen_at BIGINT NOT NULL);
 
   CREATE TABLE secrets (name TEXT PRIMARY KEY, value TEXT NOT NULL);
-  CREATE TABLE bundles (did TEXT PRIMARY KEY, bundle TEXT NOT NULL, stored_at BIGINT NOT NULL);
+  CREATE TABLE bundles (did TEXT PRIMARY KEY, bundle TEXT NOT NULL);
 
   -- People are found by the beginning of a DID, so its order has to be that of its bytes.
   CREATE TABLE handles (
@@ -43,8 +44,7 @@ export const schema: readonly string[] = [
   CREATE TABLE account_people (
     did TEXT PRIMARY KEY,
     rev BIGINT NOT NULL,           -- counts its versions
-    sealed TEXT NOT NULL,
-    filed_at BIGINT NOT NULL
+    sealed TEXT NOT NULL
   );
 
   -- Whose a file is, and when somebody last asked for it: what nobody wants any more makes room for new ones.

@@ -29,7 +29,7 @@ export const schema: readonly string[] = [
   -- Fingerprints of the delivery ids of the last day, a row for each commit, to recognise what is sent again. Read into memory at the start.
   CREATE TABLE accepted (at INTEGER NOT NULL, hashes TEXT NOT NULL) STRICT;
 
-  CREATE TABLE bundles (did TEXT PRIMARY KEY, bundle TEXT NOT NULL, stored_at INTEGER NOT NULL) STRICT, WITHOUT ROWID;
+  CREATE TABLE bundles (did TEXT PRIMARY KEY, bundle TEXT NOT NULL) STRICT, WITHOUT ROWID;
 
   -- A group as its log makes it, by the same rules as in the members' apps.
   CREATE TABLE group_logs (group_id TEXT PRIMARY KEY, log TEXT NOT NULL) STRICT, WITHOUT ROWID;
@@ -79,8 +79,7 @@ export const schema: readonly string[] = [
   CREATE TABLE account_people (
     did TEXT PRIMARY KEY,
     rev INTEGER NOT NULL,          -- counts its versions
-    sealed TEXT NOT NULL,
-    filed_at INTEGER NOT NULL
+    sealed TEXT NOT NULL
   ) STRICT;
   -- Networks in which the owners of account copies have logged in, as keyed hashes.
   CREATE TABLE homes (hash TEXT PRIMARY KEY, at INTEGER NOT NULL) STRICT, WITHOUT ROWID;
