@@ -189,6 +189,13 @@ export function createRoutes(deps: Deps): Route[] {
     return refuse({ none: 404, 'wrong token': 401, 'too many tries': 429 }[copy], copy);
   }
 
+  async function phrase({ bearer, query }: Ask): Promise<Said<'GET /quorid/vault/phrase'>> {
+    if (bearer === undefined) return unproven;
+    const handle = readHandle(query.get('quor_id'));
+    const setAt = handle ? await vaultCopies.passwordSetAt(bearer, handle) : undefined;
+    return setAt === undefined ? refuse(404, 'none') : { json: { password_set_at: setAt } };
+  }
+
   async function people({ bearer, query }: Ask): Promise<Said<'GET /quorid/vault/people'>> {
     if (bearer === undefined) return unproven;
     const found = await accountPeople.find(bearer, Number(query.get('rev')));
@@ -271,6 +278,7 @@ export function createRoutes(deps: Deps): Route[] {
     limited(post('/quorid/register', register)),
     limited(post('/quorid/vault/put', putVault, MOST_VAULT_BYTES)),
     post('/quorid/vault/fetch', fetchVault),
+    limited(get('/quorid/vault/phrase', phrase)),
     limited(get('/quorid/vault/people', people)),
     limited(post('/quorid/vault/people', putPeople, MOST_VAULT_BYTES)),
 
