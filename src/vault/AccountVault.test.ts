@@ -23,7 +23,7 @@ function createDevice() {
 test('the record keeps everything under the password, and nothing else tells it', async () => {
   const { vault, device } = createDevice();
   const phrase = generate12Words();
-  const data = await vault.createAndLockVault(phrase, '@Ann_1', ' ', ' secret ');
+  const data = await vault.createAndLockVault(phrase, '@Ann_1', ' ', ' secret ', { isKnownPassword: true });
   const keys = await deriveKeys(phrase);
   expect(data).toEqual({ mnemonic: phrase, quorId: 'ann_1', nickname: 'ann_1', ...keys, createdAt: 1_700_000_000_000 });
   expect(device).toMatchObject({ handles: { ann_1: await deriveDid(phrase) }, profile: { nickname: 'ann_1' } });
@@ -39,6 +39,7 @@ test('the record keeps everything under the password, and nothing else tells it'
     'createdAt',
     'did',
     'passwordSetAt',
+    'isOwnPassword',
     'copy',
   ]);
   expect(stored).not.toContain(keys.quorSeedHex.slice(2));

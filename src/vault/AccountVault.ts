@@ -30,6 +30,7 @@ import {
   getVaultHints,
   hasVault,
   isErased,
+  isOwnPassword,
   isSealed,
   lacksHistory,
   lastingExtras,
@@ -60,12 +61,15 @@ export type AccountVaultDeps = {
   biometrics?: BiometricKeystoreBridge;
   startCrypto?: StartCrypto;
 };
+type CopyOptions = { setAt?: number; isOwn?: boolean; contacts?: readonly Contact[] };
 type Session = { readonly data: Readonly<VaultData>; readonly password: string; readonly seal: string | undefined };
 
 /** How an account comes onto this device. */
 export type Arrival = {
-  /** Nobody has used the password for this account before. */
+  /** The user sets the password now, for all devices. */
   isNewPassword?: boolean;
+  /** The gateway's copy opens with it. */
+  isKnownPassword?: boolean;
   /** When it was set, as far as somebody knows. */
   passwordSetAt?: number;
   /** The user has just chosen the handle for this account. */
@@ -170,17 +174,16 @@ export function createAccountVault({
   async function copyOf(
     data: VaultData,
     password: string,
-    setAt = passwordSetAt(),
-    contacts?: readonly Contact[],
+    { setAt = passwordSetAt(), isOwn = isOwnPassword(), contacts }: CopyOptions = {},
   ): Promise<VaultExtras['copy']> {
-    if (!data.mnemonic) return undefined;
+    if (!data.mnemonic || !isOwn) return undefined;
     const { makePhraseCopy } = await import('./cloudCopy');
     return makePhraseCopy(data, password, { passwordSetAt: setAt, contacts });
   }
 
   /** The gateway may have lost the copy, and what stands in it may be out of date. */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
-    const copy = await copyOf(data, password, undefined, contacts);
+    const copy = await copyOf(data, password, { contacts });
     // Another account may have come meanwhile.
     return copy !== undefined && current()?.data === data && changeVault({ copy });
   }
@@ -228,6 +231,7 @@ export function createAccountVault({
     getVaultHints,
     accountInVault,
     lacksHistory,
+    isOwnPassword,
     /** Chats are about to be stored: a page that ends before they are says so at its next start. */
     awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
     /** They are stored, or the user knows that they are missing. */
@@ -251,6 +255,7 @@ export function createAccountVault({
       arrival: Arrival = {},
     ): Promise<VaultData> {
       const { isNewPassword, people, isDue = false, clear, fill, hasHistory } = arrival;
+      const isOwn = isNewPassword || arrival.isKnownPassword;
       const password = usualForm(typed);
       if (password.length < 6) throw new Error('Password must be at least 6 characters');
       const { readSecret } = await import('./readSecret');
@@ -270,10 +275,11 @@ export function createAccountVault({
           : undefined;
       const [sealed, copy] = await Promise.all([
         people && sealForSignIn({ people, isDue }, data.quorSeedHex),
-        copyOf(data, password, setAt),
+        copyOf(data, password, { setAt, isOwn }),
       ]);
       const dates = { passwordSetAt: setAt, datedBy: isNewPassword ? datedByNow() : undefined, quorIdSetAt };
-      await storeVault(data, password, { did, ...dates, sealed, copy, lacksHistory: hasHistory || undefined });
+      const marks = { isOwnPassword: isOwn || undefined, lacksHistory: hasHistory || undefined };
+      await storeVault(data, password, { did, ...dates, ...marks, sealed, copy });
       await clear?.();
       if (people) await signIn(data, fill);
       endFormerPins();
@@ -368,7 +374,7 @@ export function createAccountVault({
       const lasting = lastingExtras();
       const quorIdSetAt = quorId === hints.quorId ? lasting.quorIdSetAt : undefined;
       const dates = { passwordSetAt: copy.passwordSetAt, datedBy: undefined, quorIdSetAt };
-      await storeVault(data, typed, { ...lasting, did, ...dates });
+      await storeVault(data, typed, { ...lasting, did, isOwnPassword: true, ...dates });
       endFormerPins();
       await unlockVault(typed);
       return null;

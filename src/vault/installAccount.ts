@@ -141,6 +141,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const hidesWords = !keepsVault && !phrase && Boolean(inVault && getVaultHints()?.evmAddress);
     const chosen = {
       isNewPassword: !account.isKnownPassword,
+      isKnownPassword: account.isKnownPassword,
       passwordSetAt: account.passwordSetAt,
       isNewHandle: account.isNew || account.isNewHandle,
     };

@@ -40,6 +40,11 @@ export type AccountHere = { quorId: string | null; wayBack: WayBack };
 
 export type VaultExtras = {
   did?: Did;
+  /**
+   * The password is the account's own, which opens it on all devices: the gateway's copy opened with it, or the user has set it for all of
+   * them. Without this mark no copy of the phrase is made with it.
+   */
+  isOwnPassword?: true;
   /** When the password was set, here or elsewhere. */
   passwordSetAt?: number;
   /** What this device added to its clock then, where the gateway had yet to say the time. */
@@ -103,8 +108,8 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
 
 /** What stays with the account when its password or its handle changes. */
 export function lastingExtras(): VaultExtras {
-  const { did, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } = load() ?? {};
-  return { did, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } as VaultExtras;
+  const { did, isOwnPassword, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } = load() ?? {};
+  return { did, isOwnPassword, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } as VaultExtras;
 }
 
 /** Another one whenever the account is sealed anew, as under another password. */
@@ -148,6 +153,9 @@ export async function openVault(password: string): Promise<VaultData> {
 
 /** What the gateway does not have yet. */
 export const waitingCopy = (): PhraseCopy | null => (readFields(load()?.copy) as PhraseCopy | null) ?? null;
+
+/** Whether the password here is known to open the account on all devices. */
+export const isOwnPassword = (): boolean => load()?.isOwnPassword === true;
 
 /** When the account's password was set, 0 when this device does not know. */
 export const passwordSetAt = (): number => readTime(load()?.passwordSetAt) ?? 0;
