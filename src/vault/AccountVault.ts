@@ -181,11 +181,11 @@ export function createAccountVault({
     return makePhraseCopy(data, password, { passwordSetAt: setAt, contacts });
   }
 
-  /** The gateway may have lost the copy, and what stands in it may be out of date. */
+  /** What stands in the one before may be out of date. */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
     // Another account may have come meanwhile.
-    return copy !== undefined && current()?.data === data && changeVault({ copy });
+    return copy !== undefined && current()?.data === data && changeVault({ copy, copiedTo: undefined });
   }
   const renewSoon = (opened: Session) =>
     void renewCopy(opened).then(
@@ -308,7 +308,8 @@ export function createAccountVault({
     /** Chosen on another device. The copy follows once the vault is open. */
     takeHandle({ quorId, setAt }: ChosenHandle): void {
       const isOther = getVaultHints()?.quorId !== quorId;
-      if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt }) || !isOther) return;
+      const formerCopy = isOther && { copy: undefined, copiedTo: undefined };
+      if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt, ...formerCopy }) || !isOther) return;
       const opened = current();
       if (opened) {
         session = { ...opened, data: { ...opened.data, quorId } };
@@ -380,8 +381,11 @@ export function createAccountVault({
       return null;
     },
 
-    /** Into the copy that waits for the gateway, as many as it has room for. Whoever calls this sends it. */
-    carryPeople: async (contacts: readonly Contact[]): Promise<boolean> => {
+    /**
+     * A new copy of the phrase for the gateway, with as many of these people as it has room for. False while the vault is locked.
+     * Whoever calls this sends it.
+     */
+    makePhraseCopy: async (contacts?: readonly Contact[]): Promise<boolean> => {
       const opened = current();
       return opened !== null && renewCopy(opened, contacts);
     },

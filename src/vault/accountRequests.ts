@@ -14,11 +14,14 @@ export type Gateway = { httpBase: string; fetch?: typeof fetchWithTimeout; heade
 /** The request, ready to be sent at any time: the password is needed only to make it. */
 export type PhraseCopy = BodyOf<'POST /quorid/vault/put'>;
 
+/** Two clocks never agree wholly, and no gateway files a date that its own has yet to reach. */
+const SAME_MOMENT_MS = 60_000;
+
 type PathOf<R> = R extends `POST /quorid/vault/${infer P}` ? P : never;
 
 export const askGateway = <P extends PathOf<GatewayRequest>>(
   { httpBase, fetch = fetchWithTimeout, headers }: Gateway,
-  path: P | `people?rev=${number}`,
+  path: P | `people?rev=${number}` | `phrase?quor_id=${string}`,
   body?: BodyOf<`POST /quorid/vault/${P}`>,
 ) =>
   fetch(
@@ -33,6 +36,12 @@ export const askGateway = <P extends PathOf<GatewayRequest>>(
 export const fieldsOf = async <R extends GatewayRequest>(answer: Response): Promise<UncheckedAnswer<R> | null> =>
   readFields(await answer.json().catch(() => null));
 
+/** The network of a hotel answers any question, but not as a gateway that is well. */
+const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promise<boolean> => {
+  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, REQUEST_LIMIT_MS).catch(() => null);
+  return answer?.ok === true && (await fieldsOf<'GET /health'>(answer))?.status === 'healthy';
+};
+
 /**
  * `filedSince`: when the password was set, as far as the gateway knows. `newerUnder`: another device has set another one since, which
  * opens the copy under that handle.
@@ -42,10 +51,20 @@ export async function uploadPhraseCopy(
   copy: PhraseCopy,
 ): Promise<'refused' | { filedSince: number } | { newerUnder?: string }> {
   const answer = await askGateway(gateway, 'put', copy);
-  if (!answer.ok && answer.status !== 412) return 'refused';
   const fields = await fieldsOf<'POST /quorid/vault/put'>(answer);
-  if (answer.ok) return fields ? { filedSince: readTime(fields.password_set_at) ?? 0 } : 'refused';
-  return { newerUnder: readHandle(fields?.quor_id) ?? undefined };
+  if (answer.status === 412) return { newerUnder: readHandle(fields?.quor_id) ?? undefined };
+  // Some gateways say no more than that it is done, as the page of a hotel's network does.
+  const isDone = answer.ok && (fields !== null || (await isGateway(gateway)));
+  return isDone ? { filedSince: readTime(fields?.password_set_at) ?? 0 } : 'refused';
+}
+
+/** Whether the copy under this handle is there, and opens with the password that was set at that time or a later one. */
+export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSetAt: number): Promise<boolean> {
+  const answer = await askGateway(gateway, `phrase?quor_id=${encodeURIComponent(quorId)}`);
+  const fields = await fieldsOf<'GET /quorid/vault/phrase'>(answer);
+  if (answer.status === 404 && fields?.error === 'none') return false;
+  if (!answer.ok || !fields) throw new Error('The gateway does not say whether it has the phrase');
+  return (readTime(fields.password_set_at) ?? 0) + SAME_MOMENT_MS > passwordSetAt;
 }
 
 /** `rev` counts its versions. Without a text it is the one that was asked about. */
@@ -55,12 +74,6 @@ export type NoPlace = { noPlace: true };
 
 /** What a gateway of another make says, which does not know the path. */
 const UNKNOWN_PATH: readonly number[] = [200, 400, 404, 405, 501];
-
-/** The network of a hotel answers any question, but not as a gateway that is well. */
-const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promise<boolean> => {
-  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, REQUEST_LIMIT_MS).catch(() => null);
-  return answer?.ok === true && (await fieldsOf<'GET /health'>(answer))?.status === 'healthy';
-};
 
 /** Null when the gateway cannot say. */
 export async function fetchPeopleText(

@@ -7,6 +7,7 @@ import type { LocalKey } from '../device/persistedNames';
 import { sharedClock, sharedNow } from '../foundation/clock';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readHandle } from '../foundation/handle';
+import { resolveHttpBase } from '../foundation/origin';
 import { type Fields, parseFields, readDid, readFields, readText, readTime, readWhole } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { PhraseCopy } from './accountRequests';
@@ -56,8 +57,10 @@ export type VaultExtras = {
    * While it is there, everything else of an account on this device is a remnant.
    */
   sealed?: string;
-  /** What the gateway does not have yet. */
+  /** The phrase's copy for the gateway. It stays here, so that a gateway that has none gets it without the password. */
   copy?: PhraseCopy;
+  /** The gateway that has it. */
+  copiedTo?: string;
   /** The account was to bring its chats along. Once they are stored, or the user knows that they are not, it goes. */
   lacksHistory?: true;
 };
@@ -83,10 +86,10 @@ export function getVaultHints(): VaultHints | null {
   };
 }
 
-/** An account by a bare key has no words, and a copy that never left this device opens nowhere else. */
+/** An account by a bare key has no words, and handle and password open nothing where the gateway has no copy. */
 export function accountInVault(): AccountHere | null {
   const hints = hasVault() ? getVaultHints() : null;
-  return hints && { quorId: hints.quorId, wayBack: hints.evmAddress ? (waitingCopy() ? 'words' : 'handle') : 'key' };
+  return hints && { quorId: hints.quorId, wayBack: hints.evmAddress ? (isCopied() ? 'handle' : 'words') : 'key' };
 }
 
 /** Takes the place of the account that was there. */
@@ -151,8 +154,11 @@ export async function openVault(password: string): Promise<VaultData> {
   };
 }
 
+/** Whether the gateway in force had the phrase's copy when it was last asked. */
+export const isCopied = (): boolean => readText(load()?.copiedTo) === resolveHttpBase();
 /** What the gateway does not have yet. */
-export const waitingCopy = (): PhraseCopy | null => (readFields(load()?.copy) as PhraseCopy | null) ?? null;
+export const waitingCopy = (): PhraseCopy | null =>
+  isCopied() ? null : ((readFields(load()?.copy) as PhraseCopy | null) ?? null);
 
 /** Whether the password here is known to open the account on all devices. */
 export const isOwnPassword = (): boolean => load()?.isOwnPassword === true;

@@ -133,6 +133,7 @@ function createLastingDevice(origin: string) {
       restoreHistory: async () => ({ messages: 0, contacts: 0 }),
       mayGiveUpPeople: async () => false,
       tellOldPeople() {},
+      tellTooManyPeople() {},
       isInUse: () => true,
       checkAvailability: async () => ({ available: true, reason: 'available' }),
       fetch: async (...request) => {
