@@ -185,7 +185,7 @@ export function createAccountVault({
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
     // Another account may have come meanwhile.
-    return copy !== undefined && current()?.data === data && changeVault({ copy, copiedTo: undefined });
+    return copy !== undefined && current()?.data === data && changeVault({ copy });
   }
   const renewSoon = (opened: Session) =>
     void renewCopy(opened).then(
@@ -308,8 +308,9 @@ export function createAccountVault({
     /** Chosen on another device. The copy follows once the vault is open. */
     takeHandle({ quorId, setAt }: ChosenHandle): void {
       const isOther = getVaultHints()?.quorId !== quorId;
-      const formerCopy = isOther && { copy: undefined, copiedTo: undefined };
-      if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt, ...formerCopy }) || !isOther) return;
+      // The copy lies under the former one.
+      if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt, ...(isOther && { copy: undefined }) }) || !isOther)
+        return;
       const opened = current();
       if (opened) {
         session = { ...opened, data: { ...opened.data, quorId } };

@@ -5,7 +5,7 @@
 import { authHeadersForDid } from '../foundation/daemonTokens';
 import { sameDid } from '../foundation/did';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
-import { resolveHttpBase } from '../foundation/origin';
+import { resolveHttpBase, resolvePublicOrigin } from '../foundation/origin';
 import type { Did } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { type Gateway, hasPhraseCopy, uploadPhraseCopy } from './accountRequests';
@@ -13,6 +13,9 @@ import { createPeopleCopy, type PeopleCopyDeps } from './peopleCopy';
 import { changeVault, getVaultHints, isCopied, settlePasswordTime, waitingCopy } from './vaultRecord';
 
 export type AccountCopyDeps = PeopleCopyDeps & { fetch?: typeof fetchWithTimeout };
+
+/** `origin`: of the first one, where several serve the same people. */
+type LoggedInto = Gateway & { origin: string; login: string };
 
 export function createAccountCopy(deps: AccountCopyDeps) {
   const { running, makePhraseCopy, fetch } = deps;
@@ -23,7 +26,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   /** The login at which the gateway last had the phrase: it is asked once after each. */
   let askedAt: string | undefined;
 
-  async function uploadPhrase(gateway: Gateway, did: Did): Promise<boolean> {
+  async function uploadPhrase(gateway: LoggedInto, did: Did): Promise<boolean> {
     const copy = waitingCopy();
     // Another account has come meanwhile.
     if (copy?.did !== did) return false;
@@ -36,7 +39,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
       changeVault(
         isFiled
           ? // This device may not have known when the password was set.
-            { copiedTo: gateway.httpBase, passwordSetAt: setAt || answer.filedSince }
+            { copiedTo: gateway.origin, passwordSetAt: setAt || answer.filedSince }
           : { copy: undefined },
       );
     if (!isFiled) dispatchWindowEvent('halvex:vault:password-changed', { quorId: answer.newerUnder });
@@ -44,19 +47,18 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   }
 
   /** `canAsk`: this gateway says whether it has the phrase. Others get it when there is a new copy, or when they are new themselves. */
-  async function syncPhrase(gateway: Gateway, did: Did, canAsk: boolean): Promise<boolean> {
+  async function syncPhrase(gateway: LoggedInto, did: Did, canAsk: boolean): Promise<boolean> {
     const hints = getVaultHints();
     // An account by a bare key has none.
     if (!hints?.evmAddress || !sameDid(hints.did, did)) return true;
     if (waitingCopy()) return uploadPhrase(gateway, did);
-    const login = gateway.headers?.Authorization;
-    if (askedAt === login) return isCopied();
+    if (askedAt === gateway.login) return isCopied();
     if (canAsk) {
       const isThere = await hasPhraseCopy(gateway, hints.quorId, settlePasswordTime());
       // A new one may have been made meanwhile.
-      if (!waitingCopy()) changeVault({ copiedTo: isThere ? gateway.httpBase : undefined });
+      if (!waitingCopy()) changeVault({ copiedTo: isThere ? gateway.origin : undefined });
     }
-    askedAt = login;
+    askedAt = gateway.login;
     if (isCopied()) return true;
     if (waitingCopy() || (await makePhraseCopy())) return uploadPhrase(gateway, did);
     dispatchWindowEvent('halvex:vault:copy-missing');
@@ -68,9 +70,10 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const account = running();
     if (!account) return false;
     const headers = authHeadersForDid(account.did);
+    const login = headers.Authorization;
     // Only a login proves whose copy it is; the next one comes here again.
-    if (!headers.Authorization) return false;
-    const gateway = { httpBase: resolveHttpBase(), fetch, headers };
+    if (!login) return false;
+    const gateway = { httpBase: resolveHttpBase(), fetch, headers, origin: resolvePublicOrigin(), login };
     // First the people: where the gateway has no place for them, they travel in the phrase's copy.
     const people = await syncPeople(gateway, account);
     if (people === 'failed') return false;

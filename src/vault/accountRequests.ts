@@ -14,9 +14,6 @@ export type Gateway = { httpBase: string; fetch?: typeof fetchWithTimeout; heade
 /** The request, ready to be sent at any time: the password is needed only to make it. */
 export type PhraseCopy = BodyOf<'POST /quorid/vault/put'>;
 
-/** Two clocks never agree wholly, and no gateway files a date that its own has yet to reach. */
-const SAME_MOMENT_MS = 60_000;
-
 type PathOf<R> = R extends `POST /quorid/vault/${infer P}` ? P : never;
 
 export const askGateway = <P extends PathOf<GatewayRequest>>(
@@ -64,7 +61,8 @@ export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSe
   const fields = await fieldsOf<'GET /quorid/vault/phrase'>(answer);
   if (answer.status === 404 && fields?.error === 'none') return false;
   if (!answer.ok || !fields) throw new Error('The gateway does not say whether it has the phrase');
-  return (readTime(fields.password_set_at) ?? 0) + SAME_MOMENT_MS > passwordSetAt;
+  // The gateway dates nothing later than by its own clock, which this device knows from answers that may take this long.
+  return (readTime(fields.password_set_at) ?? 0) + REQUEST_LIMIT_MS > passwordSetAt;
 }
 
 /** `rev` counts its versions. Without a text it is the one that was asked about. */

@@ -7,7 +7,7 @@ import type { LocalKey } from '../device/persistedNames';
 import { sharedClock, sharedNow } from '../foundation/clock';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readHandle } from '../foundation/handle';
-import { resolveHttpBase } from '../foundation/origin';
+import { resolvePublicOrigin } from '../foundation/origin';
 import { type Fields, parseFields, readDid, readFields, readText, readTime, readWhole } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { PhraseCopy } from './accountRequests';
@@ -59,7 +59,7 @@ export type VaultExtras = {
   sealed?: string;
   /** The phrase's copy for the gateway. It stays here, so that a gateway that has none gets it without the password. */
   copy?: PhraseCopy;
-  /** The gateway that has it. */
+  /** The gateway that has it, by its public origin. */
   copiedTo?: string;
   /** The account was to bring its chats along. Once they are stored, or the user knows that they are not, it goes. */
   lacksHistory?: true;
@@ -89,7 +89,12 @@ export function getVaultHints(): VaultHints | null {
 /** An account by a bare key has no words, and handle and password open nothing where the gateway has no copy. */
 export function accountInVault(): AccountHere | null {
   const hints = hasVault() ? getVaultHints() : null;
-  return hints && { quorId: hints.quorId, wayBack: hints.evmAddress ? (isCopied() ? 'handle' : 'words') : 'key' };
+  return (
+    hints && {
+      quorId: hints.quorId,
+      wayBack: hints.evmAddress ? (isCopied() && isOwnPassword() ? 'handle' : 'words') : 'key',
+    }
+  );
 }
 
 /** Takes the place of the account that was there. */
@@ -121,7 +126,9 @@ export const sealOfVault = (): string | undefined => readText(load()?.saltHex);
 /** False when there is no vault, or no room for what is new in it. */
 export function changeVault(changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string }): boolean {
   const record = load();
-  return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...changes });
+  // No gateway has a new copy yet.
+  const isNewCopy = 'copy' in changes && { copiedTo: undefined };
+  return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...isNewCopy, ...changes });
 }
 
 /** Why the vault stays shut. */
@@ -155,7 +162,7 @@ export async function openVault(password: string): Promise<VaultData> {
 }
 
 /** Whether the gateway in force had the phrase's copy when it was last asked. */
-export const isCopied = (): boolean => readText(load()?.copiedTo) === resolveHttpBase();
+export const isCopied = (): boolean => readText(load()?.copiedTo) === resolvePublicOrigin();
 /** What the gateway does not have yet. */
 export const waitingCopy = (): PhraseCopy | null =>
   isCopied() ? null : ((readFields(load()?.copy) as PhraseCopy | null) ?? null);

@@ -10,6 +10,7 @@ import { memoryStorage } from '../../device/testing/stubPage';
 import { toHex } from '../../foundation/bytes';
 import { saveDaemonToken } from '../../foundation/daemonTokens';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { resolvePublicOrigin } from '../../foundation/origin';
 import type { Contact, Did } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
@@ -183,7 +184,7 @@ function createLastingDevice(origin: string) {
       async online(): Promise<boolean> {
         if (!session) return false;
         const identity = identityFromSeed(seedFromText(await session.exportPrivateKey()));
-        const line = openTestSocket(origin);
+        const line = openTestSocket(resolvePublicOrigin());
         const { challenge, gateway_did, ts } = await line.next('AUTH_CHALLENGE');
         const signature = signLogin(identity, challenge, gateway_did, ts);
         const identity_key = toHex(identity.signing.public);
