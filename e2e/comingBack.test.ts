@@ -133,6 +133,29 @@ test('words alone bring all friends to an empty device, and so does every other 
   await ada.page.getByText('This device now uses the new password').waitFor();
 });
 
+test('where the gateway has no copy of the account, the password makes one', async () => {
+  const { page, name } = await app.newUser('cal_m');
+  const change = (missing: readonly string[]) =>
+    page.evaluate((missing) => {
+      const vault = JSON.parse(localStorage.getItem('halvex_vault_v2')!);
+      for (const field of missing) delete vault[field];
+      localStorage.setItem('halvex_vault_v2', JSON.stringify(vault));
+      return vault.copiedTo;
+    }, missing);
+  await expect.poll(() => change([])).toBe(app.origin);
+  // As after a new handle from another device: the copy that lay here was one under the former.
+  await change(['copy', 'copiedTo']);
+  await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
+  await page.reload();
+  const question = page.getByRole('alertdialog', { name: `Enter the password of @${name}` });
+  await question.getByRole('textbox').fill('a typo');
+  await question.getByRole('button', { name: 'OK' }).click();
+  await page.getByText('Incorrect password').waitFor();
+  await question.getByRole('textbox').fill(PASSWORD);
+  await question.getByRole('button', { name: 'OK' }).click();
+  await expect.poll(() => change([])).toBe(app.origin);
+});
+
 test('whom somebody blocked, muted, pinned or gave a timer stays so after signing out', async () => {
   const [[ada, ben], cal, dee] = await Promise.all([app.twoUsers(), app.newUser('cal_m'), app.newUser('dee_o')]);
   await befriend(ada, cal);
