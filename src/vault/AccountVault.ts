@@ -305,17 +305,13 @@ export function createAccountVault({
       dispatchWindowEvent('halvex:vault:copy-made');
     },
 
-    /** Chosen on another device. The copy follows once the vault is open. */
+    /** Chosen on another device. The copy lies under the former one: whoever calls this has a new one made. */
     takeHandle({ quorId, setAt }: ChosenHandle): void {
       const isOther = getVaultHints()?.quorId !== quorId;
-      // The copy lies under the former one.
-      if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt, ...(isOther && { copy: undefined }) }) || !isOther)
-        return;
+      const changes = { quorIdHint: quorId, quorIdSetAt: setAt, ...(isOther && { copy: undefined }) };
+      if (!changeVault(changes) || !isOther) return;
       const opened = current();
-      if (opened) {
-        session = { ...opened, data: { ...opened.data, quorId } };
-        renewSoon(session);
-      }
+      if (opened) session = { ...opened, data: { ...opened.data, quorId } };
       dispatchWindowEvent('halvex:handle:arrived', { quorId });
     },
 

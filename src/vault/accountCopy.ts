@@ -8,7 +8,7 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase, resolvePublicOrigin } from '../foundation/origin';
 import type { Did } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
-import { type Gateway, hasPhraseCopy, uploadPhraseCopy } from './accountRequests';
+import { type Gateway, hasPhraseCopy, type PhraseCopy, uploadPhraseCopy } from './accountRequests';
 import { createPeopleCopy, type PeopleCopyDeps } from './peopleCopy';
 import { changeVault, getVaultHints, isCopied, settlePasswordTime, waitingCopy } from './vaultRecord';
 
@@ -23,16 +23,13 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   let last: Promise<boolean> = Promise.resolve(true);
   /** Whether the latest attempt has brought the people up to date, whatever became of the phrase. */
   let hasPeople = false;
-  /** The login at which the gateway last had the phrase: it is asked once after each. */
-  let askedAt: string | undefined;
+  /** After each login the gateway is asked once for the copy under each handle. */
+  let asked = '';
 
-  async function uploadPhrase(gateway: LoggedInto, did: Did): Promise<boolean> {
-    const copy = waitingCopy();
-    // Another account has come meanwhile.
-    if (copy?.did !== did) return false;
+  /** False when another device has set a newer password. */
+  async function uploadPhrase(gateway: LoggedInto, copy: PhraseCopy): Promise<boolean> {
     const setAt = settlePasswordTime();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
-    if (answer === 'refused') return false;
     const isFiled = 'filedSince' in answer;
     // Another one may have been made meanwhile.
     if (waitingCopy()?.encrypted_blob === copy.encrypted_blob)
@@ -51,18 +48,21 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const hints = getVaultHints();
     // An account by a bare key has none.
     if (!hints?.evmAddress || !sameDid(hints.did, did)) return true;
-    if (waitingCopy()) return uploadPhrase(gateway, did);
-    if (askedAt === gateway.login) return isCopied();
-    if (canAsk) {
+    const question = `${gateway.login} ${hints.quorId}`;
+    const isNew = asked !== question;
+    if (isNew && !waitingCopy() && !isCopied()) await makePhraseCopy();
+    if (isNew && !waitingCopy() && canAsk) {
       const isThere = await hasPhraseCopy(gateway, hints.quorId, settlePasswordTime());
       // A new one may have been made meanwhile.
       if (!waitingCopy()) changeVault({ copiedTo: isThere ? gateway.origin : undefined });
     }
-    askedAt = gateway.login;
-    if (isCopied()) return true;
-    if (waitingCopy() || (await makePhraseCopy())) return uploadPhrase(gateway, did);
-    dispatchWindowEvent('halvex:vault:copy-missing');
-    return false;
+    const copy = waitingCopy();
+    // Another account may have come meanwhile.
+    if (copy && copy.did !== did) return false;
+    const hasPhrase = copy ? await uploadPhrase(gateway, copy) : isCopied();
+    asked = question;
+    if (isNew && !copy && !hasPhrase) dispatchWindowEvent('halvex:vault:copy-missing');
+    return hasPhrase;
   }
 
   async function run(): Promise<boolean> {

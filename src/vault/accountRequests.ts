@@ -41,18 +41,19 @@ const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promi
 
 /**
  * `filedSince`: when the password was set, as far as the gateway knows. `newerUnder`: another device has set another one since, which
- * opens the copy under that handle.
+ * opens the copy under that handle. Fails when the gateway does not take it.
  */
 export async function uploadPhraseCopy(
   gateway: Gateway,
   copy: PhraseCopy,
-): Promise<'refused' | { filedSince: number } | { newerUnder?: string }> {
+): Promise<{ filedSince: number } | { newerUnder?: string }> {
   const answer = await askGateway(gateway, 'put', copy);
   const fields = await fieldsOf<'POST /quorid/vault/put'>(answer);
   if (answer.status === 412) return { newerUnder: readHandle(fields?.quor_id) ?? undefined };
   // Some gateways say no more than that it is done, as the page of a hotel's network does.
   const isDone = answer.ok && (fields !== null || (await isGateway(gateway)));
-  return isDone ? { filedSince: readTime(fields?.password_set_at) ?? 0 } : 'refused';
+  if (!isDone) throw new Error(`The gateway does not take the phrase: ${answer.status}`);
+  return { filedSince: readTime(fields?.password_set_at) ?? 0 };
 }
 
 /** Whether the copy under this handle is there, and opens with the password that was set at that time or a later one. */
