@@ -9,6 +9,7 @@ import { removeSession } from '../device/sessionStore';
 import { StorageQuota } from '../device/storageQuota';
 import { laterThan } from '../foundation/clock';
 import { sameDid } from '../foundation/did';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { normalizeQuorId } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
@@ -185,7 +186,9 @@ export function createAccountVault({
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
     // Another account may have come meanwhile.
-    return copy !== undefined && current()?.data === data && changeVault({ copy });
+    if (!copy || current()?.data !== data) return false;
+    if (!changeVault({ copy })) throw new ErrorForUser('common.storageFull');
+    return true;
   }
   const renewSoon = (opened: Session) =>
     void renewCopy(opened).then(
