@@ -9,6 +9,7 @@ import { removeSession } from '../device/sessionStore';
 import { StorageQuota } from '../device/storageQuota';
 import { laterThan } from '../foundation/clock';
 import { sameDid } from '../foundation/did';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { normalizeQuorId } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
@@ -231,7 +232,8 @@ export function createAccountVault({
     getVaultHints,
     accountInVault,
     lacksHistory,
-    isOwnPassword,
+    /** The account's own password has yet to be asked for. Without a phrase there is no copy that it could open. */
+    lacksOwnPassword: (): boolean => hasVault() && !isOwnPassword() && Boolean(getVaultHints()?.evmAddress),
     /** Chats are about to be stored: a page that ends before they are says so at its next start. */
     awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
     /** They are stored, or the user knows that they are missing. */
@@ -378,6 +380,23 @@ export function createAccountVault({
       endFormerPins();
       await unlockVault(typed);
       return null;
+    },
+
+    /** Whether the password opens the vault on this device. Changes nothing. */
+    opensWith: (typed: string): Promise<boolean> =>
+      openVault(typed).then(
+        () => true,
+        () => false,
+      ),
+
+    /** The password that opens this device is the account's own from now on, on all devices. */
+    async spreadPassword(typed: string): Promise<void> {
+      const data = await openVault(typed);
+      const setAt = laterThan(passwordSetAt());
+      const copy = await copyOf(data, typed, { setAt, isOwn: true });
+      if (!changeVault({ isOwnPassword: true, passwordSetAt: setAt, datedBy: datedByNow(), copy }))
+        throw new ErrorForUser('common.storageFull');
+      await unlockVault(typed);
     },
 
     /** Into the copy that waits for the gateway, as many as it has room for. Whoever calls this sends it. */

@@ -174,7 +174,7 @@ test('a file opens the door also where its chats have no room', async () => {
 
 const KEY = 'ab'.repeat(32);
 const passOf = (secret: string) =>
-  buildEncryptedMigrationPayload({ mnemonic: secret, quorId: 'cal', contacts: [bob], passphrase: 'secret' });
+  buildEncryptedMigrationPayload({ mnemonic: secret, quorId: 'cal', contacts: [bob], passphrase: 'for the code' });
 const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>, friends: object[]][] = [
   ['a phrase with commas', async () => PHRASE.replaceAll(' ', ', '), { mnemonic: PHRASE, quorId: 'typed' }, []],
   ['a private key', async () => KEY, { mnemonic: '', quorSeedHex: `0x${KEY}`, quorId: 'typed' }, []],
@@ -184,7 +184,9 @@ const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>
 
 test.each(ways)('%s brings an account to an empty device', async (_what, text, data, friends) => {
   const { restore, device, accountVault } = createDevice({ typed: 'self' });
-  expect(await restore({ text: await text(), quorId: 'typed' })).toMatchObject({ data });
+  expect(await restore({ text: await text(), pairingPassword: 'for the code', quorId: 'typed' })).toMatchObject({
+    data,
+  });
   expect(device.people?.contacts).toEqual(friends);
   accountVault.lock();
 });

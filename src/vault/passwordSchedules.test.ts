@@ -76,7 +76,7 @@ async function run(chance: Chance, log: string[]) {
     async password(device) {
       const [password, isNewHandle] = [`password ${passwords.length}`, chance.below(2) === 0];
       const quorId = isNewHandle ? `${name}_${handles.length}` : handleHere();
-      await page.installAccount({ secret, quorId, password, isNewHandle });
+      await page.installAccount({ secret, quorId, password, isNewHandle, isNewPassword: true });
       if (page.isDead()) await start(device);
       if (await opens(password)) passwords.unshift(password);
       if (!handles.includes(handleHere())) handles.unshift(handleHere());

@@ -86,7 +86,12 @@ export function getVaultHints(): VaultHints | null {
 /** An account by a bare key has no words, and a copy that never left this device opens nowhere else. */
 export function accountInVault(): AccountHere | null {
   const hints = hasVault() ? getVaultHints() : null;
-  return hints && { quorId: hints.quorId, wayBack: hints.evmAddress ? (waitingCopy() ? 'words' : 'handle') : 'key' };
+  return (
+    hints && {
+      quorId: hints.quorId,
+      wayBack: hints.evmAddress ? (waitingCopy() || !isOwnPassword() ? 'words' : 'handle') : 'key',
+    }
+  );
 }
 
 /** Takes the place of the account that was there. */

@@ -172,7 +172,7 @@ function createLastingDevice(origin: string) {
           });
         });
         await accountVault.unlockVault(password);
-        await made;
+        if (!accountVault.lacksOwnPassword()) await made;
         open(disk.keys);
       },
       signOut: () => account.signOutWipe({ cryptoClient: session ?? undefined }),
