@@ -241,8 +241,6 @@ export function createAccountVault({
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,
     getSessionData: getUnlockedData,
-    /** Null while locked. An account that takes the place of this one is kept under it, too. */
-    openPassword: (): string | null => current()?.password ?? null,
 
     /**
      * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one. This is

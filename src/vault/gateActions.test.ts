@@ -204,7 +204,7 @@ test('unlocking says in words of the user why it did not work', async () => {
   accountVault.lock();
 });
 
-test('an account that moves with its history keeps its words, photo and blocked people, and takes an open password', async () => {
+test('an account that moves with its history keeps its words, photo and blocked people, and is kept under its own password', async () => {
   const { gate, installAccount, device, accountVault, steps } = createDevice();
   const passwords = { password: 'paper boat', confirmPassword: 'paper boat' };
   await gate.createAccount({ ...passwords, quorId: 'tmp', nickname: '' });
@@ -215,7 +215,7 @@ test('an account that moves with its history keeps its words, photo and blocked 
     contacts: [bob],
     account: { mnemonic: PHRASE, quorId: '@Cal', avatarEmoji: '🦊', blocked: [{ did: 'x' }] },
   })!;
-  const arriving = { secret: PHRASE, password: accountVault.openPassword()!, history, isAgreed: true };
+  const arriving = { secret: PHRASE, password: 'the one of Cal', history, isAgreed: true };
   expect(await installAccount(arriving)).toMatchObject({ sameDid: false });
   expect(steps).toEqual(['clear', 'history of cal', 'keys of Cal']);
   expect(device).toMatchObject({
@@ -224,6 +224,8 @@ test('an account that moves with its history keeps its words, photo and blocked 
   });
   expect(isDeviceTransferPending()).toBe(true);
   accountVault.lock();
-  expect(await gate.unlock('paper boat')).toMatchObject({ data: { mnemonic: PHRASE, quorId: 'cal', nickname: 'Cal' } });
+  const there = { mnemonic: PHRASE, quorId: 'cal', nickname: 'Cal' };
+  expect(await gate.unlock('paper boat')).toHaveProperty('error');
+  expect(await gate.unlock('the one of Cal')).toMatchObject({ data: there });
   accountVault.lock();
 });

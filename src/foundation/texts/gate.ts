@@ -42,6 +42,17 @@ export const gate = {
     'It was changed on another device. Enter the new one, and this device will use it, too.',
   ],
   newPasswordTaken: ['此设备现在使用新密码', 'This device now uses the new password'],
+  ownPasswordTitle: ['@{id} 的密码是什么？', 'What is the password of @{id}?'],
+  ownPasswordText: [
+    '请输入你在其他设备上使用的密码，此设备以后也使用它。忘记了？输入你在此设备上设置的密码，就可以在所有设备上使用它。',
+    'Enter the one that you use on your other devices, and this device will use it, too. If you have forgotten it, enter the one that you chose here: you can then use that one everywhere.',
+  ],
+  spreadPasswordTitle: ['在所有设备上使用这个密码？', 'Use this password on all your devices?'],
+  spreadPasswordText: [
+    '你的其他设备现在使用另一个密码。以后只有这个密码能打开 @{id}，其他设备也会要求输入它。',
+    'Your other devices have another one. From now on only this one opens @{id}, and they will ask you for it.',
+  ],
+  spreadPasswordConfirm: ['在所有设备上使用', 'Use it everywhere'],
   wrongPassword: ['密码错误', 'Incorrect password'],
   noVault: ['此设备上没有保险箱', 'No vault found on this device'],
   vaultVersion: ['不支持的保险箱版本', 'Unsupported vault version'],
