@@ -97,7 +97,8 @@ test('words alone bring all friends to an empty device, and so does every other 
       async (page) => {
         await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
         await page.getByLabel('Enter 12-word mnemonic').fill(link);
-        await page.getByLabel('Pairing password').fill(PASSWORD);
+        await page.getByLabel('Pairing password').fill('for the code');
+        await page.getByLabel('Local Password').fill(PASSWORD);
         await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
       },
     ],
@@ -150,7 +151,7 @@ test('where the gateway has no copy of the account, the password makes one', asy
   const question = page.getByRole('alertdialog', { name: `Enter the password of @${name}` });
   await question.getByRole('textbox').fill('a typo');
   await question.getByRole('button', { name: 'OK' }).click();
-  await page.getByText('Incorrect password').waitFor();
+  await page.getByText(/^Wrong password/).waitFor();
   await question.getByRole('textbox').fill(PASSWORD);
   await question.getByRole('button', { name: 'OK' }).click();
   await expect.poll(() => change([])).toBe(app.origin);

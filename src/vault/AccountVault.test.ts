@@ -217,7 +217,7 @@ test('a tab that was opened by the former password brings it back nowhere', asyn
   await here.createAndLockVault(phrase, 'ann', 'Ann', 'the present', { isNewPassword: true });
   const made = waitingCopy();
   there.rename('Anna');
-  expect([there.isUnlocked(), there.openPassword()]).toEqual([false, null]);
+  expect(there.isUnlocked()).toBe(false);
   await expect(there.changeQuorId('anna')).rejects.toThrow('locked');
   expect(waitingCopy()).toEqual(made);
   expect(await here.unlockVault('the present')).toMatchObject({ quorId: 'ann', nickname: 'Anna' });

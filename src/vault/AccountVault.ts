@@ -234,7 +234,8 @@ export function createAccountVault({
     getVaultHints,
     accountInVault,
     lacksHistory,
-    isOwnPassword,
+    /** The account's own password has yet to be asked for. Without a phrase there is no copy that it could open. */
+    lacksOwnPassword: (): boolean => hasVault() && !isOwnPassword() && Boolean(getVaultHints()?.evmAddress),
     /** Chats are about to be stored: a page that ends before they are says so at its next start. */
     awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
     /** They are stored, or the user knows that they are missing. */
@@ -242,8 +243,6 @@ export function createAccountVault({
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,
     getSessionData: getUnlockedData,
-    /** Null while locked. An account that takes the place of this one is kept under it, too. */
-    openPassword: (): string | null => current()?.password ?? null,
 
     /**
      * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one. This is
@@ -379,6 +378,23 @@ export function createAccountVault({
       endFormerPins();
       await unlockVault(typed);
       return null;
+    },
+
+    /** Whether the password opens the vault on this device. Changes nothing. */
+    opensWith: (typed: string): Promise<boolean> =>
+      openVault(typed).then(
+        () => true,
+        () => false,
+      ),
+
+    /** The password that opens this device is the account's own from now on, on all devices. */
+    async spreadPassword(typed: string): Promise<void> {
+      const data = await openVault(typed);
+      const setAt = laterThan(passwordSetAt());
+      const copy = await copyOf(data, typed, { setAt, isOwn: true });
+      if (!changeVault({ isOwnPassword: true, passwordSetAt: setAt, datedBy: datedByNow(), copy }))
+        throw new ErrorForUser('common.storageFull');
+      await unlockVault(typed);
     },
 
     /**

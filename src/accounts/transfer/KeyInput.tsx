@@ -37,7 +37,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
       )}
       {(isPhrase || nickname) && (
         <PasswordField
-          label={t('vault.setVaultPassword')}
+          label={t('vault.accountPassword')}
           placeholder={t('vault.newPasswordPlaceholder')}
           autoComplete="new-password"
           value={passphrase}

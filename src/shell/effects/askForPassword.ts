@@ -1,63 +1,79 @@
-/** Asks for the account's password where the gateway's copy takes it: one at a time, and again after a wrong one. */
+/**
+ * An account has one password on all devices. Where this device has another one, or nobody knows, its user is asked after the login;
+ * so they are where the gateway lacks the copy that handle and password open.
+ */
 import type { App } from '../../foundation/app';
-import type { TextKey } from '../../foundation/texts/catalogs';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { translate } from '../../foundation/translate';
 import { onWindowEvent } from '../../foundation/windowEvents';
+import type { NoCloudCopy } from '../../vault/cloudCopy';
 import { CLOUD_ERRORS } from '../../vault/gateActions';
-import { isOwnPassword } from '../../vault/vaultRecord';
+import { settlePassword } from '../../vault/ownPassword';
 
-/** Takes what was typed, and answers why it is not the right one. */
-type Take = (password: string) => Promise<string | null>;
+type Settle = (typed: string) => Promise<NoCloudCopy | 'kept' | null>;
 
 export function askForPassword({ services }: App): () => void {
-  const { accountVault, gateActions, overlays, toast } = services;
+  const { accountVault, overlays, toast } = services;
   let isAsking = false;
-  /** The user does not want to be asked again before the next start. */
-  let isPutOff = false;
+  /** A question that was closed comes back with the next page, and not with every login. */
+  let wasAsked = false;
 
-  /** False when the user does not say. */
-  async function ask(title: TextKey, text: TextKey, take: Take): Promise<boolean> {
-    const id = accountVault.getVaultHints()?.quorId ?? '';
-    const label = translate('vault.passwordLabel');
-    const password = await overlays.prompt({
-      title: translate(title, { id }),
-      text: translate(text),
-      label,
+  const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
+
+  async function ask(question: 'newPassword' | 'ownPassword' | 'copyMissing', settle: Settle): Promise<void> {
+    const id = handleHere();
+    const typed = await overlays.prompt({
+      title: translate(`gate.${question}Title`, { id }),
+      text: translate(`gate.${question}Text`),
+      label: translate('vault.passwordLabel'),
       masked: true,
     });
-    if (password === null) return false;
-    const error = await take(password);
-    if (error === null) return true;
-    toast(error);
-    return ask(title, text, take);
+    if (typed === null) return;
+    try {
+      const refusal = await settle(typed);
+      if (!refusal) return question === 'copyMissing' ? undefined : toast(translate('gate.newPasswordTaken'));
+      if (refusal !== 'kept') toast(translate(CLOUD_ERRORS[refusal]));
+    } catch (error) {
+      toast(errorMessageFor(error, 'gate.notLoaded'));
+    }
+    await ask(question, settle);
   }
-  async function askAlone(...question: Parameters<typeof ask>): Promise<boolean> {
+
+  async function askOnce(...question: Parameters<typeof ask>): Promise<void> {
+    if (isAsking) return;
     isAsking = true;
-    return ask(...question).finally(() => {
+    await ask(...question).finally(() => {
       isAsking = false;
     });
   }
 
+  const mayReplace = () =>
+    overlays.confirm({
+      title: translate('gate.spreadPasswordTitle'),
+      text: translate('gate.spreadPasswordText', { id: handleHere() }),
+      confirmLabel: translate('gate.spreadPasswordConfirm'),
+    });
+
+  /** A new copy is made and sent once the vault is open. */
+  async function open(typed: string): Promise<'wrong password' | null> {
+    if (!(await accountVault.opensWith(typed))) return 'wrong password';
+    await accountVault.unlockVault(typed);
+    return null;
+  }
+
   const undo = [
-    /** It was changed on another device, so this one's no longer opens the gateway's copy. */
-    onWindowEvent('halvex:vault:password-changed', async ({ quorId: filedUnder }) => {
-      if (isAsking) return;
-      await askAlone('gate.newPasswordTitle', 'gate.newPasswordText', async (password) => {
-        const refusal = await accountVault.takeOverPassword(password, filedUnder);
-        if (refusal) return translate(CLOUD_ERRORS[refusal]);
-        toast(translate('gate.newPasswordTaken'));
-        return null;
-      });
+    onWindowEvent('halvex:vault:password-changed', ({ quorId }) =>
+      askOnce('newPassword', (typed) => accountVault.takeOverPassword(typed, quorId)),
+    ),
+    onWindowEvent('halvex:daemon-token:saved', () => {
+      if (wasAsked || !accountVault.lacksOwnPassword()) return;
+      wasAsked = true;
+      void askOnce('ownPassword', (typed) => settlePassword(accountVault, typed, mayReplace));
     }),
-    onWindowEvent('halvex:vault:copy-missing', async () => {
-      // One that only opens this device makes no copy.
-      if (isAsking || isPutOff || !isOwnPassword()) return;
-      const isGiven = await askAlone('gate.copyMissingTitle', 'gate.copyMissingText', async (password) => {
-        // Once the vault is open, a new copy leaves by itself.
-        const opened = await gateActions.unlock(password);
-        return 'data' in opened ? null : opened.error;
-      });
-      isPutOff = !isGiven;
+    onWindowEvent('halvex:vault:copy-missing', () => {
+      if (wasAsked) return;
+      wasAsked = true;
+      void askOnce('copyMissing', open);
     }),
   ];
   return () => {

@@ -174,7 +174,7 @@ function createLastingDevice(origin: string) {
           });
         });
         await accountVault.unlockVault(password);
-        await made;
+        if (!accountVault.lacksOwnPassword()) await made;
         open(disk.keys);
       },
       signOut: () => account.signOutWipe({ cryptoClient: session ?? undefined }),
