@@ -328,7 +328,7 @@ test('a class signs in on new laptops, though every pupil mistypes', async () =>
   expect(await guess()).toBe(429);
 });
 
-test('the owner alone is told whether their account copy is there', async () => {
+test('the owner alone is told where their account copy lies', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const copy = { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'x', password_set_at: 7 };
@@ -339,12 +339,12 @@ test('the owner alone is told whether their account copy is there', async () => 
   expect((await ann.post('/quorid/vault/put', copy, { Authorization: '' })).status).toBe(200);
   expect(await ask(byAnn!)).toEqual({ status: 404, error: 'none' });
   expect((await ann.post('/quorid/vault/put', copy)).status).toBe(200);
-  expect(await ask(byAnn!)).toEqual({ status: 200, password_set_at: 7 });
-  expect([await ask(byAnn!, 'moss'), await ask(byEve!), await ask({})]).toMatchObject([
-    { status: 404 },
-    { status: 404 },
-    { status: 401 },
-  ]);
+  const fern = { status: 200, quor_id: 'fern', password_set_at: 7 };
+  expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, fern]);
+  expect([await ask(byEve!), await ask({})]).toMatchObject([{ status: 404 }, { status: 401 }]);
+  // The same password opens both.
+  expect((await ann.post('/quorid/vault/put', { ...copy, quor_id: 'moss' })).status).toBe(200);
+  expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, { ...fern, quor_id: 'moss' }]);
 });
 
 test('an account copy goes after thirty days if nobody has its handle', async () => {

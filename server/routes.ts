@@ -174,7 +174,7 @@ export function createRoutes(deps: Deps): Route[] {
     const filed = await vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
     if (typeof filed === 'object') return stored({ json: { ok: true as const, password_set_at: filed.setAt } });
     if (filed === 'another password')
-      return { status: 412, json: { error: filed, quor_id: await vaultCopies.newestHandle(did) } };
+      return { status: 412, json: { error: filed, quor_id: (await vaultCopies.newest(did))?.quor_id } };
     return refuse({ taken: 409, unproven: 401, 'no room left': 507 }[filed], filed);
   }
 
@@ -191,9 +191,8 @@ export function createRoutes(deps: Deps): Route[] {
 
   async function phrase({ bearer, query }: Ask): Promise<Said<'GET /quorid/vault/phrase'>> {
     if (bearer === undefined) return unproven;
-    const handle = readHandle(query.get('quor_id'));
-    const setAt = handle ? await vaultCopies.passwordSetAt(bearer, handle) : undefined;
-    return setAt === undefined ? refuse(404, 'none') : { json: { password_set_at: setAt } };
+    const found = await vaultCopies.newest(bearer, readHandle(query.get('quor_id')));
+    return found ? { json: found } : refuse(404, 'none');
   }
 
   async function people({ bearer, query }: Ask): Promise<Said<'GET /quorid/vault/people'>> {

@@ -198,7 +198,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     return remove(isFormer, ask, ...former);
   }
 
-  /** In the place of the newest one, if this person may. Without a proof it takes no place but a free one. */
+  /** In the place of the newest one, if this person may. Without a proof it takes only a handle that is free. */
   async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Taken | Refusal> {
     const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;
     const copies = await copiesOf(handle, ask);
@@ -306,22 +306,16 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       return filed;
     },
 
-    /** Under which handle the newest password opens somebody's copy. */
-    newestHandle: async (did: Did): Promise<string | undefined> => {
-      const newest = 'ORDER BY password_set_at DESC, filed_at DESC LIMIT 1';
-      const copies = query<Filed>(`SELECT quor_id FROM vault_copies WHERE did = ? AND is_counted = 1 ${newest}`, did);
-      return (await one(copies))?.quor_id;
-    },
-
-    /** When the password was set that opens the copy which this person has proved to be theirs. Undefined when there is none. */
-    passwordSetAt: async (did: Did, handle: string): Promise<number | undefined> => {
-      const copies = query<Copy>(
-        'SELECT password_set_at FROM vault_copies WHERE quor_id = ? AND did = ? AND is_counted = 1 AND replaced_at IS NULL',
-        handle,
-        did,
-      );
-      return (await one(copies))?.password_set_at;
-    },
+    /** The copy that the newest password opens, of those that this person has proved to be theirs; the one under `handle`, if several are. */
+    newest: (did: Did, handle = ''): Promise<Pick<Filed, 'quor_id' | 'password_set_at'> | undefined> =>
+      one(
+        query<Filed>(
+          `SELECT quor_id, password_set_at FROM vault_copies WHERE did = ? AND is_counted = 1
+          ORDER BY password_set_at DESC, quor_id = ? DESC, filed_at DESC LIMIT 1`,
+          did,
+          handle,
+        ),
+      ),
 
     noteHome: homes.note,
 

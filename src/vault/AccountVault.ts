@@ -8,6 +8,7 @@ import type { LocalKey } from '../device/persistedNames';
 import { removeSession } from '../device/sessionStore';
 import { StorageQuota } from '../device/storageQuota';
 import { laterThan } from '../foundation/clock';
+import { authHeadersForDid } from '../foundation/daemonTokens';
 import { sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
@@ -17,6 +18,7 @@ import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { Contact, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
+import { findPhraseCopy } from './accountRequests';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import type { NoCloudCopy } from './cloudCopy';
 import { usualForm } from './passwordBox';
@@ -44,6 +46,7 @@ import {
   VAULT_KEY,
   type VaultData,
   type VaultExtras,
+  type VaultHints,
 } from './vaultRecord';
 
 const DEFAULT_IDLE_TIMEOUT_MS = 900_000;
@@ -216,6 +219,14 @@ export function createAccountVault({
     return opened;
   }
 
+  /** Under which handle the gateway has the account's copy. It says so after a login alone. */
+  async function whereFiled({ did = '', quorId }: VaultHints): Promise<string | undefined> {
+    const headers = authHeadersForDid(did);
+    if (!headers.Authorization) return undefined;
+    const found = await findPhraseCopy({ httpBase: resolveHttpBase(), fetch, headers }, quorId).catch(() => null);
+    return found?.quorId;
+  }
+
   /** A copy, or null while locked. Counts as activity. */
   function getUnlockedData(): VaultData | null {
     touchActivity();
@@ -257,7 +268,7 @@ export function createAccountVault({
       arrival: Arrival = {},
     ): Promise<VaultData> {
       const { isNewPassword, people, isDue = false, clear, fill, hasHistory } = arrival;
-      const isOwn = isNewPassword || arrival.isKnownPassword;
+      const isOwn = Boolean(isNewPassword || arrival.isKnownPassword);
       const password = usualForm(typed);
       if (password.length < 6) throw new Error('Password must be at least 6 characters');
       const { readSecret } = await import('./readSecret');
@@ -361,8 +372,10 @@ export function createAccountVault({
       if (!hints) return 'none';
       const listed = filedUnder ? null : hints.did && (await port.findHandle(hints.did));
       const quorId = listed || hints.quorId;
+      // A new handle may have arrived before the copy under it.
+      const place = filedUnder ?? (await whereFiled({ ...hints, quorId })) ?? quorId;
       const { fetchCloudCopy } = await import('./cloudCopy');
-      const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, filedUnder ?? quorId, typed);
+      const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, place, typed);
       if (typeof copy === 'string') return copy;
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(copy.mnemonic);

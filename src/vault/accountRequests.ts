@@ -56,14 +56,27 @@ export async function uploadPhraseCopy(
   return { filedSince: readTime(fields?.password_set_at) ?? 0 };
 }
 
-/** Whether the copy under this handle is there, and opens with the password that was set at that time or a later one. */
-export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSetAt: number): Promise<boolean> {
+/**
+ * Where the phrase's copy lies that the newest password opens, and when that was set. Null when there is none. Fails when the gateway
+ * does not say so, as without a login.
+ */
+export async function findPhraseCopy(
+  gateway: Gateway,
+  quorId: string,
+): Promise<{ quorId: string; passwordSetAt: number } | null> {
   const answer = await askGateway(gateway, `phrase?quor_id=${encodeURIComponent(quorId)}`);
   const fields = await fieldsOf<'GET /quorid/vault/phrase'>(answer);
-  if (answer.status === 404 && fields?.error === 'none') return false;
-  if (!answer.ok || !fields) throw new Error('The gateway does not say whether it has the phrase');
+  if (answer.status === 404 && fields?.error === 'none') return null;
+  const filedUnder = answer.ok && readHandle(fields?.quor_id);
+  if (!filedUnder) throw new Error('The gateway does not say whether it has the phrase');
+  return { quorId: filedUnder, passwordSetAt: readTime(fields?.password_set_at) ?? 0 };
+}
+
+/** Whether that one lies under this handle, and opens with the password that was set at that time or with a later one. */
+export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSetAt: number): Promise<boolean> {
+  const found = await findPhraseCopy(gateway, quorId);
   // The gateway dates nothing later than by its own clock, which this device knows from answers that may take this long.
-  return (readTime(fields.password_set_at) ?? 0) + REQUEST_LIMIT_MS > passwordSetAt;
+  return found?.quorId === quorId && found.passwordSetAt + REQUEST_LIMIT_MS > passwordSetAt;
 }
 
 /** `rev` counts its versions. Without a text it is the one that was asked about. */

@@ -55,7 +55,7 @@ test('until a gateway has the phrase, nobody is told that handle and password br
 test('a gateway that was set back to an older copy gets the present one again, once for each login', async () => {
   const puts = vi.fn();
   let says: object = {};
-  const { page } = await signUp({
+  const { quorId, page } = await signUp({
     async fetch(...request) {
       if (request[0].endsWith('/put')) puts();
       return request[0].includes('/phrase?') ? Response.json(says) : fetchWithTimeout(...request);
@@ -66,7 +66,7 @@ test('a gateway that was set back to an older copy gets the present one again, o
     [0, 1],
     [3_600_000, 2],
   ] as const) {
-    says = { password_set_at: Date.now() - ago };
+    says = { quor_id: quorId, password_set_at: Date.now() - ago };
     await page.online();
     await page.accountCopy.sync();
     expect(puts, `set ${ago} ms ago`).toHaveBeenCalledTimes(count);
@@ -104,6 +104,17 @@ test('where a new copy takes the password, the user is asked for it once after e
   expect(await page.accountCopy.sync()).toBe(true);
   expect(await look(newHandle)).toBe(secret);
   expect(page.accountVault.accountInVault()).toEqual({ quorId: newHandle, wayBack: 'handle' });
+});
+
+test('a password that nobody has confirmed for the account opens this device alone', async () => {
+  const { device, secret, quorId, page: first } = await signUp();
+  await first.online();
+  await first.publish(quorId);
+  await first.installAccount({ secret, quorId, password: 'mistyped' });
+  const page = await device.start();
+  await page.accountVault.unlockVault('mistyped');
+  await page.online();
+  expect([await look(quorId, 'mistyped'), await look(quorId)]).toEqual(['wrong password', secret]);
 });
 
 const hotel = () => new Response('<h1>Welcome</h1>');
