@@ -143,7 +143,7 @@ test('where the gateway has no copy of the account, the password makes one', asy
       localStorage.setItem('halvex_vault_v2', JSON.stringify(vault));
       return vault.copiedTo;
     }, missing);
-  await expect.poll(() => change([])).toBe(app.origin);
+  await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
   // As after a new handle from another device: the copy that lay here was one under the former.
   await change(['copy', 'copiedTo']);
   await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
@@ -154,7 +154,7 @@ test('where the gateway has no copy of the account, the password makes one', asy
   await page.getByText(/^Wrong password/).waitFor();
   await question.getByRole('textbox').fill(PASSWORD);
   await question.getByRole('button', { name: 'OK' }).click();
-  await expect.poll(() => change([])).toBe(app.origin);
+  await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
 });
 
 test('whom somebody blocked, muted, pinned or gave a timer stays so after signing out', async () => {

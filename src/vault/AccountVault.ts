@@ -318,11 +318,10 @@ export function createAccountVault({
       dispatchWindowEvent('halvex:vault:copy-made');
     },
 
-    /** Chosen on another device. The copy lies under the former one: whoever calls this has a new one made. */
+    /** Chosen on another device. Whoever calls this has a copy made that lies under it. */
     takeHandle({ quorId, setAt }: ChosenHandle): void {
       const isOther = getVaultHints()?.quorId !== quorId;
-      const changes = { quorIdHint: quorId, quorIdSetAt: setAt, ...(isOther && { copy: undefined }) };
-      if (!changeVault(changes) || !isOther) return;
+      if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt }) || !isOther) return;
       const opened = current();
       if (opened) session = { ...opened, data: { ...opened.data, quorId } };
       dispatchWindowEvent('halvex:handle:arrived', { quorId });

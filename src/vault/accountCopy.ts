@@ -8,9 +8,9 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase, resolvePublicOrigin } from '../foundation/origin';
 import type { Did } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
-import { type Gateway, hasPhraseCopy, type PhraseCopy, uploadPhraseCopy } from './accountRequests';
+import { type Gateway, hasPhraseCopy, uploadPhraseCopy } from './accountRequests';
 import { createPeopleCopy, type PeopleCopyDeps } from './peopleCopy';
-import { changeVault, getVaultHints, isCopied, settlePasswordTime, waitingCopy } from './vaultRecord';
+import { changeVault, getVaultHints, isCopied, placeOfCopy, settlePasswordTime, waitingCopy } from './vaultRecord';
 
 export type AccountCopyDeps = PeopleCopyDeps & { fetch?: typeof fetchWithTimeout };
 
@@ -27,7 +27,10 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   let asked = '';
 
   /** False when another device has set a newer password. */
-  async function uploadPhrase(gateway: LoggedInto, copy: PhraseCopy): Promise<boolean> {
+  async function sendWaiting({ origin, ...gateway }: LoggedInto, did: Did): Promise<boolean> {
+    const copy = waitingCopy();
+    // Another account may have come meanwhile.
+    if (copy?.did !== did) return true;
     const setAt = settlePasswordTime();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     const isFiled = 'filedSince' in answer;
@@ -36,11 +39,21 @@ export function createAccountCopy(deps: AccountCopyDeps) {
       changeVault(
         isFiled
           ? // This device may not have known when the password was set.
-            { copiedTo: gateway.origin, passwordSetAt: setAt || answer.filedSince }
+            { copiedTo: placeOfCopy(copy.quor_id, origin), passwordSetAt: setAt || answer.filedSince }
           : { copy: undefined },
       );
     if (!isFiled) dispatchWindowEvent('halvex:vault:password-changed', { quorId: answer.newerUnder });
     return isFiled;
+  }
+
+  /** Notes whether the gateway has the phrase. When it has lost it, the copy that lies here waits again. */
+  async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
+    const isThere = await hasPhraseCopy(gateway, quorId, settlePasswordTime());
+    // A new one may have been made meanwhile.
+    if (waitingCopy()) return;
+    if (!isThere) changeVault({ copiedTo: undefined });
+    // What lies here may be one under a former handle.
+    else if (!isCopied()) changeVault({ copy: undefined, copiedTo: placeOfCopy(quorId, gateway.origin) });
   }
 
   /** `canAsk`: this gateway says whether it has the phrase. Others get it when there is a new copy, or when they are new themselves. */
@@ -48,21 +61,15 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const hints = getVaultHints();
     // An account by a bare key has none.
     if (!hints?.evmAddress || !sameDid(hints.did, did)) return true;
+    if (!(await sendWaiting(gateway, did))) return false;
     const question = `${gateway.login} ${hints.quorId}`;
-    const isNew = asked !== question;
-    if (isNew && !waitingCopy() && !isCopied()) await makePhraseCopy();
-    if (isNew && !waitingCopy() && canAsk) {
-      const isThere = await hasPhraseCopy(gateway, hints.quorId, settlePasswordTime());
-      // A new one may have been made meanwhile.
-      if (!waitingCopy()) changeVault({ copiedTo: isThere ? gateway.origin : undefined });
-    }
-    const copy = waitingCopy();
-    // Another account may have come meanwhile.
-    if (copy && copy.did !== did) return false;
-    const hasPhrase = copy ? await uploadPhrase(gateway, copy) : isCopied();
+    if (asked === question) return isCopied();
+    if (canAsk) await lookForPhrase(gateway, hints.quorId);
+    let isTaken = await sendWaiting(gateway, did);
+    if (isTaken && !isCopied() && (await makePhraseCopy())) isTaken = await sendWaiting(gateway, did);
     asked = question;
-    if (isNew && !copy && !hasPhrase) dispatchWindowEvent('halvex:vault:copy-missing');
-    return hasPhrase;
+    if (isTaken && !isCopied()) dispatchWindowEvent('halvex:vault:copy-missing');
+    return isTaken && isCopied();
   }
 
   async function run(): Promise<boolean> {

@@ -35,7 +35,8 @@ test('another gateway gets the phrase without the password, and so does one that
   setCustomGatewayOrigin(origin);
   for (const what of ['another gateway', 'the same without its data']) {
     const page = await device.start();
-    expect(await look(quorId, PASSWORD, origin), what).toBe('none');
+    // The first request may still take the connection to the one that ended.
+    await expect.poll(() => look(quorId, PASSWORD, origin), { message: what }).toBe('none');
     expect(await page.online(), what).toBe(true);
     expect(await look(quorId, PASSWORD, origin), what).toBe(secret);
     expect(page.accountVault.accountInVault(), what).toEqual({ quorId, wayBack: 'handle' });
@@ -54,11 +55,11 @@ test('until a gateway has the phrase, nobody is told that handle and password br
 
 test('a gateway that was set back to an older copy gets the present one again, once for each login', async () => {
   const puts = vi.fn();
-  let says: object = {};
+  let says: object | undefined;
   const { quorId, page } = await signUp({
     async fetch(...request) {
       if (request[0].endsWith('/put')) puts();
-      return request[0].includes('/phrase?') ? Response.json(says) : fetchWithTimeout(...request);
+      return says && request[0].includes('/phrase?') ? Response.json(says) : fetchWithTimeout(...request);
     },
   });
   await page.online();

@@ -59,7 +59,7 @@ export type VaultExtras = {
   sealed?: string;
   /** The phrase's copy for the gateway. It stays here, so that a gateway that has none gets it without the password. */
   copy?: PhraseCopy;
-  /** The gateway that has it, by its public origin. */
+  /** Where the gateway has one, see `placeOfCopy`. */
   copiedTo?: string;
   /** The account was to bring its chats along. Once they are stored, or the user knows that they are not, it goes. */
   lacksHistory?: true;
@@ -161,11 +161,16 @@ export async function openVault(password: string): Promise<VaultData> {
   };
 }
 
-/** Whether the gateway in force had the phrase's copy when it was last asked. */
-export const isCopied = (): boolean => readText(load()?.copiedTo) === resolvePublicOrigin();
-/** What the gateway does not have yet. */
-export const waitingCopy = (): PhraseCopy | null =>
-  isCopied() ? null : ((readFields(load()?.copy) as PhraseCopy | null) ?? null);
+/** The gateway by its public origin: where several serve the same people, they keep the same copies. */
+export const placeOfCopy = (quorId: string, origin = resolvePublicOrigin()): string => `${origin} ${quorId}`;
+const isCopiedTo = (quorId: string) => readText(load()?.copiedTo) === placeOfCopy(quorId);
+/** Whether handle and password open a copy at the gateway in force, as far as that has said. */
+export const isCopied = (): boolean => isCopiedTo(getVaultHints()?.quorId ?? '');
+/** What the gateway does not have yet. It may lie under a former handle, and end a former password all the same. */
+export function waitingCopy(): PhraseCopy | null {
+  const copy = readFields(load()?.copy) as PhraseCopy | null;
+  return copy && !isCopiedTo(copy.quor_id) ? copy : null;
+}
 
 /** Whether the password here is known to open the account on all devices. */
 export const isOwnPassword = (): boolean => load()?.isOwnPassword === true;
