@@ -16,6 +16,7 @@ import type { Gateway } from './accountRequests';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
 import { judgePassword } from './ownPassword';
+import { isTooShort } from './passwordBox';
 import type { AccountKeys } from './readSecret';
 import { PEOPLE_DUE_KEY } from './signIn';
 import type { StopSession } from './signOutWipe';
@@ -29,7 +30,7 @@ import {
   openVault,
   readSealed,
 } from './vaultRecord';
-import { type Found, wayIn } from './wayIn';
+import { type Found, type Way, wayIn } from './wayIn';
 
 /** A message takes so much room besides its text. */
 const ROW_BYTES = 300;
@@ -96,6 +97,8 @@ export const sizeOfChats = (conversations: Conversations): number =>
     .flat()
     .reduce((sum, { text }) => sum + text.length + ROW_BYTES, 0);
 
+const hasChats = (history?: RestoredHistory) => Object.keys(history?.conversations ?? {}).length > 0;
+
 /** An account that was checked, and what is here. Nothing has changed yet. */
 type Arriving = {
   account: ArrivingAccount;
@@ -145,7 +148,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return mayReplace(accountInVault() ?? { quorId, wayBack: 'secret' }, arriving);
   }
 
-  async function join({ account: { history }, people }: Arriving): Promise<void> {
+  async function join({ account: { history }, people }: Arriving): Promise<true> {
     // The user wants it here, wherever it went before.
     departure.reset();
     await port.restorePeople(people);
@@ -153,13 +156,14 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     if (history) accountVault.settleHistory();
     // Friends may have begun sessions with a device that this one has taken the place of.
     if (added?.messages || added?.contacts) markPendingDeviceTransfer();
+    return true;
   }
 
-  async function lockAnew(arriving: Arriving): Promise<void> {
+  async function lockAnew(arriving: Arriving): Promise<true> {
     // The browser has lost what lay beside its chats, such as who is blocked.
     if (!arriving.found.vault) writeLocal(PEOPLE_DUE_KEY, '1');
     await arriving.lock();
-    await join(arriving);
+    return join(arriving);
   }
 
   /** False when it comes without its chats. */
@@ -212,54 +216,58 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return isWhole;
   }
 
+  /** False when it comes without its chats. */
+  const ways: Readonly<Record<Way, (arriving: Arriving) => Promise<boolean>>> = { join, lockAnew, moveIn };
+
+  /** Fails when the secret or the password is no good. */
+  async function examine({ secret, password }: ArrivingAccount) {
+    const { readSecret } = await import('./readSecret');
+    const keys = await readSecret(secret);
+    if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
+    const owner = running()?.did ?? (await findOwner());
+    const found = lookAround(owner, keys.did);
+    const hasPassword = password !== undefined;
+    keys.mnemonic ||= hasPassword ? await phraseInVault(keys.quorSeedHex, password) : '';
+    const plan = wayIn(found, { hasPassword, hasWords: keys.mnemonic !== '' });
+    if (plan.way !== 'join' && isTooShort(password ?? ''))
+      throw new Error('A secure vault passphrase of at least 6 characters is required');
+    return { ...plan, keys, found, owner };
+  }
+
+  /** The password is judged at once, while everything still runs. */
+  async function prepareVault({ account, keys, found, nickname }: Omit<Arriving, 'lock'>, quorId: string) {
+    const { secret, password = '', history, isNew, isNewHandle } = account;
+    const known = await judgePassword(deps, account, keys, quorId);
+    return (arrival?: Arrival) =>
+      accountVault.createAndLockVault(keys.mnemonic || secret, quorId, nickname, password, {
+        ...known,
+        isNewHandle: isNew || isNewHandle,
+        // It may have come before, without them.
+        hasHistory: hasChats(history) || (found.vault?.isSame && lacksHistory()),
+        ...arrival,
+      });
+  }
+
   /**
    * Null when the user keeps the account that is here. Fails before anything has changed when the secret or the password is no
    * good. A page whose session ran reloads afterwards; the gate just goes on.
    */
   return async (account: ArrivingAccount): Promise<InstalledAccount | null> => {
-    const { secret, password, contacts = [], history } = account;
-    const { readSecret } = await import('./readSecret');
-    const keys = await readSecret(secret);
-    if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
-    const { did, quorSeedHex } = keys;
-    const owner = running()?.did ?? (await findOwner());
-    const found = lookAround(owner, did);
-    const hasPassword = password !== undefined;
-    keys.mnemonic ||= hasPassword ? await phraseInVault(quorSeedHex, password) : '';
-    const { way, mustAsk } = wayIn(found, { hasPassword, hasWords: keys.mnemonic !== '' });
-    if (way !== 'join' && (password ?? '').trim().length < 6)
-      throw new Error('A secure vault passphrase of at least 6 characters is required');
-
+    const { way, mustAsk, keys, found, owner } = await examine(account);
+    const { contacts = [], history } = account;
     const given = normalizeQuorId(account.quorId ?? history?.account.quorId ?? '');
-    const quorId = given || (way === 'join' ? '' : await findHandle(did));
+    const quorId = given || (way === 'join' ? '' : await findHandle(keys.did));
     if (mustAsk && !account.isAgreed && !(await mayTakeItsPlace(owner, quorId))) return null;
-    const known = way === 'join' ? {} : await judgePassword(deps, account, keys, quorId);
+
     const nickname = account.nickname?.trim() || history?.nickname || quorId;
     const people = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
-    const hasChats = Object.keys(history?.conversations ?? {}).length > 0;
-    const arriving: Arriving = {
-      account,
-      keys,
-      nickname,
-      people,
-      found,
-      lock: (arrival) =>
-        accountVault.createAndLockVault(keys.mnemonic || secret, quorId, nickname, password ?? '', {
-          ...known,
-          isNewHandle: account.isNew || account.isNewHandle,
-          // It may have come before, without them.
-          hasHistory: hasChats || (found.vault?.isSame && lacksHistory()),
-          ...arrival,
-        }),
-    };
-    const isWhole = way !== 'moveIn' || (await moveIn(arriving));
-    if (way === 'join') await join(arriving);
-    if (way === 'lockAnew') await lockAnew(arriving);
+    const arriving = { account, keys, nickname, people, found };
+    const isWhole = await ways[way]({ ...arriving, lock: await prepareVault(arriving, quorId) });
     return {
-      did,
+      did: keys.did,
       sameDid: found.whose === 'same',
       restoredContacts: people.contacts.length,
-      ...(!isWhole && { lacksHistory: hasChats }),
+      ...(!isWhole && { lacksHistory: hasChats(history) }),
     };
   };
 }

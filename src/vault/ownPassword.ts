@@ -21,8 +21,8 @@ export async function judgePassword(
 ): Promise<Pick<Arrival, 'isNewPassword' | 'isKnownPassword' | 'passwordSetAt'>> {
   const { isNew, isNewPassword, isKnownPassword, passwordSetAt, password = '' } = account;
   if (isNew || isNewPassword) return { isNewPassword: true };
-  // Without a phrase there is no copy.
-  if (isKnownPassword || !mnemonic) return { isKnownPassword, passwordSetAt };
+  // Without a phrase there is no copy, and without a password the vault stays as it is.
+  if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
   // The user may just be taking another handle.
   const quorId = (await port.findHandle(did).catch(() => null)) ?? handle;
