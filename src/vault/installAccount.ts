@@ -15,7 +15,7 @@ import type { AccountPort } from './accountPort';
 import type { Gateway } from './accountRequests';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
-import { judgePassword } from './ownPassword';
+import { type ArrivingPassword, judgePassword } from './ownPassword';
 import { isTooShort } from './passwordBox';
 import type { AccountKeys } from './readSecret';
 import { PEOPLE_DUE_KEY } from './signIn';
@@ -35,28 +35,15 @@ import { type Found, type Way, wayIn } from './wayIn';
 /** A message takes so much room besides its text. */
 const ROW_BYTES = 300;
 
-export type ArrivingAccount = {
+export type ArrivingAccount = ArrivingPassword & {
   /** The phrase, or the private key of an account without one. */
   secret: string;
   quorId?: string;
   /** Nobody had the handle until now. */
   isNewHandle?: boolean;
   nickname?: string;
-  /**
-   * What the user typed as the account's own password. It opens the vault that keeps the account here. Only the account that runs here
-   * already may come without one: its vault stays as it is then.
-   */
-  password?: string;
-  /** Made here and now: nobody else knows more of it. */
-  isNew?: boolean;
   /** The user has said already that the account which is here may go. */
   isAgreed?: boolean;
-  /** The user has been told that the password holds on all their devices from now on. */
-  isNewPassword?: boolean;
-  /** The gateway's copy opened with this very password. */
-  isKnownPassword?: boolean;
-  /** When that was set, as far as the gateway knows. */
-  passwordSetAt?: number;
   contacts?: readonly CarriedContact[];
   /** From another device: its chats, and everything else that hangs on the account. */
   history?: RestoredHistory;
