@@ -255,7 +255,7 @@ export function createAccountVault({
       arrival: Arrival = {},
     ): Promise<VaultData> {
       const { isNewPassword, people, isDue = false, clear, fill, hasHistory } = arrival;
-      const isOwn = isNewPassword || arrival.isKnownPassword;
+      const isOwn = Boolean(isNewPassword || arrival.isKnownPassword);
       const password = usualForm(typed);
       if (password.length < 6) throw new Error('Password must be at least 6 characters');
       const { readSecret } = await import('./readSecret');

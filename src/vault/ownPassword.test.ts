@@ -58,15 +58,14 @@ test('a pairing password opens its code and nothing else, whether the gateway kn
   }
 });
 
-/** A laptop on which she has typed another one. */
-async function mistype({ secret, quorId }: Awaited<ReturnType<typeof createAnn>>) {
-  const laptop = newDevice();
-  const page = await laptop.start();
+/** She types another one, on a new laptop if no device is given. */
+async function mistype({ secret, quorId }: Awaited<ReturnType<typeof createAnn>>, device = newDevice()) {
+  const page = await device.start();
   await page.installAccount({ secret, quorId, password: 'of the laptop' });
   page.enter();
   await page.online();
   // A reload locks the vault, and the question is still there.
-  const next = await laptop.start();
+  const next = await device.start();
   expect(next.accountVault.lacksOwnPassword()).toBe(true);
   return next;
 }
@@ -75,14 +74,18 @@ const isSettled = async (page: Page) => {
   return !page.accountVault.lacksOwnPassword();
 };
 
-test('the password of her other devices opens the new one, too', async () => {
-  const ann = await createAnn();
-  const page = await mistype(ann);
-  expect(await settlePassword(page.accountVault, 'neither', never)).toBe('wrong password');
-  expect(await settlePassword(page.accountVault, OWN, never)).toBe(null);
-  expect([await isSettled(page), await page.accountVault.opensWith(OWN)]).toEqual([true, true]);
-  expect([await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([false, true]);
-});
+test.each(['a new device', 'her phone'])(
+  'her own password opens %s again, where she has typed another one',
+  async (where) => {
+    const ann = await createAnn();
+    const page = await mistype(ann, where === 'her phone' ? ann.phone : undefined);
+    expect([await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([false, true]);
+    expect(await settlePassword(page.accountVault, 'neither', never)).toBe('wrong password');
+    expect(await settlePassword(page.accountVault, OWN, never)).toBe(null);
+    expect([await isSettled(page), await page.accountVault.opensWith(OWN)]).toEqual([true, true]);
+    expect([await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([false, true]);
+  },
+);
 
 test('the password of the new device holds on all of them only once she has agreed', async () => {
   const ann = await createAnn();
