@@ -6,6 +6,7 @@ import { buildEncryptedMigrationPayload } from './migrationLink';
 import { settlePassword } from './ownPassword';
 import { generate12Words } from './seedDerivation';
 import { lastingDevices, type Page } from './testing/lastingDevice';
+import { waitingCopy } from './vaultRecord';
 
 const { gateway, newDevice } = lastingDevices();
 const OWN = 'my own password';
@@ -21,8 +22,11 @@ async function createAnn({ isOnline = true } = {}) {
     await page.online();
     await page.publish(quorId);
   }
-  const opens = async (password: string) =>
-    typeof (await fetchCloudCopy({ httpBase: gateway().origin }, quorId, password)) !== 'string';
+  async function opens(password: string) {
+    // Wrong ones that were tried before no longer count.
+    gateway().advance(3_600_000);
+    return typeof (await fetchCloudCopy({ httpBase: gateway().origin }, quorId, password)) !== 'string';
+  }
   return { secret, quorId, phone, opens };
 }
 const never = async () => {
@@ -62,6 +66,7 @@ test('a pairing password opens its code and nothing else, whether the gateway kn
 async function mistype({ secret, quorId }: Awaited<ReturnType<typeof createAnn>>, device = newDevice()) {
   const page = await device.start();
   await page.installAccount({ secret, quorId, password: 'of the laptop' });
+  expect(waitingCopy()).toBe(null);
   page.enter();
   await page.online();
   // A reload locks the vault, and the question is still there.
