@@ -88,7 +88,7 @@ test('words alone bring all friends to an empty device, and so does every other 
   await befriend(ada, cal!);
   await waitForCopy(ada.page, words, ben.name, cal!.name);
 
-  const link = await buildEncryptedMigrationPayload({ mnemonic: words, quorId: ada.name, passphrase: PASSWORD });
+  const link = await buildEncryptedMigrationPayload({ mnemonic: words, quorId: ada.name, passphrase: 'for the code' });
   const ways: [way: string, restore: (page: Page) => Promise<void>][] = [
     ['words and the same password', (page) => restoreByWords(page, words)],
     ['handle and password', (page) => restoreByHandle(page, ada.name)],

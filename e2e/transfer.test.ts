@@ -236,7 +236,10 @@ test('every friend hears of the new phone, though it is closed after the first',
   const { page, context } = await app.newDevice('tmp_six');
   await signUp(page, 'tmp_six');
   await openSettings(page, 'Transfer & restore');
-  await arrives(page, () => readFile(page, file));
+  await arrives(page, async () => {
+    await readFile(page, file);
+    await typeAnswer(page, /^Password of this account/, PASSWORD);
+  });
   const told = () =>
     app.gateway.frames.flatMap((frame) => {
       const text = JSON.stringify(frame);

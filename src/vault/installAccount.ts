@@ -15,7 +15,8 @@ import type { AccountPort } from './accountPort';
 import type { Gateway } from './accountRequests';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
-import { judgePassword } from './ownPassword';
+import { type ArrivingPassword, judgePassword } from './ownPassword';
+import { isTooShort } from './passwordBox';
 import type { AccountKeys } from './readSecret';
 import { PEOPLE_DUE_KEY } from './signIn';
 import type { StopSession } from './signOutWipe';
@@ -29,33 +30,20 @@ import {
   openVault,
   readSealed,
 } from './vaultRecord';
-import { type Found, wayIn } from './wayIn';
+import { type Found, type Way, wayIn } from './wayIn';
 
 /** A message takes so much room besides its text. */
 const ROW_BYTES = 300;
 
-export type ArrivingAccount = {
+export type ArrivingAccount = ArrivingPassword & {
   /** The phrase, or the private key of an account without one. */
   secret: string;
   quorId?: string;
   /** Nobody had the handle until now. */
   isNewHandle?: boolean;
   nickname?: string;
-  /**
-   * What the user typed as the account's own password. It opens the vault that keeps the account here. Only the account that runs here
-   * already may come without one: its vault stays as it is then.
-   */
-  password?: string;
-  /** Made here and now: nobody else knows more of it. */
-  isNew?: boolean;
   /** The user has said already that the account which is here may go. */
   isAgreed?: boolean;
-  /** The user has been told that the password holds on all their devices from now on. */
-  isNewPassword?: boolean;
-  /** The gateway's copy opened with this very password. */
-  isKnownPassword?: boolean;
-  /** When that was set, as far as the gateway knows. */
-  passwordSetAt?: number;
   contacts?: readonly CarriedContact[];
   /** From another device: its chats, and everything else that hangs on the account. */
   history?: RestoredHistory;
@@ -95,6 +83,8 @@ export const sizeOfChats = (conversations: Conversations): number =>
   Object.values(conversations)
     .flat()
     .reduce((sum, { text }) => sum + text.length + ROW_BYTES, 0);
+
+const hasChats = (history?: RestoredHistory) => Object.keys(history?.conversations ?? {}).length > 0;
 
 /** An account that was checked, and what is here. Nothing has changed yet. */
 type Arriving = {
@@ -145,7 +135,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return mayReplace(accountInVault() ?? { quorId, wayBack: 'secret' }, arriving);
   }
 
-  async function join({ account: { history }, people }: Arriving): Promise<void> {
+  async function join({ account: { history }, people }: Arriving): Promise<true> {
     // The user wants it here, wherever it went before.
     departure.reset();
     await port.restorePeople(people);
@@ -153,13 +143,14 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     if (history) accountVault.settleHistory();
     // Friends may have begun sessions with a device that this one has taken the place of.
     if (added?.messages || added?.contacts) markPendingDeviceTransfer();
+    return true;
   }
 
-  async function lockAnew(arriving: Arriving): Promise<void> {
+  async function lockAnew(arriving: Arriving): Promise<true> {
     // The browser has lost what lay beside its chats, such as who is blocked.
     if (!arriving.found.vault) writeLocal(PEOPLE_DUE_KEY, '1');
     await arriving.lock();
-    await join(arriving);
+    return join(arriving);
   }
 
   /** False when it comes without its chats. */
@@ -212,54 +203,58 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return isWhole;
   }
 
+  /** False when it comes without its chats. */
+  const ways: Readonly<Record<Way, (arriving: Arriving) => Promise<boolean>>> = { join, lockAnew, moveIn };
+
+  /** Fails when the secret or the password is no good. */
+  async function examine({ secret, password }: ArrivingAccount) {
+    const { readSecret } = await import('./readSecret');
+    const keys = await readSecret(secret);
+    if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
+    const owner = running()?.did ?? (await findOwner());
+    const found = lookAround(owner, keys.did);
+    const hasPassword = password !== undefined;
+    keys.mnemonic ||= hasPassword ? await phraseInVault(keys.quorSeedHex, password) : '';
+    const plan = wayIn(found, { hasPassword, hasWords: keys.mnemonic !== '' });
+    if (plan.way !== 'join' && isTooShort(password ?? ''))
+      throw new Error('A secure vault passphrase of at least 6 characters is required');
+    return { ...plan, keys, found, owner };
+  }
+
+  /** The password is judged at once, while everything still runs. */
+  async function prepareVault({ account, keys, found, nickname }: Omit<Arriving, 'lock'>, quorId: string) {
+    const { secret, password = '', history, isNew, isNewHandle } = account;
+    const known = await judgePassword(deps, account, keys, quorId);
+    return (arrival?: Arrival) =>
+      accountVault.createAndLockVault(keys.mnemonic || secret, quorId, nickname, password, {
+        ...known,
+        isNewHandle: isNew || isNewHandle,
+        // It may have come before, without them.
+        hasHistory: hasChats(history) || (found.vault?.isSame && lacksHistory()),
+        ...arrival,
+      });
+  }
+
   /**
    * Null when the user keeps the account that is here. Fails before anything has changed when the secret or the password is no
    * good. A page whose session ran reloads afterwards; the gate just goes on.
    */
   return async (account: ArrivingAccount): Promise<InstalledAccount | null> => {
-    const { secret, password, contacts = [], history } = account;
-    const { readSecret } = await import('./readSecret');
-    const keys = await readSecret(secret);
-    if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
-    const { did, quorSeedHex } = keys;
-    const owner = running()?.did ?? (await findOwner());
-    const found = lookAround(owner, did);
-    const hasPassword = password !== undefined;
-    keys.mnemonic ||= hasPassword ? await phraseInVault(quorSeedHex, password) : '';
-    const { way, mustAsk } = wayIn(found, { hasPassword, hasWords: keys.mnemonic !== '' });
-    if (way !== 'join' && (password ?? '').trim().length < 6)
-      throw new Error('A secure vault passphrase of at least 6 characters is required');
-
+    const { way, mustAsk, keys, found, owner } = await examine(account);
+    const { contacts = [], history } = account;
     const given = normalizeQuorId(account.quorId ?? history?.account.quorId ?? '');
-    const quorId = given || (way === 'join' ? '' : await findHandle(did));
+    const quorId = given || (way === 'join' ? '' : await findHandle(keys.did));
     if (mustAsk && !account.isAgreed && !(await mayTakeItsPlace(owner, quorId))) return null;
-    const known = way === 'join' ? {} : await judgePassword(deps, account, keys, quorId);
+
     const nickname = account.nickname?.trim() || history?.nickname || quorId;
     const people = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
-    const hasChats = Object.keys(history?.conversations ?? {}).length > 0;
-    const arriving: Arriving = {
-      account,
-      keys,
-      nickname,
-      people,
-      found,
-      lock: (arrival) =>
-        accountVault.createAndLockVault(keys.mnemonic || secret, quorId, nickname, password ?? '', {
-          ...known,
-          isNewHandle: account.isNew || account.isNewHandle,
-          // It may have come before, without them.
-          hasHistory: hasChats || (found.vault?.isSame && lacksHistory()),
-          ...arrival,
-        }),
-    };
-    const isWhole = way !== 'moveIn' || (await moveIn(arriving));
-    if (way === 'join') await join(arriving);
-    if (way === 'lockAnew') await lockAnew(arriving);
+    const arriving = { account, keys, nickname, people, found };
+    const isWhole = await ways[way]({ ...arriving, lock: await prepareVault(arriving, quorId) });
     return {
-      did,
+      did: keys.did,
       sameDid: found.whose === 'same',
       restoredContacts: people.contacts.length,
-      ...(!isWhole && { lacksHistory: hasChats }),
+      ...(!isWhole && { lacksHistory: hasChats(history) }),
     };
   };
 }

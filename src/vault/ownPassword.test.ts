@@ -6,6 +6,7 @@ import { buildEncryptedMigrationPayload } from './migrationLink';
 import { settlePassword } from './ownPassword';
 import { generate12Words } from './seedDerivation';
 import { lastingDevices, type Page } from './testing/lastingDevice';
+import { waitingCopy } from './vaultRecord';
 
 const { gateway, newDevice } = lastingDevices();
 const OWN = 'my own password';
@@ -21,8 +22,11 @@ async function createAnn({ isOnline = true } = {}) {
     await page.online();
     await page.publish(quorId);
   }
-  const opens = async (password: string) =>
-    typeof (await fetchCloudCopy({ httpBase: gateway().origin }, quorId, password)) !== 'string';
+  async function opens(password: string) {
+    // Wrong ones that were tried before no longer count.
+    gateway().advance(3_600_000);
+    return typeof (await fetchCloudCopy({ httpBase: gateway().origin }, quorId, password)) !== 'string';
+  }
   return { secret, quorId, phone, opens };
 }
 const never = async () => {
@@ -58,15 +62,15 @@ test('a pairing password opens its code and nothing else, whether the gateway kn
   }
 });
 
-/** A laptop on which she has typed another one. */
-async function mistype({ secret, quorId }: Awaited<ReturnType<typeof createAnn>>) {
-  const laptop = newDevice();
-  const page = await laptop.start();
+/** She types another one, on a new laptop if no device is given. */
+async function mistype({ secret, quorId }: Awaited<ReturnType<typeof createAnn>>, device = newDevice()) {
+  const page = await device.start();
   await page.installAccount({ secret, quorId, password: 'of the laptop' });
+  expect(waitingCopy()).toBe(null);
   page.enter();
   await page.online();
   // A reload locks the vault, and the question is still there.
-  const next = await laptop.start();
+  const next = await device.start();
   expect(next.accountVault.lacksOwnPassword()).toBe(true);
   return next;
 }
@@ -75,14 +79,18 @@ const isSettled = async (page: Page) => {
   return !page.accountVault.lacksOwnPassword();
 };
 
-test('the password of her other devices opens the new one, too', async () => {
-  const ann = await createAnn();
-  const page = await mistype(ann);
-  expect(await settlePassword(page.accountVault, 'neither', never)).toBe('wrong password');
-  expect(await settlePassword(page.accountVault, OWN, never)).toBe(null);
-  expect([await isSettled(page), await page.accountVault.opensWith(OWN)]).toEqual([true, true]);
-  expect([await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([false, true]);
-});
+test.each(['a new device', 'her phone'])(
+  'her own password opens %s again, where she has typed another one',
+  async (where) => {
+    const ann = await createAnn();
+    const page = await mistype(ann, where === 'her phone' ? ann.phone : undefined);
+    expect([await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([false, true]);
+    expect(await settlePassword(page.accountVault, 'neither', never)).toBe('wrong password');
+    expect(await settlePassword(page.accountVault, OWN, never)).toBe(null);
+    expect([await isSettled(page), await page.accountVault.opensWith(OWN)]).toEqual([true, true]);
+    expect([await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([false, true]);
+  },
+);
 
 test('the password of the new device holds on all of them only once she has agreed', async () => {
   const ann = await createAnn();

@@ -7,22 +7,37 @@ import type { AccountVault, Arrival } from './AccountVault';
 import type { AccountPort } from './accountPort';
 import type { Gateway } from './accountRequests';
 import type { NoCloudCopy } from './cloudCopy';
-import type { ArrivingAccount } from './installAccount';
 import type { AccountKeys } from './readSecret';
+
+export type ArrivingPassword = {
+  /**
+   * What the user typed as the account's own password. It opens the vault that keeps the account here. Only the account that runs here
+   * already may come without one: its vault stays as it is then.
+   */
+  password?: string;
+  /** The account was made here and now: nobody else knows more of it. */
+  isNew?: boolean;
+  /** The user has been told that the password holds on all their devices from now on. */
+  isNewPassword?: boolean;
+  /** The gateway's copy opened with this very password. */
+  isKnownPassword?: boolean;
+  /** When that was set, as far as the gateway knows. */
+  passwordSetAt?: number;
+};
 
 type Deps = { port: Pick<AccountPort, 'findHandle'>; fetch?: Gateway['fetch'] };
 
 /** What is known of the password with which an account arrives. */
 export async function judgePassword(
   { port, fetch }: Deps,
-  account: ArrivingAccount,
+  arriving: ArrivingPassword,
   { did, mnemonic }: AccountKeys,
   handle: string,
 ): Promise<Pick<Arrival, 'isNewPassword' | 'isKnownPassword' | 'passwordSetAt'>> {
-  const { isNew, isNewPassword, isKnownPassword, passwordSetAt, password = '' } = account;
+  const { isNew, isNewPassword, isKnownPassword, passwordSetAt, password } = arriving;
   if (isNew || isNewPassword) return { isNewPassword: true };
-  // Without a phrase there is no copy.
-  if (isKnownPassword || !mnemonic) return { isKnownPassword, passwordSetAt };
+  // Without a phrase there is no copy, and without a password the vault stays as it is.
+  if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
   // The user may just be taking another handle.
   const quorId = (await port.findHandle(did).catch(() => null)) ?? handle;
