@@ -61,20 +61,22 @@ export function askForPassword({ services }: App): () => void {
     return null;
   }
 
+  function askAfterLogin(): void {
+    if (wasAsked) return;
+    wasAsked = true;
+    void (accountVault.lacksOwnPassword()
+      ? askOnce('ownPassword', (typed) => settlePassword(accountVault, typed, mayReplace))
+      : askOnce('copyMissing', open));
+  }
+
   const undo = [
     onWindowEvent('halvex:vault:password-changed', ({ quorId }) =>
       askOnce('newPassword', (typed) => accountVault.takeOverPassword(typed, quorId)),
     ),
     onWindowEvent('halvex:daemon-token:saved', () => {
-      if (wasAsked || !accountVault.lacksOwnPassword()) return;
-      wasAsked = true;
-      void askOnce('ownPassword', (typed) => settlePassword(accountVault, typed, mayReplace));
+      if (accountVault.lacksOwnPassword()) askAfterLogin();
     }),
-    onWindowEvent('halvex:vault:copy-missing', () => {
-      if (wasAsked) return;
-      wasAsked = true;
-      void askOnce('copyMissing', open);
-    }),
+    onWindowEvent('halvex:vault:copy-missing', askAfterLogin),
   ];
   return () => {
     for (const stop of undo) stop();
