@@ -115,8 +115,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   await empty.page.getByRole('button', { name: /^Open a transfer file/ }).click();
   await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer: file });
   await empty.page.getByLabel('Password of the file').fill('another password');
-  await empty.page.getByLabel('Password for all your devices').fill(PASSWORD);
-  await empty.page.getByLabel('Confirm Password').fill(PASSWORD);
+  await empty.page.getByLabel('Local Password').fill(PASSWORD);
   await empty.page.keyboard.press('Enter');
   await empty.page.getByRole('alert').getByText('Wrong password or damaged file').waitFor();
   await empty.page.getByLabel('Password of the file').fill(FILE_PASSWORD);

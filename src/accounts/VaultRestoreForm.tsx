@@ -69,22 +69,10 @@ function TypedForm({ gate }: GateFormProps) {
           onChange={(restoreMnemonic) => change({ restoreMnemonic })}
         />
       )}
-      {isOpen ? (
-        <NewPassword gate={gate} />
-      ) : (
-        <>
-          {way === 'pass' && (
-            <TransferPassword gate={gate} label={t('gate.pairingPassword')} hint={t('gate.pairingPasswordHint')} />
-          )}
-          <GatePassword
-            gate={gate}
-            label={`${t('vault.passwordLabel')}\u00a0*`}
-            placeholder={t('gate.passwordPlaceholder')}
-            hint={way === 'pass' && t('gate.ownPasswordHint')}
-            autoComplete="current-password"
-          />
-        </>
+      {way === 'pass' && (
+        <TransferPassword gate={gate} label={t('gate.pairingPassword')} hint={t('gate.pairingPasswordHint')} />
       )}
+      {isOpen ? <NewPassword gate={gate} /> : <OwnPassword gate={gate} />}
       {way !== 'pass' && (
         <button
           type="button"
@@ -125,7 +113,22 @@ function TransferPassword({ gate, label, ...rest }: GateFormProps & Omit<Passwor
   );
 }
 
-/** Whoever has words or a file needs none from before. */
+/** The one that the account has on all devices. */
+function OwnPassword({ gate }: GateFormProps) {
+  const t = useT();
+  const isMoving = gate.file !== null || wayOf(gate) === 'pass';
+  return (
+    <GatePassword
+      gate={gate}
+      label={`${t('vault.passwordLabel')}\u00a0*`}
+      placeholder={isMoving ? undefined : t('gate.passwordPlaceholder')}
+      hint={isMoving && t('gate.ownPasswordHint')}
+      autoComplete="current-password"
+    />
+  );
+}
+
+/** Whoever has the words needs none from before. */
 function NewPassword({ gate }: GateFormProps) {
   const t = useT();
   return (
@@ -145,7 +148,7 @@ function NewPassword({ gate }: GateFormProps) {
 function FileForm({ gate, file }: GateFormProps & { file: File }) {
   const t = useT();
   const { transferPassword, password, isLoading, change } = gate;
-  const isReady = transferPassword !== '' && !isTooShort(password) && password === gate.confirmPassword;
+  const isReady = transferPassword !== '' && !isTooShort(password);
   return (
     <GateForm onSubmit={gate.handleRestoreFile}>
       <GateCard
@@ -160,7 +163,7 @@ function FileForm({ gate, file }: GateFormProps & { file: File }) {
         }
       />
       <TransferPassword gate={gate} label={t('gate.filePassword')} placeholder={t('gate.filePasswordHint')} />
-      <NewPassword gate={gate} />
+      <OwnPassword gate={gate} />
       <Button
         submit
         variant="primary"

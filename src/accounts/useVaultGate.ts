@@ -184,7 +184,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     },
     handleRestoreFile: () =>
       enter(() =>
-        gateActions.restoreWhole({ password, confirmPassword }, async () => {
+        gateActions.restoreWhole(password, async () => {
           const { openAtGate } = await import('./transfer/openAtGate');
           return openAtGate(fields.file!, fields.transferPassword);
         }),

@@ -164,10 +164,9 @@ test('a file opens the door also where its chats have no room', async () => {
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
   const history = readBackupPayload({ did: 'cal', nickname: 'Cal', conversations })!;
   const open = async () => ({ secret: PHRASE, history });
-  const passwords = { password: 'paper boat', confirmPassword: 'paper boat' };
-  expect(await gate.restoreWhole({ ...passwords, password: 'short' }, open)).toHaveProperty('error');
+  expect(await gate.restoreWhole('short', open)).toHaveProperty('error');
   expect(steps).toEqual([]);
-  expect(await gate.restoreWhole(passwords, open)).toMatchObject({ data: { mnemonic: PHRASE, nickname: 'Cal' } });
+  expect(await gate.restoreWhole('paper boat', open)).toMatchObject({ data: { mnemonic: PHRASE, nickname: 'Cal' } });
   expect([steps, accountVault.lacksHistory()]).toEqual([['clear', 'history of cal', 'keys of Cal'], true]);
   accountVault.lock();
 });

@@ -195,10 +195,9 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     },
 
     /** From a file of the old device, with all that hangs on the account. `open` reads it. */
-    async restoreWhole(passwords: Passwords, open: () => Promise<ArrivingAccount>): Promise<GateResult> {
-      const refusal = checkPasswords(passwords);
-      if (refusal) return refusal;
-      const account = { ...(await open()), password: passwords.password, mayLackChats: true };
+    async restoreWhole(password: string, open: () => Promise<ArrivingAccount>): Promise<GateResult> {
+      if (isTooShort(password)) return refuse('vault.pwdTooShort');
+      const account = { ...(await open()), password, mayLackChats: true };
       return welcomeBack(await install(account, 'vault.restoreFailed'));
     },
 
