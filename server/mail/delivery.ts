@@ -2,6 +2,9 @@
  * Carries mail from the mailbox to connected people. A connection first gets what waited, page by page, then everything
  * live. A delivery leaves the mailbox when the client names it as saved; until then it is sent again on the next connection under
  * the same id, and counts as missed when the client falls silent.
+ *
+ * Accounts cost nothing, so strangers could send more than a line carries, and friends' messages would wait behind that for minutes. What
+ * is too much for the line therefore waits in the mailbox (`linePace`), and friends' letters go ahead of it.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -11,6 +14,7 @@ import type { Connection } from '../connection';
 import { createRounds } from '../rounds';
 import { MOST_SENT_NOW, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
+import { createLinePace } from './linePace';
 import { type Delivered, deliveryId, type Letter, type Mailbox, type Wake } from './mailbox';
 
 /**
@@ -21,8 +25,10 @@ type Stage = 'live' | 'reading' | 'waiting' | 'behind';
 
 type Flow = {
   connection: Connection;
-  /** The last letter sent. */
+  /** Up to this letter, all were sent. */
   sent: number;
+  /** Up to this one, those of friends were. */
+  sentAhead: number;
   stage: Stage;
   /** What is being read does not count: all has to be read from the beginning. */
   isUnsure: boolean;
@@ -30,10 +36,12 @@ type Flow = {
   due: number;
   /** Run when the page has been sent. */
   whenRead: (() => void)[];
-  asking: boolean;
-  /** Bytes of waiting mail that were sent since the last ping was answered, and how many may be. */
-  ahead: number;
-  window: number;
+  pace: ReturnType<typeof createLinePace>;
+  /** There is more than the line carries. */
+  isHeldUp: boolean;
+  /** Meanwhile some of what waits may be from friends. */
+  mayHaveFriends: boolean;
+  isCollecting: boolean;
   /** Sent and not settled: delivery id and letter. */
   open: Map<string, number>;
   /** Named before they were sent again on this connection. */
@@ -50,11 +58,10 @@ type Same = { about: string; count: number; last: number };
 type Watch = { at: number; wake: Wake; same: Same };
 type Watches = { letters: Map<number, Watch>; same: Map<string, Same> };
 
-/** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
-const MOST_BACKLOG = 4 * 1024 * 1024;
-/** Waiting mail goes ahead of the answers to pings: more and more of it on a quick line, else as little as one large page. */
-const FIRST_WINDOW = 1_000_000;
-const QUICK_MS = 1_000;
+/** What comes while a line has too much is collected for so long before somebody asks which of it is from friends. */
+const COLLECT_MS = 100;
+/** Strangers may fill the line once, so that there is always room for friends. */
+const SHARE_OF_FRIENDS = 2;
 const ANSWER_MS = 10_000;
 /** Who only loads the page again is back by then. */
 const GONE_MS = 5_000;
@@ -69,6 +76,9 @@ const SHORT_BYTES = 4_096;
 const MOST_OF_AN_ID = 100;
 /** What each of them takes in memory. */
 const ID_BYTES = 200;
+/** Reactions and the like, to a group: they may be about a message of somebody whose letters still wait. */
+const mayNeedOthers = ({ envelope }: Letter) =>
+  envelope.includes('"type":"GROUP_FANOUT"') && envelope.includes('"notify":false');
 /** So many letters to one person are watched at once. */
 const MOST_WATCHED = 1_000;
 /** From one sender: the others would say the same to their phone. */
@@ -130,7 +140,6 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function send(flow: Flow, letter: Letter, n = letter.n) {
     const { did } = flow.connection;
     const id = deliveryId(letter, did);
-    flow.sent = n;
     // Read once more, and on its way already.
     if (flow.open.get(id) === n) return;
     if (letter.expiresAt <= clock.earliest() || flow.named.delete(id)) return settle(flow, [[id, n]]);
@@ -139,82 +148,120 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     flow.connection.sendText(
       `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"}}`,
     );
+    countSent(letter.envelope.length);
+    if (flow.pace.add(letter.envelope.length)) askForProof(flow);
   }
 
-  /** One ping at a time, for all that was sent before it. */
   function askForProof(flow: Flow) {
-    if (flow.asking) return;
-    flow.asking = true;
-    const askedAt = elapsed();
-    flow.connection.ping(() => {
-      flow.asking = false;
-      flow.window = elapsed() - askedAt < QUICK_MS ? Math.min(2 * flow.window, MOST_BACKLOG) : FIRST_WINDOW;
-      flow.ahead = 0;
+    flow.pace.askForProof(() => {
       flow.answeredAt = elapsed();
       if (flow.stage === 'live') return;
       flow.heardAt = elapsed();
-      sendPageInTime(flow);
+      sendOn(flow);
     });
   }
 
-  function sendPage(flow: Flow) {
-    if (flow.stage === 'reading') return;
-    const { connection } = flow;
-    flow.stage = 'reading';
-    flow.due = 0;
-    mailbox.after(connection.did, flow.sent, (page, last) => {
-      flow.stage = 'behind';
-      if (!flows.has(connection)) return;
-      if (flow.isUnsure) {
-        flow.isUnsure = false;
-        flow.sent = 0;
-        return sendPage(flow);
-      }
-      takePage(flow, page, last);
-      if (flow.whenRead.length) for (const run of flow.whenRead.splice(0)) run();
-    });
-  }
-
-  function sendPageInTime(flow: Flow) {
-    const { connection } = flow;
-    if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return sendPage(flow);
-    if (flow.stage === 'reading' || flow.stage === 'waiting') return;
+  /** The next of what waits, as soon as the line has room for it. */
+  function sendOn(flow: Flow) {
+    const { connection, pace } = flow;
+    if (flow.stage !== 'behind' || !flows.has(connection)) return;
+    const isFull = pace.isFull();
+    if (isFull) {
+      askForProof(flow);
+      flow.mayHaveFriends ||= !flow.isHeldUp;
+      flow.isHeldUp = true;
+    }
+    const fromFriends = flow.mayHaveFriends && !pace.isFull(SHARE_OF_FRIENDS);
+    if (isFull && !fromFriends) return;
+    if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
     nextRound(sources.surroundingsOf(connection.did))
       .then(() => {
-        if (flow.stage !== 'waiting') return;
         flow.stage = 'behind';
-        if (flows.has(connection)) sendPageInTime(flow);
+        sendOn(flow);
       })
       .catch((error) => report('mail could not be sent', error));
   }
 
-  function takePage(flow: Flow, page: Letter[], last?: number) {
-    const { connection } = flow;
-    flow.stage = last === undefined ? 'behind' : 'live';
-    for (const letter of page) {
-      if (connection.backlog() > MOST_BACKLOG) {
+  function readPage(flow: Flow, fromFriends: boolean) {
+    const { connection, pace } = flow;
+    flow.stage = 'reading';
+    if (fromFriends) flow.mayHaveFriends = false;
+    else flow.due = 0;
+    mailbox.after(
+      connection.did,
+      fromFriends ? Math.max(flow.sent, flow.sentAhead) : flow.sent,
+      (page, last) => {
         flow.stage = 'behind';
-        break;
-      }
-      send(flow, letter);
-      flow.ahead += letter.envelope.length;
-      countSent(letter.envelope.length);
-      if (letter.wake) watch(connection.did, letter.n, letter.wake);
-    }
-    if (flow.stage !== 'live') {
-      const mayGoOn = flow.ahead < flow.window && connection.backlog() <= MOST_BACKLOG;
-      return mayGoOn ? connection.next(() => sendPageInTime(flow)) : askForProof(flow);
-    }
-    flow.sent = Math.max(flow.sent, last!);
-    flow.named.clear();
-    if (flow.due > flow.sent) sendPage(flow);
+        if (!flows.has(connection)) return;
+        if (flow.isUnsure) {
+          flow.isUnsure = false;
+          beginAnew(flow);
+          return readPage(flow, false);
+        }
+        if (fromFriends) takeFriends(flow, page, last);
+        else takePage(flow, page, last);
+        if (flow.whenRead.length) for (const run of flow.whenRead.splice(0)) run();
+      },
+      { fromFriends, mostBytes: fromFriends ? undefined : pace.room() },
+    );
   }
 
+  function takePage(flow: Flow, page: Letter[], last?: number) {
+    const { connection } = flow;
+    for (const letter of page) {
+      flow.sent = letter.n;
+      send(flow, letter);
+      if (letter.wake) watch(connection.did, letter.n, letter.wake);
+    }
+    if (last === undefined) return connection.next(() => sendOn(flow));
+    flow.sent = Math.max(flow.sent, last);
+    flow.stage = 'live';
+    flow.isHeldUp = false;
+    flow.named.clear();
+    if (flow.due > flow.sent) fallBehind(flow);
+  }
+
+  /** They come once more with the others, and are passed over then. */
+  function takeFriends(flow: Flow, page: Letter[], last?: number) {
+    const { connection } = flow;
+    for (const letter of page) {
+      flow.sentAhead = letter.n;
+      if (mayNeedOthers(letter)) continue;
+      send(flow, letter);
+      if (letter.wake) watch(connection.did, letter.n, letter.wake);
+    }
+    if (last === undefined) flow.mayHaveFriends = true;
+    else flow.sentAhead = Math.max(flow.sentAhead, last);
+    connection.next(() => sendOn(flow));
+  }
+
+  /** This letter is still to be read from the mailbox. */
+  function noteWaiting(flow: Flow, n: number) {
+    flow.due = Math.max(flow.due, n);
+    if (!flow.isHeldUp || flow.isCollecting) return;
+    flow.isCollecting = true;
+    setTimeout(() => {
+      flow.isCollecting = false;
+      flow.mayHaveFriends = flow.isHeldUp;
+      sendOn(flow);
+    }, COLLECT_MS);
+  }
+
+  function fallBehind(flow: Flow) {
+    flow.stage = 'behind';
+    sendOn(flow);
+  }
+
+  function beginAnew(flow: Flow) {
+    flow.sent = 0;
+    flow.sentAhead = 0;
+    flow.mayHaveFriends = flow.isHeldUp;
+  }
   /** The numbers may have fallen: new letters then bear those of letters that were sent before. */
   function readAnew(flow: Flow) {
     if (flow.stage === 'reading') flow.isUnsure = true;
-    else flow.sent = 0;
+    else beginAnew(flow);
   }
 
   /** Wakes the recipient when no client of theirs has taken the letter, and none has shown for some seconds that it runs. */
@@ -244,8 +291,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       if (!flow) continue;
       if (isUnsure) readAnew(flow);
       if (n <= flow.sent) continue;
-      flow.due = Math.max(flow.due, n);
-      if (flow.stage === 'live') sendPage(flow);
+      noteWaiting(flow, n);
+      if (flow.stage === 'live') fallBehind(flow);
     }
   });
 
@@ -293,13 +340,15 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       const flow: Flow = {
         connection,
         sent: 0,
+        sentAhead: 0,
         stage: 'behind',
         isUnsure: false,
         due: 0,
         whenRead: [],
-        asking: false,
-        ahead: 0,
-        window: FIRST_WINDOW,
+        pace: createLinePace(connection, elapsed),
+        isHeldUp: false,
+        mayHaveFriends: false,
+        isCollecting: false,
         open: new Map(),
         named: new Set(),
         weighed: 0,
@@ -307,7 +356,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
         answeredAt: 0,
       };
       flows.set(connection, flow);
-      sendPageInTime(flow);
+      sendOn(flow);
     },
     end(connection: Connection) {
       flows.delete(connection);
@@ -320,25 +369,17 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
         const flow = flows.get(connection);
         if (!flow) continue;
         if (flow.stage !== 'live') {
-          flow.due = Math.max(flow.due, n);
+          noteWaiting(flow, n);
           continue;
         }
-        if (!mailbox.isNext(flow.sent, n)) {
-          if (n > flow.sent) sendPage(flow);
+        if (n <= flow.sent) continue;
+        const isTooMuch = sentNow >= MOST_SENT_NOW && letter.envelope.length > SHORT_BYTES;
+        if (isTooMuch || flow.pace.isFull() || !mailbox.isNext(flow.sent, n)) {
+          fallBehind(flow);
           continue;
         }
-        if (sentNow >= MOST_SENT_NOW && letter.envelope.length > SHORT_BYTES) {
-          flow.stage = 'behind';
-          sendPageInTime(flow);
-          continue;
-        }
-        countSent(letter.envelope.length);
-        if (connection.backlog() <= MOST_BACKLOG) {
-          send(flow, letter, n);
-          continue;
-        }
-        flow.stage = 'behind';
-        askForProof(flow);
+        flow.sent = n;
+        send(flow, letter, n);
       }
     },
     watch,

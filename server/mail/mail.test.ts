@@ -368,20 +368,21 @@ test('somebody who still fetches older mail is not away', async () => {
   const { identity, befriend, close } = await connectTestClient(gateway.origin);
   await befriend(ann.did);
   await close();
-  // Ten of these are a page.
   for (const envelope of numbered(ann.did, identity.did, 35, { ct: '.'.repeat(100_000) })) ann.relay(envelope);
   await ann.next('OFFLINE_QUEUED');
   await ann.receipt();
   const bob = await connectTestClient(gateway.origin, { identity, autoPong: false });
   ann.relay(testEnvelope(ann.did, bob.did));
   await ann.receipt();
-  for (const page of [1, 2]) {
-    await expect.poll(() => bob.mail().length).toBe(10 * page);
+  async function answerLate(id: Buffer | string) {
+    if (!id.length) return;
     await gateway.advance(6_000);
-    bob.socket.pong(String(page));
+    bob.socket.pong(id);
   }
-  await expect.poll(() => bob.mail().length).toBe(30);
-  await gateway.advance(6_000);
+  bob.socket.on('ping', answerLate);
+  // This one may have come with the login.
+  await answerLate('1');
+  await expect.poll(() => bob.mail().length).toBe(36);
   await ann.receipt();
   expect(ann.events.filter((one) => one.event === 'OFFLINE_QUEUED')).toHaveLength(1);
 });

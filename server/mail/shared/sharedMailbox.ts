@@ -77,8 +77,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
         recipients: [...recipients],
         quiet,
       }),
-    after(did, after, take) {
-      reading.read({ did, after, take });
+    after(did, after, take, options) {
+      reading.read({ did, after, take, ...options });
       if (!places.has(did)) places.move(did);
     },
     settle: (recipient, deliveries) =>
