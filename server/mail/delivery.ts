@@ -59,9 +59,9 @@ type Watch = { at: number; wake: Wake; same: Same };
 type Watches = { letters: Map<number, Watch>; same: Map<string, Same> };
 
 /** What comes while a line has too much is collected for so long before somebody asks which of it is from friends. */
-const COLLECT_MS = 100;
-/** Strangers may fill the line once, so that there is always room for friends. */
-const SHARE_OF_FRIENDS = 2;
+const COLLECT_MS = 50;
+/** For friends there is room where strangers have filled theirs. */
+const ROOM_FOR_FRIENDS = 1_000_000;
 const ANSWER_MS = 10_000;
 /** Who only loads the page again is back by then. */
 const GONE_MS = 5_000;
@@ -171,7 +171,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       flow.mayHaveFriends ||= !flow.isHeldUp;
       flow.isHeldUp = true;
     }
-    const fromFriends = flow.mayHaveFriends && !pace.isFull(SHARE_OF_FRIENDS);
+    const fromFriends = flow.mayHaveFriends && !pace.isFull(ROOM_FOR_FRIENDS);
     if (isFull && !fromFriends) return;
     if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
@@ -218,6 +218,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     flow.sent = Math.max(flow.sent, last);
     flow.stage = 'live';
     flow.isHeldUp = false;
+    flow.mayHaveFriends = false;
     flow.named.clear();
     if (flow.due > flow.sent) fallBehind(flow);
   }
@@ -239,11 +240,12 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   /** This letter is still to be read from the mailbox. */
   function noteWaiting(flow: Flow, n: number) {
     flow.due = Math.max(flow.due, n);
-    if (!flow.isHeldUp || flow.isCollecting) return;
+    if (!flow.isHeldUp) return;
+    flow.mayHaveFriends = true;
+    if (flow.isCollecting) return;
     flow.isCollecting = true;
     setTimeout(() => {
       flow.isCollecting = false;
-      flow.mayHaveFriends = flow.isHeldUp;
       sendOn(flow);
     }, COLLECT_MS);
   }

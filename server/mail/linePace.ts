@@ -10,7 +10,7 @@ const FIRST_WINDOW = 1_000_000;
 /** Less would slow down lines that are quick but long, such as those over a satellite. */
 const LEAST_WINDOW = 128 * 1024;
 /** A line that takes longer for all that is on its way gets less. */
-const QUICK_MS = 500;
+const QUICK_MS = 250;
 
 export function createLinePace(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
   let window = FIRST_WINDOW;
@@ -26,8 +26,8 @@ export function createLinePace(connection: Pick<Connection, 'ping' | 'backlog'>,
     },
     /** For one letter at least. */
     room: () => Math.max(1, window - unproven),
-    /** `times`: for what may go ahead of the rest. */
-    isFull: (times = 1) => unproven >= times * window || connection.backlog() > MOST_BACKLOG,
+    /** `extra`: what may go ahead of the rest has room for so many more bytes. */
+    isFull: (extra = 0) => unproven >= window + extra || connection.backlog() > MOST_BACKLOG,
     /** One ping at a time, for all that was sent before it. */
     askForProof(then: () => void) {
       if (isAsking) return;
