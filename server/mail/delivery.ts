@@ -15,7 +15,8 @@ import { createRounds } from '../rounds';
 import { MOST_SENT_NOW, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import { createLinePace } from './linePace';
-import { type Delivered, deliveryId, type Letter, type Mailbox, type Wake } from './mailbox';
+import { type Delivered, deliveryId, type Letter, type Mailbox } from './mailbox';
+import { createWatches } from './watches';
 
 /**
  * `live`: nothing older waits in the mailbox. `reading`: a page is on its way from the database, and `waiting` is who comes later because
@@ -41,6 +42,7 @@ type Flow = {
   isHeldUp: boolean;
   /** Meanwhile some of what waits may be from friends. */
   mayHaveFriends: boolean;
+  /** Somebody will look for them in a moment. */
   isCollecting: boolean;
   /** Sent and not settled: delivery id and letter. */
   open: Map<string, number>;
@@ -53,20 +55,10 @@ type Flow = {
   /** When a ping was last answered. The browser does so for a page that is frozen or just closing, too. */
   answeredAt: number;
 };
-/** Letters that say the same to a phone. */
-type Same = { about: string; count: number; last: number };
-type Watch = { at: number; wake: Wake; same: Same };
-type Watches = { letters: Map<number, Watch>; same: Map<string, Same> };
-
 /** What comes while a line has too much is collected for so long before somebody asks which of it is from friends. */
 const COLLECT_MS = 50;
 /** For friends there is room where strangers have filled theirs. */
 const ROOM_FOR_FRIENDS = 1_000_000;
-const ANSWER_MS = 10_000;
-/** Who only loads the page again is back by then. */
-const GONE_MS = 5_000;
-/** After a restart. */
-const RETURN_MS = 15_000;
 const MOST_NAMED = 5_000;
 /** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
 const MOST_OPEN = 20_000;
@@ -79,11 +71,6 @@ const ID_BYTES = 200;
 /** Reactions and the like, to a group: they may be about a message of somebody whose letters still wait. */
 const mayNeedOthers = ({ envelope }: Letter) =>
   envelope.includes('"type":"GROUP_FANOUT"') && envelope.includes('"notify":false');
-/** So many letters to one person are watched at once. */
-const MOST_WATCHED = 1_000;
-/** From one sender: the others would say the same to their phone. */
-const MOST_OF_SAME = 3;
-
 type Deps = {
   mailbox: Mailbox;
   alerts: Pick<Alerts, 'absent'>;
@@ -97,7 +84,16 @@ type Deps = {
 export function createDelivery({ mailbox, alerts, chores, clock, sources, sockets, report }: Deps) {
   const { elapsed } = clock;
   const flows = new Map<Connection, Flow>();
-  const watches = new Map<Did, Watches>();
+  const { watch, forget } = createWatches({ mailbox, alerts, chores, clock, readersAt });
+
+  /** Where this person is connected. */
+  function readersAt(did: Did) {
+    const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
+    return theirs.map((flow) => {
+      const { heardAt, answeredAt } = flow;
+      return { heardAt, answeredAt, askForProof: () => askForProof(flow) };
+    });
+  }
 
   const nextRound = createRounds();
   /** Bytes sent in this round. */
@@ -110,19 +106,9 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     sentNow += bytes;
   }
 
-  function forget({ letters, same }: Watches, n: number) {
-    const watch = letters.get(n);
-    if (!watch) return;
-    letters.delete(n);
-    if (!--watch.same.count) same.delete(watch.same.about);
-  }
-
   function settle({ connection: { did }, open }: Flow, deliveries: readonly Delivered[]) {
-    const watched = watches.get(did);
-    for (const [id, n] of deliveries) {
-      open.delete(id);
-      if (watched) forget(watched, n);
-    }
+    for (const [id] of deliveries) open.delete(id);
+    forget(did, deliveries);
     mailbox.settle(did, deliveries);
   }
 
@@ -168,7 +154,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     const isFull = pace.isFull();
     if (isFull) {
       askForProof(flow);
-      flow.mayHaveFriends ||= !flow.isHeldUp;
+      if (!flow.isHeldUp) flow.mayHaveFriends = true;
       flow.isHeldUp = true;
     }
     const fromFriends = flow.mayHaveFriends && !pace.isFull(ROOM_FOR_FRIENDS);
@@ -266,27 +252,6 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     else beginAnew(flow);
   }
 
-  /** Wakes the recipient when no client of theirs has taken the letter, and none has shown for some seconds that it runs. */
-  function watch(recipient: Did, n: number, wake: Wake, waitMs = 0) {
-    let watched = watches.get(recipient);
-    if (!watched) {
-      watched = { letters: new Map(), same: new Map() };
-      watches.set(recipient, watched);
-    }
-    const { letters, same } = watched;
-    if (letters.has(n)) return;
-    const { sender, group, call } = wake;
-    const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
-    const others = same.get(about) ?? { about, count: 0, last: n };
-    // The last one stays: it is the one that nobody may have taken.
-    if (others.count === MOST_OF_SAME) forget(watched, others.last);
-    else if (letters.size >= MOST_WATCHED) return;
-    letters.set(n, { at: elapsed() + waitMs, wake, same: others });
-    if (!others.count) same.set(about, others);
-    others.count++;
-    others.last = n;
-  }
-
   mailbox.onNews((recipient, n, isUnsure) => {
     for (const connection of sockets().of(recipient)) {
       const flow = flows.get(connection);
@@ -296,36 +261,6 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       noteWaiting(flow, n);
       if (flow.stage === 'live') fallBehind(flow);
     }
-  });
-
-  async function wakeFor(recipient: Did, n: number, wake: Wake, isConnected: boolean) {
-    const woken = () => mailbox.woken(recipient, n);
-    if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, n, wake, woken, isConnected);
-  }
-
-  // Their apps may still be on their way back.
-  for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, RETURN_MS);
-
-  chores.every(1_000, () => {
-    const woken: Promise<void>[] = [];
-    for (const [did, watched] of watches) {
-      const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
-      // Who is still busy with older mail is there all the same.
-      const heardAt = Math.max(...theirs.map((flow) => flow.heardAt));
-      const patience = theirs.length ? ANSWER_MS : GONE_MS;
-      for (const [n, watch] of watched.letters) {
-        watch.at = Math.max(watch.at, heardAt);
-        const waited = elapsed() - watch.at;
-        if (waited >= patience / 2) theirs.forEach(askForProof);
-        if (waited < patience) continue;
-        forget(watched, n);
-        // The line works, but nobody behind it takes anything.
-        const isConnected = theirs.some((flow) => flow.answeredAt > watch.at);
-        woken.push(wakeFor(did, n, watch.wake, isConnected));
-      }
-      if (!watched.letters.size) watches.delete(did);
-    }
-    return woken.length ? Promise.all(woken) : undefined;
   });
 
   chores.every(1_000, () => {
