@@ -40,7 +40,10 @@ const RETRY_MS = 3_600_000;
  * the memory with notes of whom it was said.
  */
 const MOST_FULL_NOTICES = 100;
-/** Letters from one address that found a full mailbox within a minute. More are a flood, and the log names the address. */
+/**
+ * Letters from one address that found a full mailbox within a minute, long ones counted as several. More are a flood, and the log names the
+ * address.
+ */
 const MOST_INTO_FULL = 100;
 /** What is noted of a letter besides itself. */
 const MOST_GROUP_ID = 100;
@@ -97,11 +100,12 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     if (list.length % NAMED_AT_ONCE === 0) from.hold(NAMED_AT_ONCE * NAMED_BYTES);
   }
 
-  function noteFull(sender: Did, recipient: Did) {
+  function noteFull(sender: Did, recipient: Did, bytes: number) {
     const settings = 'HALVEX_MAILBOX_COUNT, HALVEX_MAILBOX_MB';
     noteRefusal(recipient, 'has a full mailbox: nobody can write there', settings);
     const address = sources.addressOf(sender);
-    if (!intoFull.take(address))
+    for (let frames = 0; frames <= bytes / BYTES_AS_A_FRAME; frames++) intoFull.add(address);
+    if (intoFull.isSpent(address))
       noteRefusal(address || 'somebody whose address no proxy names', 'floods full mailboxes', settings);
   }
 
@@ -199,7 +203,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
       if (isRefused) refuse();
       for (const [recipient, { stored, dropped, isFull, place, n }] of news) {
-        if (isFull) noteFull(from.did, recipient);
+        if (isFull) noteFull(from.did, recipient, text.length);
         // What its sender sees as failed must not be read all the same.
         if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
         if (!stored || (dropped && place === 'away')) tellFull(from, recipient, { stored, dropped });
