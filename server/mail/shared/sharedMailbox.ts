@@ -31,7 +31,13 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   const { own } = siblings;
   let onNews: Parameters<Mailbox['onNews']>[0] = () => {};
 
-  const places = createPlaces({ ...deps, own, onPlaced: (dids) => readings.forEach((one) => one.readFor(dids)) });
+  const places = createPlaces({
+    ...deps,
+    own,
+    onPlaced(dids) {
+      for (const one of readings) one.readFor(dids);
+    },
+  });
   const { settle, isSettled, giveBack } = createSettling({
     ...deps,
     readingDone: () => Promise.all(readings.map((one) => one.done())),
