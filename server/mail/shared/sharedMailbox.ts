@@ -31,10 +31,22 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   const { own } = siblings;
   let onNews: Parameters<Mailbox['onNews']>[0] = () => {};
 
-  const places = createPlaces({ ...deps, own, onPlaced: (dids) => reading.readFor(dids) });
-  const { settle, isSettled, giveBack } = createSettling({ ...deps, readingDone: () => reading.done() });
+  const places = createPlaces({
+    ...deps,
+    own,
+    onPlaced(dids) {
+      for (const one of readings) one.readFor(dids);
+    },
+  });
+  const { settle, isSettled, giveBack } = createSettling({
+    ...deps,
+    readingDone: () => Promise.all(readings.map((one) => one.done())),
+  });
   const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
-  const reading = createReading({ ...deps, isPlaced: places.has, isSettled });
+  const startReading = () => createReading({ ...deps, isPlaced: places.has, isSettled });
+  /** Friends' texts do not wait for long pages of the others. */
+  const [reading, readingOfFriends] = [startReading(), startReading()];
+  const readings = [reading, readingOfFriends];
   const { claimWake, woken } = createWakes({ ...deps, own });
 
   siblings.hear('mail', (text) => {
@@ -77,8 +89,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
         recipients: [...recipients],
         quiet,
       }),
-    after(did, after, take) {
-      reading.read({ did, after, take });
+    after(did, after, take, options) {
+      (options?.fromFriends ? readingOfFriends : reading).read({ did, after, take, ...options });
       if (!places.has(did)) places.move(did);
     },
     settle: (recipient, deliveries) =>
@@ -108,7 +120,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     },
     left(did) {
       places.move(did);
-      reading.forget(did);
+      for (const one of readings) one.forget(did);
     },
   };
 }
