@@ -13,6 +13,7 @@ import type { Sockets } from './sockets';
 import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 import { one, type Store } from './store/store';
+import { storedLimits } from './storedLimits';
 import type { Switches } from './switches';
 
 /** One chunk of a file with its authentication tag. */
@@ -36,9 +37,7 @@ type Deps = {
 };
 
 const dayOf = (time: number) => Math.floor(time / DAY_MS);
-/** A disk gives no file less, and the database needs some for its name. */
-const LEAST_BYTES = 4_096;
-const roomOf = (bytes: number) => Math.max(bytes, LEAST_BYTES);
+const roomOf = (bytes: number) => Math.max(bytes, storedLimits.files.bytes);
 /** At once: more than the largest upload needs. */
 const MOST_LET_GO = 200;
 

@@ -84,6 +84,8 @@ test('friends are woken first, one refused phone holds up no other, and a frozen
   const late = createLatePushes({
     store: { query },
     mailbox: { areUnread: async (letters) => letters.map(() => true) },
+    disk: { hasRoomFor: () => true },
+    allowances: { hasRoom: () => true, use() {} },
     chores: { every: (_, run) => void chores.push(run), run: async () => {}, stop() {} },
     clock: { now: () => time, earliest: () => time },
     sockets: () => ({ isOnline: (did) => did === 'frozen' }),
@@ -98,7 +100,16 @@ test('friends are woken first, one refused phone holds up no other, and a frozen
   const names = ['stranger 1', 'stranger 2', 'friend 1', 'friend refused', 'friend 2', 'friend 3'];
   for (const name of names)
     await late.add(
-      { did: name as Did, phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: name.startsWith('f') },
+      {
+        did: name as Did,
+        sender: 's',
+        phone: 'p',
+        host: 'h',
+        thread: 't',
+        wake: 'w',
+        letter: 1,
+        isFriend: name.startsWith('f'),
+      },
       'away',
     );
   const pass = async (ms: number) => {
@@ -118,7 +129,10 @@ test('friends are woken first, one refused phone holds up no other, and a frozen
     ['friend refused'],
   ]);
 
-  await late.add({ did: 'frozen', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true }, 'away');
+  await late.add(
+    { did: 'frozen', sender: 's', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true },
+    'away',
+  );
   // They might just be reading.
   expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
 });

@@ -20,7 +20,7 @@ const STEPS = 30;
 const PATIENCE_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 /** Small, so that boxes fill up. */
 const MOST_MAIL = 100;
-const MOST_FILE_BYTES = 6 * 4_096;
+const MOST_FILE_BYTES = 6 * 16_384;
 
 type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
 type Text = {
@@ -452,7 +452,7 @@ async function checkThings(world: World, when: string) {
   }
   const files = await store.query<{ did: Did; count: number }>('SELECT did, count(*) AS count FROM files GROUP BY did');
   for (const { did, count } of files)
-    if (count * 4_096 > MOST_FILE_BYTES) world.problems.push(`${did} has left ${count} files`);
+    if (count * 16_384 > MOST_FILE_BYTES) world.problems.push(`${did} has left ${count} files`);
 }
 
 /** Whatever a clock was, each gateway knows the time soon after it was set right. */

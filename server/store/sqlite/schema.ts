@@ -1,3 +1,8 @@
+import { storedLimits } from '../../storedLimits';
+
+const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
+const LEAST_FILE_BYTES = storedLimits.files.bytes;
+
 /** The gateway's tables. A change is a new entry at the end: the file's `user_version` counts the entries it has seen. */
 export const schema: readonly string[] = [
   `
@@ -95,14 +100,14 @@ export const schema: readonly string[] = [
   -- What the files of each person take, the smallest like any other.
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
   CREATE TRIGGER file_came AFTER INSERT ON files BEGIN
-    INSERT INTO file_room VALUES (new.did, max(new.bytes, 4096)) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${LEAST_FILE_BYTES})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE TRIGGER file_went AFTER DELETE ON files BEGIN
-    UPDATE file_room SET bytes = bytes - max(old.bytes, 4096) WHERE did = old.did;
+    UPDATE file_room SET bytes = bytes - max(old.bytes, ${LEAST_FILE_BYTES}) WHERE did = old.did;
   END;
   CREATE TRIGGER file_changed AFTER UPDATE OF did, bytes ON files BEGIN
-    UPDATE file_room SET bytes = bytes - max(old.bytes, 4096) WHERE did = old.did;
-    INSERT INTO file_room VALUES (new.did, max(new.bytes, 4096)) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    UPDATE file_room SET bytes = bytes - max(old.bytes, ${LEAST_FILE_BYTES}) WHERE did = old.did;
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${LEAST_FILE_BYTES})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   -- What each person has left here besides files: letters that wait, commits, copies of the account.
   CREATE TABLE text_usage (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
@@ -148,8 +153,15 @@ export const schema: readonly string[] = [
     tries INTEGER NOT NULL,
     next_at INTEGER NOT NULL,
     since INTEGER NOT NULL,
+    sender TEXT NOT NULL,          -- who wrote the letter: it counts for them
     PRIMARY KEY (did, phone, thread)
   ) STRICT, WITHOUT ROWID;
+  CREATE TRIGGER late_push_came AFTER INSERT ON late_pushes BEGIN
+    INSERT INTO text_usage VALUES (new.sender, ${LATE_PUSH_BYTES}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+  END;
+  CREATE TRIGGER late_push_went AFTER DELETE ON late_pushes BEGIN
+    UPDATE text_usage SET bytes = bytes - ${LATE_PUSH_BYTES} WHERE did = old.sender;
+  END;
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);
   `,
