@@ -9,6 +9,7 @@ import { type Chance, createChance } from '../src/crypto/core/testing/chance';
 import type { CipherEnvelope, Did } from '../src/foundation/records';
 import type { GatewayAction } from '../src/gateway/wire';
 import { groupIdOf } from '../src/protocol/groups/groupId';
+import { storedLimits } from './storedLimits';
 import { type FragileHost, startFragileHost, type Trouble } from './testing/fragileHost';
 import { commit, founding } from './testing/groupCommits';
 import { runPushService } from './testing/runPushService';
@@ -364,10 +365,11 @@ async function checkBooks(world: World) {
   await settle(world, 'letters that nobody waits for', () => query(asks.orphans));
   await settle(world, 'mail without its letter', () => query(asks.lost));
   if (host.isShared) await settle(world, 'wrong counts of mailboxes', () => query(miscounted));
-  const copies = `SELECT did, octet_length(encrypted_blob) AS bytes FROM vault_copies WHERE is_counted = 1
-    UNION ALL SELECT sender, octet_length(payload_hex) FROM commits`;
+  const others = `SELECT did, octet_length(encrypted_blob) AS bytes FROM vault_copies WHERE is_counted = 1
+    UNION ALL SELECT sender, octet_length(payload_hex) FROM commits
+    UNION ALL SELECT sender, ${storedLimits.late_pushes.bytes} FROM late_pushes`;
   await settle(world, 'room that is not what lies there', async () => {
-    const there = [...(await query<Room>(asks.room)), ...(await query<Room>(copies))];
+    const there = [...(await query<Room>(asks.room)), ...(await query<Room>(others))];
     const noted = await query<Room>(asks.noted);
     const sumOf = (rows: Room[], { identity }: Person) =>
       rows.reduce((sum, { did, bytes }) => sum + (did === identity.did ? Number(bytes) : 0), 0);

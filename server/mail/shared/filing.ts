@@ -92,8 +92,9 @@ const FILE = `
   ), noted AS (
     ${noteRoom('filed', 'apart')}
   ), known AS (
-    INSERT INTO accepted (id, at)
-    SELECT id, at FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS text[])) AS one (id, at, reader)
+    INSERT INTO accepted (id, at, source)
+    SELECT id, at, source
+    FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS text[])) AS one (id, at, source, reader)
     WHERE (SELECT before FROM numbered) ->> reader IS NOT NULL
   )
   SELECT * FROM box`;
@@ -327,6 +328,7 @@ export async function createFiling(deps: FilingDeps) {
       columnApart(({ text }) => text.length),
       column(({ filing, recipient }) => markOf(filing.letter, recipient)),
       column(({ filing }) => filing.cameAt),
+      column(({ filing }) => filing.source),
       column(({ recipient }) => recipient),
     );
     const filed = new Map(rows.map((row) => [row.did, row]));

@@ -6,9 +6,11 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import { inPieces } from '../../inPieces';
+import type { Refusals } from '../../refusals';
 import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Sources } from '../../sources';
+import { createAcceptedRows } from '../acceptedRows';
 import { DAY_MS, keyOf, type Mailbox, sizeOf, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
@@ -22,15 +24,17 @@ export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'onGone' | 'siblings
   siblings: Siblings;
   chores: Chores;
   sources: Pick<Sources, 'surroundingsOf'>;
+  noteRefusal: Refusals;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
   absent(recipient: Did, n: number, wake: Wake, woken: () => void): Promise<void>;
 };
 
 export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mailbox> {
-  const { siblings, settings, sockets, clock, postgres, report } = deps;
+  const { siblings, settings, sources, sockets, clock, postgres, report } = deps;
   const { own } = siblings;
   let onNews: Parameters<Mailbox['onNews']>[0] = () => {};
 
+  const acceptedRows = createAcceptedRows({ ...deps, query: postgres.query });
   const places = createPlaces({ ...deps, own, onPlaced: (dids) => reading.readFor(dids) });
   const { settle, isSettled, giveBack } = createSettling({ ...deps, readingDone: () => reading.done() });
   const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
@@ -68,15 +72,18 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       envelope,
       wake,
     }),
-    file: (letter, sender, recipients, quiet) =>
-      file({
+    file(letter, sender, recipients, quiet) {
+      const readers = [...recipients];
+      return file({
         letter,
         cameAt: letter.acceptedAt,
         size: sizeOf(letter),
         sender,
-        recipients: [...recipients],
+        source: acceptedRows.sourceOf(sources.surroundingsOf(sender), readers.length),
+        recipients: readers,
         quiet,
-      }),
+      });
+    },
     after(did, after, take) {
       reading.read({ did, after, take });
       if (!places.has(did)) places.move(did);

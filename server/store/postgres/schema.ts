@@ -135,7 +135,11 @@ export const schema: readonly string[] = [
   ALTER TABLE mail ALTER envelope SET STORAGE EXTERNAL;
   ALTER TABLE letters ALTER envelope SET STORAGE EXTERNAL;
   -- Hashes of the delivery ids of a day, to recognise what is sent again.
-  CREATE TABLE accepted (id TEXT COLLATE "C" PRIMARY KEY, at BIGINT NOT NULL);
+  CREATE TABLE accepted (
+    id TEXT COLLATE "C" PRIMARY KEY,
+    at BIGINT NOT NULL,
+    source INTEGER NOT NULL DEFAULT 0   -- the number of a network that floods the gateway
+  );
   CREATE INDEX accepted_by_time ON accepted USING brin (at);
 
   -- Invitations to a call that still stand. They ring once there is a wake id.
