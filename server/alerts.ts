@@ -8,6 +8,7 @@ import { DID_LENGTH } from './credentials';
 import type { Groups } from './groups';
 import { createLanes } from './lanes';
 import type { Call, Wake } from './mail/mailbox';
+import { memoryLimits } from './memoryLimits';
 import { type Push, pushLifetimeMs } from './push';
 import { createQuota } from './rates';
 import type { Settings } from './settings';
@@ -62,12 +63,8 @@ const RING_EVERY_MS = 6_000;
 const MOST_CALLS_FROM_THERE = 2_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
-/** Senders and recipients: whoever writes to everybody would fill the memory with those whom it was said to. */
-const MOST_TOLD = 500_000;
 /** 16 bytes as text. */
 const WAKE_ID_LENGTH = 22;
-/** No more people may wait to be woken: they would fill the memory. */
-const MOST_UNWOKEN = 5_000;
 /**
  * Letters whose readers are looked up together, and those of them who are woken. As many as come between two commits: of a letter that
  * is written before, it has to be noted afterwards that it wakes nobody.
@@ -303,7 +300,7 @@ export function createAlerts(deps: Deps) {
   /** Whether the sender has to hear that they are away, once until they come back. */
   function shallTell({ recipient, wake, isConnected }: Absence, standing: Standing): boolean {
     const { sender, tellSender: asks, isRequest } = wake;
-    if (toldCount >= MOST_TOLD) forgetTold();
+    if (toldCount >= memoryLimits.toldAway.mostOfAll) forgetTold();
     const known = told.get(recipient) ?? new Set();
     const what = isRequest ? `request ${sender}` : sender;
     if (!asks || isConnected || known.has(what)) return false;
@@ -416,7 +413,7 @@ export function createAlerts(deps: Deps) {
     },
 
     /** Whoever writes to people who are away has to wait until these are being woken. */
-    isBehind: () => unwoken > MOST_UNWOKEN,
+    isBehind: () => unwoken > memoryLimits.unwoken.mostOfAll,
 
     /** The recipient is there again. Resolves when nothing rings any more. */
     present(did: Did): Promise<void> {

@@ -7,6 +7,7 @@ import type { Clock } from './clock';
 import type { Connection, FrameHandlers } from './connection';
 import { sha256 } from './credentials';
 import type { Disk } from './disk';
+import { memoryLimits } from './memoryLimits';
 import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Sockets } from './sockets';
@@ -18,7 +19,6 @@ import type { Switches } from './switches';
 
 /** One chunk of a file with its authentication tag. */
 const MOST_BYTES = 768_016;
-const MOST_WAITING = 10;
 /** A file that nobody asked for in so long makes room when its owner needs some. */
 const WANTED_DAYS = 90;
 const DAY_MS = 86_400_000;
@@ -133,7 +133,7 @@ export function createBlobs(deps: Deps) {
 
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {
     // Clients send the next one after the answer; more than a few would only fill the memory.
-    const isFull = (queues.get(connection)?.length ?? 0) >= MOST_WAITING;
+    const isFull = (queues.get(connection)?.length ?? 0) >= memoryLimits.uploads.most;
     if (isFull) return enqueue(connection, later, 0);
     const bytes = readText(data_b64)?.length ?? 0;
     // Whoever has gone meanwhile sends it again, and fills no memory by coming back.

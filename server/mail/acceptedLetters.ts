@@ -6,7 +6,7 @@
  * Letters count for the network that they came from. A network that has too many loses its own oldest ones.
  */
 import { randomBytes } from 'node:crypto';
-import { storedLimits } from '../storedLimits';
+import { memoryLimits } from '../memoryLimits';
 
 /**
  * A slot has eight numbers: two of the letter's fingerprint, two for its time, three that name other slots, and a reader. Further readers have
@@ -23,8 +23,6 @@ const READER = 7;
 /** Where the readers stand in a slot that has nothing else. */
 const FURTHER = [0, 1, 2, 3, 4, 5, 7];
 const FIRST_SLOTS = 2 ** 12;
-/** 256 MB. */
-const MOST_SLOTS = 2 ** 23;
 /** What the network with the most letters loses when there is no room left, of all slots. */
 const GIVES_WAY = 1 / 32;
 
@@ -38,7 +36,10 @@ function numberAt(text: string, at: number): number {
 }
 
 /** `mostOfNetwork` and `most` are counted in slots. */
-export function createAcceptedLetters(mostOfNetwork: number = storedLimits.accepted.most, most = MOST_SLOTS) {
+export function createAcceptedLetters(
+  mostOfNetwork: number = memoryLimits.acceptedLetters.most,
+  most: number = memoryLimits.acceptedLetters.mostOfAll,
+) {
   let capacity = Math.min(FIRST_SLOTS, most);
   let slots = new Int32Array(SLOT * capacity);
   let times = new Float64Array(slots.buffer);

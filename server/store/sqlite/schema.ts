@@ -162,7 +162,7 @@ export const schema: readonly string[] = [
     INSERT INTO text_usage VALUES (new.sender, ${LATE_PUSH_BYTES}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE TRIGGER late_push_went AFTER DELETE ON late_pushes BEGIN
-    UPDATE text_usage SET bytes = bytes - ${LATE_PUSH_BYTES} WHERE did = old.sender;
+    INSERT INTO text_usage VALUES (old.sender, -${LATE_PUSH_BYTES}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);
