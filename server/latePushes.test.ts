@@ -165,3 +165,43 @@ test('what was written while the database was away is one push for each conversa
     })
     .toEqual([1, 0]);
 });
+
+test('waiting pushes take room of who wrote, who has it back once the phones are woken', async () => {
+  const gateway = await runGateway({ pushToLoopback: true, textQuotaBytes: 20_000 });
+  const service = await runPushService();
+  onTestFinished(service.stop);
+  service.state.isAway = true;
+  const ann = await connectTestClient(gateway.origin);
+  const readers: TestClient[] = [];
+  for (let i = 0; i < 8; i++) {
+    const reader = await connectTestClient(gateway.origin);
+    await reader.befriend(ann.did);
+    for (const phone of ['a', 'b', 'c', 'd'])
+      await reader.post('/push/subscribe', { did: reader.did, subscription: service.subscription(`${i} ${phone}`) });
+    await reader.close();
+    readers.push(reader);
+    ann.relay(testEnvelope(ann.did, reader.did));
+    await ann.receipt();
+    // A push is collected for a moment.
+    await new Promise((resolve) => setTimeout(resolve, 500));
+  }
+  const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;
+  expect(await waiting()).toBeGreaterThan(4);
+  expect(await waiting()).toBeLessThan(20);
+
+  service.state.isAway = false;
+  for (const { identity } of readers) {
+    const reader = await connectTestClient(gateway.origin, { identity });
+    await reader.receipt();
+    await reader.receipt();
+    await reader.close();
+  }
+  const room = () =>
+    gateway.store.query<{ bytes: number }>('SELECT bytes FROM text_usage WHERE did = ? AND bytes <> 0', ann.did);
+  await expect
+    .poll(async () => {
+      await gateway.advance(15_000);
+      return [await waiting(), await room()];
+    })
+    .toEqual([0, []]);
+});

@@ -169,6 +169,8 @@ export function createLatePushes(deps: Deps) {
     /** Resolves when it is stored, or when its sender has no room left: then nobody wakes this phone for the letter. */
     async add({ did, sender, phone, host, thread, wake, letter, isFriend }: LatePush, why: keyof typeof WAITS) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, ROW_BYTES)) return;
+      // Before anything is written: many at once would all find the same room. The next look at the sum corrects it where no entry is new.
+      allowances.use(sender, ROW_BYTES, true);
       await query(
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
@@ -189,8 +191,6 @@ export function createLatePushes(deps: Deps) {
         Number(isFriend),
         did,
       );
-      // Where it only renewed an entry, the next look at the sum corrects this.
-      allowances.use(sender, ROW_BYTES, true);
       hosts.add(host);
     },
     /** False unless this phone has still to hear of the conversation. Then it does so next, and once. */
