@@ -2,7 +2,7 @@
 // `--runs 5 --seconds 120` for longer, `--kill database` restarts PostgreSQL instead, and `crowd.ts` lists what else can end.
 // `--sqlite` runs the one gateway of a small host. `--town 10000` takes over the folder of such a gateway with so many people, who then
 // look after what is theirs. `--house 2000` has so many people behind one address, on a gateway with the usual limits and `--gateways`
-// processes.
+// processes. `--siege pushes` lets somebody attack 200 people, also with `files` and `marks`; TMPDIR may lie on a small disk.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -24,6 +24,7 @@ const { values } = parseArgs({
     sqlite: { type: 'boolean', default: false },
     town: { type: 'string' },
     house: { type: 'string' },
+    siege: { type: 'string' },
   },
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
@@ -31,7 +32,11 @@ const number = (name) => Number(values[name]);
 
 const folder = join(root, 'build', 'crowd');
 mkdirSync(folder, { recursive: true });
-const input = { gateway: join(root, 'server/main.ts'), people: join(root, 'e2e/crowd/people.ts') };
+const input = {
+  gateway: join(root, 'server/main.ts'),
+  people: join(root, 'e2e/crowd/people.ts'),
+  attacker: join(root, 'e2e/crowd/attacker.ts'),
+};
 await build({
   configFile: false,
   root,
@@ -46,12 +51,21 @@ const vite = await createServer({
   server: { middlewareMode: true, ws: false, watch: null },
   optimizeDeps: { noDiscovery: true },
 });
-if (values.town || values.house) {
+if (values.town || values.house || values.siege) {
   const { takeOverTown } = await vite.ssrLoadModule('/e2e/crowd/takeOver.ts');
   const { fillHouse } = await vite.ssrLoadModule('/e2e/crowd/house.ts');
-  const problems = values.house
-    ? await fillHouse({ people: number('house'), processes: number('gateways'), folder, log: console.log })
-    : await takeOverTown({ people: number('town'), gateways: number('gateways'), folder, log: console.log });
+  const { besiege } = await vite.ssrLoadModule('/e2e/crowd/siege.ts');
+  const problems = values.siege
+    ? await besiege({
+        attack: values.siege,
+        seconds: number('seconds'),
+        sqlite: values.sqlite,
+        folder,
+        log: console.log,
+      })
+    : values.house
+      ? await fillHouse({ people: number('house'), processes: number('gateways'), folder, log: console.log })
+      : await takeOverTown({ people: number('town'), gateways: number('gateways'), folder, log: console.log });
   for (const problem of problems.slice(0, 20)) console.log(`PROBLEM ${problem}`);
   console.log(problems.length ? `${problems.length} problems` : 'everybody found everything');
   process.exit(problems.length ? 1 : 0);
