@@ -37,6 +37,8 @@ export const memoryLimits = {
   },
   unsentAnswers: { countsFor: 'address', bytes: 64 * MB, atLimit: 'further requests are refused' },
 
+  /** Phones that are just being woken for a letter. One letter may be for 250 people with ten phones each. */
+  phones: { countsFor: 'address', most: 5_000, atLimit: 'further phones are not woken for letters from there' },
   pushes: {
     countsFor: 'account',
     most: 200,

@@ -12,9 +12,12 @@ import { fingerprint, secretFrom, sha256 } from './credentials';
 import type { Disk } from './disk';
 import { createLatePushes, RETURNING_MS } from './latePushes';
 import type { Mailbox } from './mail/mailbox';
+import { memoryLimits } from './memoryLimits';
 import { isPrivateAddress } from './networks';
 import { createPublicLookup } from './publicLookup';
 import { createPushQueue, type Outcome } from './pushQueue';
+import { createTally } from './rates';
+import type { Refusals } from './refusals';
 import { createRounds } from './rounds';
 import type { Settings } from './settings';
 import type { Sockets } from './sockets';
@@ -56,6 +59,7 @@ type Deps = {
   disk: Disk;
   sources: Pick<Sources, 'hasRoom' | 'add' | 'surroundingsOf'>;
   allowances: Pick<Allowances, 'hasRoom' | 'use'>;
+  noteRefusal: Refusals;
   chores: Chores;
   clock: Clock;
   mailbox: Pick<Mailbox, 'areUnread'>;
@@ -64,7 +68,7 @@ type Deps = {
 };
 
 export async function createPush(deps: Deps) {
-  const { store, settings, publicOrigin, allowLoopback, disk, sources, clock, report } = deps;
+  const { store, settings, publicOrigin, allowLoopback, disk, sources, noteRefusal, clock, report } = deps;
   const { query } = store;
   // A new key would make every client subscribe anew.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
@@ -172,8 +176,25 @@ export async function createPush(deps: Deps) {
   // What was late when the gateway ended.
   await late.look();
 
+  /** Phones that are just being woken, by the network of those who wake them. */
+  const inHand = createTally();
+  async function wakeInTurn(subscription: Subscription, push: Outgoing): Promise<boolean> {
+    const source = sources.surroundingsOf(push.sender);
+    const full = inHand.over(source, 1, ({ times }) => memoryLimits.phones.most * times);
+    if (full && push.letter !== undefined) {
+      noteRefusal(full.name, 'wakes so many phones that some hear nothing', 'HALVEX_FRAMES_PER_SECOND');
+      return false;
+    }
+    inHand.add(source, 1);
+    try {
+      return await wakePhone(subscription, push, source);
+    } finally {
+      inHand.add(source, -1);
+    }
+  }
+
   /** True when the phone hears of it. A call rings now or never, and whatever else its service does not take is kept until it does. */
-  async function wakePhone(subscription: Subscription, push: Outgoing): Promise<boolean> {
+  async function wakePhone(subscription: Subscription, push: Outgoing, source: string): Promise<boolean> {
     const { did, sender, body, topic: thread, letter, isFriend } = push;
     if (letter === undefined) return (await sendTo(subscription, push)) === 'taken';
     const { host } = new URL(subscription.endpoint);
@@ -183,9 +204,14 @@ export async function createPush(deps: Deps) {
       await late.add(one, 'returning');
       return false;
     }
+    // One letter may be for thousands of phones, whose services take nothing: others come between.
+    await nextRound(source);
     if (await late.join(one)) return false;
     const outcome = await sendTo(subscription, push);
-    if (outcome === 'refused' || outcome === 'away') await late.add(one, outcome);
+    if (outcome === 'refused' || outcome === 'away') {
+      await nextRound(source);
+      await late.add(one, outcome);
+    }
     return outcome === 'taken';
   }
 
@@ -205,7 +231,7 @@ export async function createPush(deps: Deps) {
       };
       if (!left) end();
       for (const subscription of theirs)
-        wakePhone(subscription, push).then(
+        wakeInTurn(subscription, push).then(
           (isTaken) => {
             left--;
             if (isTaken || !left) end();

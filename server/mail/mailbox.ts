@@ -293,14 +293,14 @@ export function createMailbox(deps: Deps): OwnMailbox {
     file(letter, sender, recipients, quiet) {
       const { n } = letter;
       const size = sizeOf(letter);
-      const accepted = { print: fingerprint(letter.key), network: sources.surroundingsOf(sender) };
+      const print = fingerprint(letter.key);
       const readers: Reader[] = [];
       const filed: [Did, Filed][] = [];
       /** Most of what is for people who are there is gone again before it is written. */
       let bytes = 0;
       for (const recipient of recipients) {
         const mark = markOf(letter, recipient);
-        const takenAt = repeats.takenAt(accepted.print, mark);
+        const takenAt = repeats.takenAt(print, mark);
         if (takenAt !== undefined) {
           letter.acceptedAt = timeBeside(letter.acceptedAt, takenAt);
           filed.push([recipient, { takenAt }]);
@@ -329,14 +329,13 @@ export function createMailbox(deps: Deps): OwnMailbox {
         box.bytes += size;
         box.quiet += Number(quiet);
       }
-      if (readers.length)
-        repeats.add(
-          accepted,
-          readers.map(({ mark }) => mark),
-          letter.acceptedAt,
-        );
       if (!held.length) firstHeld = n;
-      held[n - firstHeld] = readers.length ? { letter, accepted, sender, size, quiet, readers } : undefined;
+      held[n - firstHeld] = undefined;
+      if (readers.length) {
+        const marks = readers.map(({ mark }) => mark);
+        const accepted = repeats.add(sources.surroundingsOf(sender), print, marks, letter.acceptedAt);
+        held[n - firstHeld] = { letter, accepted, sender, size, quiet, readers };
+      }
       holding.mark(bytes);
       return filed;
     },

@@ -18,8 +18,8 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'now' | 'earliest'>;
 };
-/** A letter by its fingerprint, and the network from which it came. */
-export type AcceptedLetter = { print: string; network: string };
+/** A letter by its fingerprint, and what `acceptedRows` has for its network. */
+export type AcceptedLetter = { print: string; source: number };
 
 /** The fingerprint of a letter and those of its readers, one behind the other: so each stands in the table `accepted`. */
 export function printsIn(letter: string): string[] {
@@ -56,12 +56,12 @@ export function createRepeats({ sqlite, rows, chores, clock }: Deps) {
 
   return {
     takenAt: accepted.find,
-    add({ network, print }: AcceptedLetter, marks: readonly string[], takenAt: number) {
+    add(network: string, print: string, marks: readonly string[], takenAt: number): AcceptedLetter {
       recent.push(accepted.add(network, print, marks, takenAt));
+      return { print, source: rows.sourceOf(network, marks.length) };
     },
     /** From now on also after a restart. Without that its recipient recognises it. */
-    keep({ network, print }: AcceptedLetter, marks: readonly string[]) {
-      const source = rows.sourceOf(network, marks.length);
+    keep({ source, print }: AcceptedLetter, marks: readonly string[]) {
       const letter = [print, ...marks].join('');
       const letters = unwritten.get(source);
       if (letters) letters.push(letter);
