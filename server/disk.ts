@@ -87,8 +87,8 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
 }
 
 /**
- * What files can still use there. A disk that is out of file entries (inodes) takes no file, however many bytes it has left. Some file
- * systems, such as btrfs, have no limit for these and report none.
+ * What files can still use there. A disk without free inodes takes no file, however many bytes it has left. Some file
+ * systems, such as btrfs, have no limit for inodes and report none.
  */
 export function freeBytesOf(folder: string, stat: (path: string) => DiskStat = statfsSync): number {
   const { bavail, bsize, files, ffree } = stat(folder);

@@ -15,6 +15,8 @@ type StoredLimit = {
   atLimit: string;
 };
 
+/** An ext4 disk has an inode for each 16 kB, and tiny files use up the inodes before the bytes. */
+const INODE_BYTES = 16_384;
 const NOTHING = 'nothing: it has a few entries';
 const REFUSED = 'it is refused, and the app says so';
 const WITH_MAIL = 'the letter is refused, and its sender sees that it failed';
@@ -31,7 +33,7 @@ export const storedLimits = {
     atLimit:
       'the oldest of that address go: a letter that is sent again after them arrives twice, and the app drops it',
   },
-  wakes: { countsFor: 'sender', bytes: 200, atLimit: 'the letter before them is refused' },
+  wakes: { countsFor: 'sender', bytes: 200, atLimit: 'further letters of the sender are refused' },
   ringing: { countsFor: 'sender', most: 500, atLimit: 'the call does not ring on a closed phone' },
   late_pushes: {
     countsFor: 'sender',
@@ -61,10 +63,9 @@ export const storedLimits = {
   /** One for each network in which the owner of a copy has logged in. */
   homes: { countsFor: 'owner', atLimit: 'they go after 90 days' },
 
-  /** An ext4 disk has a file entry (inode) for each 16 kB, and tiny files use up these before the bytes. */
   files: {
     countsFor: 'owner',
-    bytes: 16_384,
+    bytes: INODE_BYTES,
     atLimit: 'files that nobody has asked for in 90 days go, then it is refused',
   },
   /** The sums for the limits themselves: a row for each account that has something here. */
@@ -78,15 +79,15 @@ export const storedLimits = {
   people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last letter to somebody who never was here' },
   present: { countsFor: 'owner', most: 1, atLimit: 'it goes with the connection' },
   /** Changes of `text_usage`, which are added up every few seconds. */
-  text_changes: { countsFor: 'sender', atLimit: 'the letter is refused' },
+  text_changes: { countsFor: 'sender', atLimit: WITH_MAIL },
   /** Files and backups, which lie in folders where a gateway has SQLite. */
   contents: { countsFor: 'owner', atLimit: REFUSED },
   pieces: { countsFor: 'owner', atLimit: REFUSED },
 
   // Folders.
   'blobs/': { countsFor: 'owner', atLimit: 'see `files`' },
-  /** `bytes`: for its folder and its own file entry. */
-  'backups/': { countsFor: 'owner', bytes: 2 * 16_384, most: 3, atLimit: 'the oldest backup of the account goes' },
+  /** `bytes`: the inodes of the folder and of the file. */
+  'backups/': { countsFor: 'owner', bytes: 2 * INODE_BYTES, most: 3, atLimit: 'the oldest backup of the account goes' },
   /** Uploads that are still coming in: a gateway clears it when it starts. */
   'unfinished/': { countsFor: 'owner', atLimit: REFUSED },
 } as const satisfies Record<string, StoredLimit>;

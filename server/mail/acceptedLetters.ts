@@ -26,6 +26,9 @@ const FIRST_SLOTS = 2 ** 12;
 /** What the network with the most letters loses when there is no room left, of all slots. */
 const GIVES_WAY = 1 / 32;
 
+/** Where letters stand that came before the gateway started: nobody knows their networks any more, so they have no limit of their own. */
+export const EARLIER = 'earlier';
+
 type Letters = { first: number; last: number; slots: number };
 
 /** Six letters of a fingerprint as one number, which is never 0. */
@@ -153,7 +156,7 @@ export function createAcceptedLetters(
       else owner.first = slot;
       owner.last = slot;
       networks.set(network, owner);
-      while (owner.slots > mostOfNetwork && owner.first !== slot) dropFirst(network);
+      while (network !== EARLIER && owner.slots > mostOfNetwork && owner.first !== slot) dropFirst(network);
       return slot;
     },
 

@@ -38,6 +38,12 @@ export function createAcceptedRows(
     for (const [network, flood] of floods) {
       const { source, parts, deletedUntil } = flood;
       let until = 0;
+      if (flood.total > most)
+        noteRefusal(
+          network || 'somebody whose address no proxy names',
+          'sends so much that the gateway forgets a part of it: letters from there may arrive twice',
+          'HALVEX_FRAMES_PER_SECOND',
+        );
       while (parts[0] && (flood.total > most || parts[0].until <= clock.earliest() - DAY_MS)) {
         flood.total -= parts[0].count;
         until = parts.shift()!.until;
@@ -46,11 +52,6 @@ export function createAcceptedRows(
       if (!flood.total) floods.delete(network);
       if (!until) continue;
       flood.deletedUntil = until;
-      noteRefusal(
-        network || 'somebody whose address no proxy names',
-        'sends so much that the gateway forgets a part of it: letters from there may arrive twice',
-        'HALVEX_FRAMES_PER_SECOND',
-      );
       // The second condition lets SQLite use its index, and the third one PostgreSQL.
       await query(
         'DELETE FROM accepted WHERE source = ? AND source <> 0 AND at > ? AND at <= ?',

@@ -6,11 +6,13 @@ import type { Chores } from '../chores';
 import type { Clock } from '../clock';
 import { fingerprint } from '../credentials';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
-import { createAcceptedLetters } from './acceptedLetters';
+import { createAcceptedLetters, EARLIER } from './acceptedLetters';
 import type { AcceptedRows } from './acceptedRows';
 
 const DAY_MS = 86_400_000;
 const PRINT = fingerprint('').length;
+/** A busy group leaves a hundred megabytes of them in a day. */
+const ROWS_AT_ONCE = 1_000;
 
 type Deps = {
   sqlite: Sqlite;
@@ -39,14 +41,18 @@ export function createRepeats({ sqlite, rows, chores, clock }: Deps) {
   /** By the number of their network, see `acceptedRows`. */
   let unwritten = new Map<number, string[]>();
 
-  const stored = sqlite.read<{ at: number; letters: string }>(
-    'SELECT at, letters FROM accepted WHERE at > ? ORDER BY rowid',
+  const nextStored = sqlite.read<{ n: number; at: number; letters: string }>(
+    `SELECT rowid AS n, at, letters FROM accepted WHERE rowid > ? AND at > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
   );
-  for (const { at, letters } of stored.all(clock.earliest() - DAY_MS))
-    for (const letter of letters.split(' ')) {
-      const [print, ...marks] = printsIn(letter);
-      accepted.add('', print!, marks, at);
-    }
+  for (let last: number | undefined = 0; last !== undefined; ) {
+    const rows = nextStored.all(last, clock.earliest() - DAY_MS);
+    last = rows.at(-1)?.n;
+    for (const { at, letters } of rows)
+      for (const letter of letters.split(' ')) {
+        const [print, ...marks] = printsIn(letter);
+        accepted.add(EARLIER, print!, marks, at);
+      }
+  }
 
   chores.every(1_000, () => {
     const time = clock.earliest() - DAY_MS;
