@@ -197,13 +197,14 @@ test('nobody waits while a log of long commits is read', async () => {
     await connectTestClient(gateway.origin),
   ];
   let isRead = false;
-  const read = log(reader, ferns, 19).then(({ latest_seq }) => {
+  const read = log(reader, ferns, 19).finally(() => {
     isRead = true;
-    return latest_seq;
   });
+  // It may fail while the other one is still asking.
+  read.catch(() => {});
   let answers = 0;
   for (; !isRead; answers++) await other.receipt();
-  expect(await read).toBe(20);
+  expect((await read).latest_seq).toBe(20);
   expect(answers).toBeGreaterThan(10);
 });
 

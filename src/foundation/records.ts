@@ -169,7 +169,7 @@ export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; crea
  * The gateway has shown another history than the one that was read up to `seq`: how many changes it lacked, and how many others stood
  * in it. Of what it lacked `held` still counts on this device alone, and `lost` could not be given back.
  */
-export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; held?: number; lost?: number };
+export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };
 
 export type GroupRecord = {

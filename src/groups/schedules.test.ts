@@ -15,7 +15,7 @@ import type { TestUser } from '../messaging/testing/testUser';
 import { invitePayload, kickPayload } from '../protocol/groups/groupPayloads';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import type { Committed } from './groupServices';
-import { attack } from './testing/otherApps';
+import { attack } from './testing/attack';
 import {
   eventually,
   found,

@@ -176,7 +176,8 @@ export const controlKinds = {
   p2p_direct: { from: 'friends', inGroups: false, waits: false, changes: 'feature' },
   moments: {
     from: 'friends',
-    takesBack: ({ action }) => action === 'delete',
+    takesBack: (event) =>
+      event.action === 'delete' || event.action === 'del_comment' || (event.action === 'like' && !event.liked),
     inGroups: false,
     waits: false,
     changes: 'feature',

@@ -156,6 +156,25 @@ test('the author’s device tells friends who do not know one another what is sa
   expect(notices(ann)).toEqual([]);
 });
 
+test('a comment that is deleted goes from all, though its writer and the author are no friends any more', async () => {
+  const [ann, bob, cal] = withMoments(await people.friends('Ann', 'Bob', 'Cal'));
+  await ann.services.momentsActions.publish(draft('Lake day'));
+  const all = [ann, bob, cal];
+  await eventually(() => expect(all.map((user) => postOf(user, 'Lake day'))).not.toContain(undefined));
+  const comments = () => all.map((user) => postOf(user, 'Lake day').comments.map(({ text }) => text));
+  for (const text of ['Mine', 'Yours']) bob.services.momentsActions.comment(postOf(bob, 'Lake day'), text);
+  await eventually(() => expect(comments()).toEqual(all.map(() => ['Mine', 'Yours'])));
+  const deleteFirst = () =>
+    bob.services.momentsActions.deleteComment(postOf(bob, 'Lake day'), postOf(bob, 'Lake day').comments[0]!);
+
+  ann.store.set('contacts', (known) => known.filter(({ did }) => did !== bob.did));
+  await deleteFirst();
+  await eventually(() => expect(comments()).toEqual(all.map(() => ['Yours'])));
+  bob.store.set('contacts', (known) => known.filter(({ did }) => did !== ann.did));
+  await deleteFirst();
+  await eventually(() => expect(comments()).toEqual(all.map(() => [])));
+});
+
 test('what was taken back without a connection does not return with the answers of friends', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('Hello'));

@@ -3,7 +3,7 @@ import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import { mustBeHere, whyNothingLeaves } from '../foundation/departure';
-import { includesDid, normalizeDid, sameDid } from '../foundation/did';
+import { includesDid, normalizeDid, sameDid, toDidSet } from '../foundation/did';
 import { didFallbackName } from '../foundation/displayNames';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { errorMessageFor } from '../foundation/errorMessageFor';
@@ -21,7 +21,7 @@ import type { PreparedFile } from '../messaging/media/prepareFile';
 import { isHidden } from '../messaging/receiving/discretion';
 import type { QueueDeps } from '../messaging/sending/persistentQueue';
 import { isConnected } from '../messaging/session';
-import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
+import { deletedName, describeDeleted, likeRef } from '../messaging/stored/deletedMoments';
 import {
   encodeMomentsControl,
   MAX_SYNCED_POSTS,
@@ -30,7 +30,7 @@ import {
 } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
 import { audienceOf, interactionRecipients, isMentioned, whomItAlerts } from './audience';
-import { type CommentRef, findPost, isPost, type PostRef } from './feedChanges';
+import { type CommentRef, isPost, type PostRef } from './feedChanges';
 import { jsonOf } from './feedLimits';
 import { createMomentPhotos, isShareable } from './momentPhotos';
 import { createMomentsOutbox, type MomentsWord } from './momentsOutbox';
@@ -38,6 +38,7 @@ import type { MomentsProfile } from './momentsState';
 import { createPassOn } from './passOn';
 import { deletedBy, isDeletion } from './remoteChange';
 import { createSentPosts } from './sentPosts';
+import { standing } from './standing';
 
 /** One friend's feed is opened no more often than that. */
 const ANSWER_EVERY_MS = 5_000;
@@ -108,7 +109,9 @@ export function createMomentsActions(deps: Deps) {
   async function takeBack(post: MomentPost, word: CommentRef, event: NewMomentsEvent, comment?: MomentComment) {
     const { momentsStore } = services;
     const show = momentsStore.hide(post, word);
-    const to = interactionRecipients(post, me().did, friends(), comment);
+    // The author passes it on to everybody who has the post, so they hear of it even if they are no friend any more.
+    const people = isMine(post) ? friends() : [...toDidSet([...friends(), post.authorDid])];
+    const to = interactionRecipients(post, me().did, people, comment);
     if (await tell(post, word, event, () => ({ to, isLast: true }))) momentsStore.deleteWord(post, word);
     show();
   }
@@ -191,10 +194,11 @@ export function createMomentsActions(deps: Deps) {
       at: deps.clock.placeOf(relayedAt),
     };
     if (isDeletion(event)) {
-      // Of people who are no friends nothing is noted but what has been here.
-      const isHere = event.action !== 'delete' || findPost(moments.posts, { id: event.postId, authorDid: senderDid });
+      const names = deletedBy(event, receipt, moments.posts);
+      const isHere = standing(moments, describeDeleted(names), receipt.me) !== moments;
+      // Strangers could otherwise fill the list of what was deleted with names of things that were never here.
       if (!isHere && !includesDid(friends(), senderDid)) return {};
-      await outbox.drop(deletedBy(event, receipt, moments.posts));
+      await outbox.drop(names);
     }
     await passOn.takenBack(event, senderDid);
     const isStored = services.momentsStore.applyRemoteEvent(event, receipt);

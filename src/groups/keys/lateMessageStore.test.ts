@@ -15,6 +15,7 @@ test('nobody’s large texts without a key keep out those of the other members',
       sk: { group_id: group, sender_did: senderDid, chain_id: 'a'.repeat(22), id: `${msgLocalId}`, ct },
       msgLocalId,
       receivedAt: 1_000,
+      arrivedAt: 1_000,
       fromMe: false,
     });
   await Promise.all([

@@ -26,7 +26,7 @@ export type GroupRetryEntry = {
   /** When the gateway took it. */
   receivedAt: number;
   /** When it reached this device, perhaps weeks later: only from then on its key can come. */
-  arrivedAt?: number;
+  arrivedAt: number;
   /** The gateway knows it by this, where it stays there as well. */
   deliveryId?: string;
   fromMe: boolean;
@@ -39,14 +39,14 @@ export type GroupRetryEntry = {
 function readEntry(value: unknown): GroupRetryEntry | null {
   const fields = readFields(value);
   const [senderDid, sk] = [readDid(fields?.senderDid), readGroupCiphertext(fields?.sk)];
-  const [msgLocalId, receivedAt] = [readTime(fields?.msgLocalId), readTime(fields?.receivedAt)];
-  if (!senderDid || !sk || msgLocalId === undefined || receivedAt === undefined) return null;
+  const [msgLocalId, receivedAt, arrivedAt] = [fields?.msgLocalId, fields?.receivedAt, fields?.arrivedAt].map(readTime);
+  if (!senderDid || !sk || msgLocalId === undefined || receivedAt === undefined || arrivedAt === undefined) return null;
   return {
     senderDid,
     sk,
     msgLocalId,
     receivedAt,
-    arrivedAt: readTime(fields?.arrivedAt),
+    arrivedAt,
     deliveryId: readText(fields?.deliveryId),
     fromMe: readBoolean(fields?.fromMe) ?? false,
     text: readText(fields?.text),
@@ -82,8 +82,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
       return entries.length ? entries : null;
     });
 
-  const isExpired = ({ receivedAt, arrivedAt = receivedAt }: GroupRetryEntry): boolean =>
-    isOver(arrivedAt + GROUP_RETRY_TTL_MS);
+  const isExpired = ({ arrivedAt }: GroupRetryEntry): boolean => isOver(arrivedAt + GROUP_RETRY_TTL_MS);
 
   return {
     /** Resolves once it is stored. */

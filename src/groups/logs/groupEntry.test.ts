@@ -294,10 +294,9 @@ test('a member who opens the link on a new device is in as soon as the log was r
   expect(shownRecord(entry, me)).toMatchObject({ name: 'Lab 2', members: [ada, me], standing: undefined });
 });
 
-test('an older log brings nobody back who went, also before changes were kept, or when thousands were made since', () => {
+test('an older log brings nobody back who went, also when their departure or thousands of later changes are not kept', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
-  const handing = bea;
   const made: ReadCommit[] = [];
   const add = (did: Did, change: GroupChange) => {
     const [seq, number] = [made.length + 1, made.filter(({ by }) => by.did === did).length + 1];
@@ -308,9 +307,9 @@ test('an older log brings nobody back who went, also before changes were kept, o
   add(ada, { kind: 'kick', did: cal, name: '' });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(
-      readOn(entry, { commits, latest: commits.length }, handing, 1).entry,
+      readOn(entry, { commits, latest: commits.length }, bea, 1).entry,
       { commits, latest: commits.length },
-      handing,
+      bea,
       1,
     );
   const before = read(newEntry(LAB), made).entry;
@@ -430,18 +429,17 @@ describe('the gateway is brought back from before somebody lost their say', () =
       },
     ],
   ])('%s', (_, { before, since, seen, held }) => {
-    const handing = dan;
     let entry = newEntry(LAB);
     let log = logOf([founded, appointed, ...before]);
     const read = () => {
-      for (let i = 0; i < 3; i++) entry = readOn(entry, { commits: log, latest: log.length }, handing, 9).entry;
+      for (let i = 0; i < 3; i++) entry = readOn(entry, { commits: log, latest: log.length }, dan, 9).entry;
       return shownRecord(entry, dan);
     };
     read();
     log = logOf([founded, appointed, ...since]);
     expect(read()).toMatchObject(seen);
     // Others hand in what the log lacks.
-    for (let next = nextToCommit(entry, handing); next; next = nextToCommit(entry, handing)) {
+    for (let next = nextToCommit(entry, dan); next; next = nextToCommit(entry, dan)) {
       const { by, number, change } = next as ReadChange;
       log = logOf([...log.map((one): Made => [one.by.did, one.number!, one.change!]), [by, number, change]]);
       read();
@@ -453,13 +451,12 @@ describe('the gateway is brought back from before somebody lost their say', () =
   });
 
   test('a change under the name of another one counts as what it is', () => {
-    const handing = ada;
     const logWith = (by: Did, number: number, change: GroupChange) =>
       logOf([founded, appointed, [by, number, change]]).map((one) =>
         one.change === change ? { ...one, id: 'same' } : one,
       );
     const readAll = (entry: GroupEntry, commits: ReadCommit[]) =>
-      readOn(entry, { commits, latest: commits.length }, handing, 9).entry;
+      readOn(entry, { commits, latest: commits.length }, ada, 9).entry;
     const readAfter = (former: ReadCommit[], log: ReadCommit[]) =>
       readAll(readAll(readAll(newEntry(LAB), former), log), log);
 

@@ -6,7 +6,7 @@
  * | -------------- | ------- | -------------------- | ----------------------------------------------------------------- |
  * | begun          | no      | `standIn`, as told   | `isHidden` while only somebody spoke of it                        |
  * | founded        | yes     | `due` alone          | no log yet                                                        |
- * | read           | yes     | log + `due`          | `read`: what the log said; `done`: own changes that are in it     |
+ * | read           | yes     | log + `due`          | `read`: what the log said; `done`: own changes not yet told       |
  * | read anew      | no      | `standIn`, as before | `missing`: all that was read, until the log shows it again        |
  * | log lacks some | yes     | log + `missing`      | `split` says so; the next of `missing` goes ahead of any `due`    |
  * | log is lost    | yes     | `standIn`, nobody in | `missing` begins with the founding                                |
@@ -50,7 +50,7 @@ export type GroupEntry = {
   isWhole: boolean;
   standIn?: Group;
   due: readonly OwnChange[];
-  /** In the log, and not everybody was told yet who has to know. */
+  /** Own changes that are in the log, until everybody was told who has to know. */
   done: readonly CommittedChange[];
   /** What the log said, and what of it the gateway's log lacks now. */
   read: readonly ReadChange[];
@@ -288,7 +288,7 @@ export function startAgain(entry: GroupEntry, now: number): GroupEntry {
     epoch: entry.epoch + 1,
     read: [],
     missing: [...missing, ...[...read, ...older].sort((a, b) => a.seq - b.seq)],
-    split: { at: now, missing: 0, strange: 0, ...split, seq: log.seq },
+    split: { at: now, missing: 0, strange: 0, lost: 0, ...split, seq: log.seq },
     numbersBefore: entry.numbersBefore ?? log.numbers,
     leftAt: 0,
     isBack: undefined,
@@ -401,7 +401,7 @@ export function withSorted(entry: GroupEntry, me: Did): { entry: GroupEntry; nex
   if (!entry.missing.length) return { entry };
   const { missing, next, lost } = sortMissing(entry.log, entry.missing, me);
   const { split } = entry;
-  return { entry: { ...entry, missing, split: split && { ...split, lost: (split.lost ?? 0) + lost } }, next };
+  return { entry: { ...entry, missing, split: split && { ...split, lost: split.lost + lost } }, next };
 }
 
 /** The log was read to its end. */

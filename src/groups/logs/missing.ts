@@ -86,7 +86,7 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   return kept;
 }
 
-/** A departure that was read before the changes themselves were kept. */
+/** Departures that the log notes, but whose changes are no longer kept: `withRead` keeps only the last `MOST_CHANGES`. */
 export function olderDepartures(
   { record, went, numbers }: LoggedGroup,
   known: readonly ReadChange[],

@@ -48,7 +48,7 @@ export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) |
 }
 
 const SESSION_NOTICES = ['peer', 'auto', 'manual', 'soft', 'hard'] as const;
-/** Who renewed the encryption; the last two stand in old threads only. */
+/** Who renewed the encryption. The app writes the first three; the last two are only read. */
 export type SessionNotice = (typeof SESSION_NOTICES)[number];
 
 export const encodeSessionNoticeControl = (variant: SessionNotice): string => encodeControl('sess', { v: variant });
@@ -76,7 +76,7 @@ export function parsePeerOffline(fields: Fields) {
   return name ? { kind: 'peer_offline' as const, name } : null;
 }
 
-/** Nothing in this app writes it. */
+/** A text that came without encryption. The app shows such rows and writes none. */
 export function parseLegacyPlain(fields: Fields) {
   const text = readText(fields.t, 4_000);
   return text ? { kind: 'legacy_plain' as const, text } : null;

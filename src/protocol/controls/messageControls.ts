@@ -37,8 +37,8 @@ const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undef
 const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MOST_MISSING, readGap);
 
 /**
- * What a receipt does not cover: texts that never came, those that came only after later ones had been read, and those of somebody who was
- * blocked then. The last ones of these stand in `unseen`.
+ * What a receipt does not cover. `missing`: texts that never came. `unseen`: texts that came only after later ones had been read, and the
+ * latest of those that came while their writer was blocked. `refused`: the older ones of these.
  */
 export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; refused?: readonly Gap[] };
 

@@ -16,7 +16,7 @@ import { encodeControl } from './encodeControl';
 /** Most posts in one answer to a request. */
 export const MAX_SYNCED_POSTS = 20;
 
-/** Two authors may use the same id, here and of comments. Older signals do not say whose is meant. */
+/** Two authors may use the same id, for posts as for comments. Without an author the signal means every post with this id. */
 type OnPost = { postId: string; postAuthorDid?: Did };
 
 export type MomentsEvent = { kind: 'moments' } & (

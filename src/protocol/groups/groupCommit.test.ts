@@ -24,8 +24,8 @@ function read(...commits: readonly (readonly [number: number, change: object])[]
 }
 const rename = (name: string) => ({ kind: 'rename', name });
 
-test('what is about nobody uses up its number all the same', () => {
+test('a change about a name that every object has counts for nothing', () => {
   for (const did of ['constructor', '__proto__'])
     for (const kind of ['kick', 'transfer', 'mute'])
-      expect(read([9, { kind, did, name: '', expiresAt: 0 }], [5, rename('Den')]), `${kind} ${did}`).toBe('Lab');
+      expect(read([9, { kind, did, name: '', expiresAt: 0 }], [5, rename('Den')]), `${kind} ${did}`).toBe('Den');
 });

@@ -1,11 +1,19 @@
 /**
- * One entry of a group's log: what its sender changed, signed, and nothing else of the group. With a copy of it, whoever makes a group
- * large enough would leave no room for any change.
+ * One entry of a group's log: what its sender changed, signed. It carries no copy of the group, because in a large group the copy alone
+ * would exceed the size limit of a commit.
  */
 import { fromHex, fromUtf8, toHex, utf8 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import { type Fields, parseFields, readFields, readLine, readText, readWhole } from '../../foundation/readers';
+import {
+  type Fields,
+  parseFields,
+  readFields,
+  readGroupId,
+  readLine,
+  readText,
+  readWhole,
+} from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './protocolVersion';
@@ -66,7 +74,7 @@ export type Claim = { change: GroupChange; byName: string; proof: CommitProof; s
 export function claimOf(groupId: GroupId, payloadHex: string): Claim | null {
   const bytes = fromHex(payloadHex);
   const fields = parseFields((bytes && fromUtf8(bytes)) ?? '');
-  if (fields?.kind !== KIND || !sameDid(readText(fields.groupId, 200), groupId) || !isFlat(fields)) return null;
+  if (fields?.kind !== KIND || !sameDid(readGroupId(fields.groupId), groupId) || !isFlat(fields)) return null;
   const [change, proof] = [readGroupChange(fields.change), readProof(fields.proof)];
   if (!change || !proof || !checkGroupProtocolVersion(fields.protocolVersion).ok) return null;
   return { change, proof, byName: readLine(fields.byName, MAX_TOLD_NAME_LENGTH) ?? '', signed: signedText(fields) };

@@ -1,6 +1,6 @@
 import { normalizeDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
-import { type Fields, readBoolean, readFields, readLine, readList, readText } from '../../foundation/readers';
+import { type Fields, readBoolean, readDid, readFields, readLine, readList, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { CommittedLink, GroupChange, Known } from './groupChange';
@@ -8,9 +8,8 @@ import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { readEnd } from './readEnd';
 import { MAX_GROUP_MEMBERS } from './roles';
 
-/** Also what is nobody's: a change in vain uses up its number, so whoever read less would judge the next ones otherwise. */
 const did = (value: unknown): Did | undefined => {
-  const read: string | undefined = readText(value, 200);
+  const read = readDid(value);
   return read && normalizeDid(read);
 };
 /** One more than allowed, so that too many are refused and not cut. What is none keeps its place, since names go with them. */
@@ -32,8 +31,8 @@ function known(fields: Fields): Known {
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
 
 /**
- * A change without a reader does not compile. The group's own name stays as it was signed, since all devices judge by it, whatever
- * their version: it is cleaned where it is shown.
+ * A change without a reader does not compile. The group's name stays as it was signed, because all devices compare it when they judge a
+ * rename: it is cleaned where it is shown.
  */
 const READERS: Readers = {
   create(fields) {

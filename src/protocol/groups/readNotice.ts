@@ -4,7 +4,7 @@ import { readDid, readFields, readLine, readTime, readTrimmed } from '../../foun
 import type { GroupNotice, GroupRecord } from '../../foundation/records';
 import { NOTICE_LENGTH } from './groupPayloads';
 
-/** Older apps wrote the text alone: then it is as old as the group. An empty one is none. */
+/** A notice may come as plain text: then the time and the owner of the group stand for its own. A blank one is none. */
 export function readNotice(
   value: unknown,
   { createdAt, createdBy }: Pick<GroupRecord, 'createdAt' | 'createdBy'>,

@@ -1,4 +1,3 @@
-/** Apps that somebody has changed. */
 import type { Did, GroupId } from '../../foundation/records';
 import type { TestUser } from '../../messaging/testing/testUser';
 import type { GroupChange } from '../../protocol/groups/groupChange';
@@ -7,7 +6,7 @@ import { joinPayload } from '../../protocol/groups/groupPayloads';
 
 const STRANGERS = 40;
 
-/** Whatever somebody can do to a group whose app does as they please: as an admin, as a member, removed, or as a stranger. `start` rises. */
+/** All that a changed app can send to a group, whether its user is an admin, a member, removed or a stranger. `start` rises with each call. */
 export async function attack(user: TestUser, groupId: GroupId, others: readonly Did[], start: number): Promise<void> {
   const { crypto, gateway } = user.services.session!;
   const strangers = Array.from(
