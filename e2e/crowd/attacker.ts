@@ -46,8 +46,10 @@ const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 
     };
     client.socket.on('message', hear);
   });
+/** Names all that came as saved, so that it takes no room any more. */
 async function receipt(client: TestClient) {
-  client.send({ action: 'Heartbeat', data: { client_timestamp: 1, saved: [] } });
+  const saved = client.mail().map(({ delivery_id }) => delivery_id!);
+  client.send({ action: 'Heartbeat', data: { client_timestamp: 1, saved } });
   await heard(client, (text) => text.includes('HEARTBEAT_PONG'));
 }
 
@@ -60,11 +62,15 @@ const attacks: Record<string, () => Promise<unknown>> = {
     });
   },
 
+  /** Letters that take no room: their readers are here and save them at once, or were invented and never get them. */
   async marks() {
+    const here = new Set<Did>();
     await repeat(async (client) => {
+      here.add(client.did);
+      const invented = Array.from({ length: READERS }, () => `did:quor:${randomBytes(16).toString('hex')}`);
       for (let i = 0; i < 4; i++) {
-        const recipients = Array.from({ length: READERS }, () => `did:quor:${randomBytes(16).toString('hex')}`);
-        sendToAll(client, recipients, { notify: false, fleeting: true });
+        sendToAll(client, invented, { notify: false, fleeting: true });
+        sendToAll(client, [...here].slice(-READERS), { notify: false });
       }
       await receipt(client);
     });

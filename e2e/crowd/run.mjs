@@ -51,21 +51,22 @@ const vite = await createServer({
   server: { middlewareMode: true, ws: false, watch: null },
   optimizeDeps: { noDiscovery: true },
 });
+async function playScene() {
+  const load = (name) => vite.ssrLoadModule(`/e2e/crowd/${name}.ts`);
+  const common = { folder, log: console.log };
+  if (values.siege) {
+    const { besiege } = await load('siege');
+    return besiege({ ...common, attack: values.siege, seconds: number('seconds'), sqlite: values.sqlite });
+  }
+  if (values.house) {
+    const { fillHouse } = await load('house');
+    return fillHouse({ ...common, people: number('house'), processes: number('gateways') });
+  }
+  const { takeOverTown } = await load('takeOver');
+  return takeOverTown({ ...common, people: number('town'), gateways: number('gateways') });
+}
 if (values.town || values.house || values.siege) {
-  const { takeOverTown } = await vite.ssrLoadModule('/e2e/crowd/takeOver.ts');
-  const { fillHouse } = await vite.ssrLoadModule('/e2e/crowd/house.ts');
-  const { besiege } = await vite.ssrLoadModule('/e2e/crowd/siege.ts');
-  const problems = values.siege
-    ? await besiege({
-        attack: values.siege,
-        seconds: number('seconds'),
-        sqlite: values.sqlite,
-        folder,
-        log: console.log,
-      })
-    : values.house
-      ? await fillHouse({ people: number('house'), processes: number('gateways'), folder, log: console.log })
-      : await takeOverTown({ people: number('town'), gateways: number('gateways'), folder, log: console.log });
+  const problems = await playScene();
   for (const problem of problems.slice(0, 20)) console.log(`PROBLEM ${problem}`);
   console.log(problems.length ? `${problems.length} problems` : 'everybody found everything');
   process.exit(problems.length ? 1 : 0);

@@ -47,6 +47,8 @@ export type Letter = {
   wake?: Wake;
   /** Known while it is filed: others cannot be read without it, so it finds room where they find none. */
   isService?: boolean;
+  /** Of no use for somebody who is away, so nothing is stored for them: neither the letter nor that it came. */
+  isFleeting?: boolean;
 };
 /** `mark`: the fingerprint by which it is recognised when it comes again. */
 type Reader = { recipient: Did; mark: string; isToWake: boolean };
@@ -78,6 +80,9 @@ export type FiledNow = {
   place: 'here' | 'elsewhere' | 'away';
   n: number;
 };
+
+/** What became of a fleeting letter for somebody who is away. */
+export const NOT_NEEDED: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
 
 export type Mailbox = {
   letter(key: string, envelope: string, keepMs?: number, wake?: Wake): Letter;
@@ -307,6 +312,10 @@ export function createMailbox(deps: Deps): OwnMailbox {
           continue;
         }
         const isOnline = sockets().isOnline(recipient);
+        if (letter.isFleeting && !isOnline) {
+          filed.push([recipient, NOT_NEEDED]);
+          continue;
+        }
         let stored = false;
         let dropped = 0;
         let isFull = false;
