@@ -17,13 +17,15 @@ test('of the traces of a flood the oldest go, and none that others left', async 
     1_000,
   );
   const columns = inject('postgresUrl') ? 'at, source, id' : 'at, source, letters';
-  const add = (network: string) =>
-    store.query(
+  const add = async (network: string) => {
+    rows.add(network, 100);
+    await store.query(
       `INSERT INTO accepted (${columns}) VALUES (?, ?, ?)`,
       time,
-      rows.sourceOf(network, 100),
+      rows.sourceOf(network),
       `${network} ${time}`,
     );
+  };
   for (; time <= 60; time++) {
     await add('192.0.2.1');
     if (time % 10 === 0) await add(`192.0.2.${time}`);
@@ -31,7 +33,7 @@ test('of the traces of a flood the oldest go, and none that others left', async 
   }
   const left = await store.query<{ at: number; source: number }>('SELECT at, source FROM accepted ORDER BY at');
   // Nobody has a number before they send much.
-  expect(left.filter(({ source }) => !source)).toHaveLength(6 + 2);
+  expect(left.filter(({ source }) => !source)).toHaveLength(6 + 1);
   expect(left.flatMap(({ at, source }) => (source ? at : []))).toEqual([51, 52, 53, 54, 55, 56, 57, 58, 59, 60]);
   expect(new Set(said)).toEqual(new Set(['192.0.2.1']));
 });

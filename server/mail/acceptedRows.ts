@@ -63,15 +63,17 @@ export function createAcceptedRows(
   });
 
   return {
-    /** What stands in the rows of so many more deliveries from there: mostly 0. */
-    sourceOf(network: string, deliveries: number): number {
+    /** What stands in the rows of deliveries from there: mostly 0. */
+    sourceOf: (network: string): number => floods.get(network)?.source ?? 0,
+    /** So many more deliveries from there have rows. */
+    add(network: string, deliveries: number): void {
       const flood = floods.get(network);
       if (flood) {
         flood.total += deliveries;
         const part = flood.parts.at(-1)!;
         part.count += deliveries;
         part.until = clock.now();
-        return flood.source;
+        return;
       }
       const count = (counts.get(network) ?? 0) + deliveries;
       counts.set(network, count);
@@ -80,7 +82,6 @@ export function createAcceptedRows(
         const parts = [{ until: clock.now(), count }];
         floods.set(network, { source: randomInt(1, 2 ** 31), total: count, deletedUntil: 0, parts });
       }
-      return 0;
     },
   };
 }

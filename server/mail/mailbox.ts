@@ -163,7 +163,7 @@ type Deps = {
   clock: Pick<Clock, 'now' | 'earliest' | 'latest'>;
   sockets(): Pick<Sockets, 'isOnline'>;
   sources: Pick<Sources, 'surroundingsOf'>;
-  acceptedRows: Pick<AcceptedRows, 'sourceOf'>;
+  acceptedRows: Pick<AcceptedRows, 'sourceOf' | 'add'>;
 };
 
 export type OwnMailbox = Mailbox & {

@@ -16,7 +16,7 @@ const ROWS_AT_ONCE = 1_000;
 
 type Deps = {
   sqlite: Sqlite;
-  rows: Pick<AcceptedRows, 'sourceOf'>;
+  rows: Pick<AcceptedRows, 'sourceOf' | 'add'>;
   chores: Chores;
   clock: Pick<Clock, 'now' | 'earliest'>;
 };
@@ -64,7 +64,8 @@ export function createRepeats({ sqlite, rows, chores, clock }: Deps) {
     takenAt: accepted.find,
     add(network: string, print: string, marks: readonly string[], takenAt: number): AcceptedLetter {
       recent.push(accepted.add(network, print, marks, takenAt));
-      return { print, source: rows.sourceOf(network, marks.length) };
+      rows.add(network, marks.length);
+      return { print, source: rows.sourceOf(network) };
     },
     /** From now on also after a restart. Without that its recipient recognises it. */
     keep({ source, print }: AcceptedLetter, marks: readonly string[]) {

@@ -72,17 +72,19 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       envelope,
       wake,
     }),
-    file(letter, sender, recipients, quiet) {
-      const readers = [...recipients];
-      return file({
+    async file(letter, sender, recipients, quiet) {
+      const network = sources.surroundingsOf(sender);
+      const filed = await file({
         letter,
         cameAt: letter.acceptedAt,
         size: sizeOf(letter),
         sender,
-        source: acceptedRows.sourceOf(sources.surroundingsOf(sender), readers.length),
-        recipients: readers,
+        source: acceptedRows.sourceOf(network),
+        recipients: [...recipients],
         quiet,
       });
+      acceptedRows.add(network, filed.filter(([, result]) => 'n' in result && result.n > 0).length);
+      return filed;
     },
     after(did, after, take) {
       reading.read({ did, after, take });

@@ -33,7 +33,7 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
     sockets,
     clock: createClock(now),
     sources: { surroundingsOf: () => '192.0.2.1' },
-    acceptedRows: { sourceOf: () => 0 },
+    acceptedRows: { sourceOf: () => 0, add() {} },
   });
   const close = () => {
     chores.stop();
