@@ -84,6 +84,9 @@ export type FiledNow = {
 /** What became of a fleeting letter for somebody who is away. */
 export const NOT_NEEDED: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
 
+/** `mostBytes`: the first letter comes whatever its size. `fromFriends`: the others are left out. */
+export type PageOptions = { mostBytes?: number; fromFriends?: boolean };
+
 export type Mailbox = {
   letter(key: string, envelope: string, keepMs?: number, wake?: Wake): Letter;
   /** At once, or when a database has it that others use, too. */
@@ -94,7 +97,7 @@ export type Mailbox = {
     quiet: boolean,
   ): [Did, Filed][] | Promise<[Did, Filed][]>;
   /** The next ones in order, a page at a time. With `last` there are no others up to that number. */
-  after(recipient: Did, n: number, take: (page: Letter[], last?: number) => void): void;
+  after(recipient: Did, n: number, take: (page: Letter[], last?: number) => void, options?: PageOptions): void;
   /** The recipient has them, or they are too old to matter. */
   settle(recipient: Did, deliveries: readonly Delivered[]): void;
   /** Whether the recipient has still to be woken for it, and nobody else does so. */
@@ -122,8 +125,8 @@ export const DAY_MS = 86_400_000;
 /** On the disk, where many characters take three bytes. */
 export const sizeOf = ({ envelope }: Pick<Letter, 'envelope'>): number => Buffer.byteLength(envelope);
 /** Mail that waited leaves in pages: each costs its reader a way there and back, and letters may be large. */
-const PAGE = 200;
-const PAGE_BYTES = 1_000_000;
+export const PAGE = 200;
+export const PAGE_BYTES = 1_000_000;
 /** What a letter takes for each reader besides itself. */
 const ROOM_PER_READER = 200;
 /** Each further reader of a letter takes as long to write as so much of its text. */
@@ -187,12 +190,17 @@ export function createMailbox(deps: Deps): OwnMailbox {
   const countReaders = sqlite.take<{ sender: Did }>(
     'UPDATE letters SET readers = readers - ? WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
-  const nextPage = sqlite.read<Omit<Letter, 'wake'> & { wake: string | null; sender: Did }>(`
-    SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, sender, iif(unwoken, wake, NULL) AS wake
-    FROM (
-      SELECT letter, unwoken, sum(size) OVER (ORDER BY letter) - size AS bytes_before
-      FROM (SELECT letter, size, unwoken FROM mail WHERE recipient = ? AND letter > ? ORDER BY letter LIMIT ${PAGE})
-    ) JOIN letters ON n = letter WHERE bytes_before < ${PAGE_BYTES} ORDER BY letter`);
+  const pageOf = (mail: string) =>
+    sqlite.read<Omit<Letter, 'wake'> & { wake: string | null; sender: Did }>(`
+      SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, sender, iif(unwoken, wake, NULL) AS wake
+      FROM (
+        SELECT letter, unwoken, sum(size) OVER (ORDER BY letter) - size AS bytes_before
+        FROM (SELECT letter, size, unwoken FROM ${mail} ORDER BY letter LIMIT ${PAGE})
+      ) JOIN letters ON n = letter WHERE bytes_before < ? ORDER BY letter`);
+  const nextPage = pageOf('mail WHERE recipient = ? AND letter > ?');
+  const nextOfFriends = pageOf(`
+    mail JOIN letters ON n = letter WHERE recipient = ? AND letter > ?
+    AND EXISTS (SELECT 1 FROM friends WHERE did = recipient AND friend = sender)`);
   const unwoken = sqlite.read<{ recipient: Did; n: number; sender: Did; wake: string }>(
     'SELECT recipient, n, sender, wake FROM mail JOIN letters ON n = letter WHERE unwoken = 1',
   );
@@ -349,12 +357,13 @@ export function createMailbox(deps: Deps): OwnMailbox {
       return filed;
     },
 
-    after(recipient, n, take) {
+    after(recipient, n, take, { mostBytes = PAGE_BYTES, fromFriends = false } = {}) {
       writeHeld();
-      const page = nextPage.all(recipient, n).map(({ wake, sender, ...letter }): Letter => {
+      const rows = (fromFriends ? nextOfFriends : nextPage).all(recipient, n, Math.min(mostBytes, PAGE_BYTES));
+      const page = rows.map(({ wake, sender, ...letter }): Letter => {
         return { ...letter, wake: wake === null ? undefined : { sender, ...JSON.parse(wake) } };
       });
-      take(page, page.length ? undefined : n);
+      take(page, page.length ? undefined : fromFriends ? lastN : n);
     },
 
     settle(recipient, deliveries) {

@@ -35,7 +35,7 @@ async function createAnn() {
 type Ann = Awaited<ReturnType<typeof createAnn>>;
 
 const byWords = (page: Page, { phrase, quorId }: Ann, password: string) =>
-  page.installAccount({ secret: phrase, quorId, password });
+  page.installAccount({ secret: phrase, quorId, password, isNewPassword: true });
 
 async function expectAll(page: Page, what: string) {
   expect(await page.friends(), what).toEqual(['Bob', 'Cal']);

@@ -20,7 +20,7 @@ type Deps = {
   clock: Pick<Clock, 'earliest'>;
   report(event: string, error: unknown): void;
   /** What is being read now may still hold what has just been removed. */
-  readingDone(): Promise<void>;
+  readingDone(): Promise<unknown>;
 };
 /** With its key: after a failover another letter may bear its number. */
 type Settled = readonly [n: number, key: string];

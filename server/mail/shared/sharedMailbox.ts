@@ -35,10 +35,22 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   let onNews: Parameters<Mailbox['onNews']>[0] = () => {};
 
   const acceptedRows = createAcceptedRows({ ...deps, query: postgres.query });
-  const places = createPlaces({ ...deps, own, onPlaced: (dids) => reading.readFor(dids) });
-  const { settle, isSettled, giveBack } = createSettling({ ...deps, readingDone: () => reading.done() });
+  const places = createPlaces({
+    ...deps,
+    own,
+    onPlaced(dids) {
+      for (const one of readings) one.readFor(dids);
+    },
+  });
+  const { settle, isSettled, giveBack } = createSettling({
+    ...deps,
+    readingDone: () => Promise.all(readings.map((one) => one.done())),
+  });
   const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
-  const reading = createReading({ ...deps, isPlaced: places.has, isSettled });
+  const startReading = () => createReading({ ...deps, isPlaced: places.has, isSettled });
+  /** Friends' texts do not wait for long pages of the others. */
+  const [reading, readingOfFriends] = [startReading(), startReading()];
+  const readings = [reading, readingOfFriends];
   const { claimWake, woken } = createWakes({ ...deps, own });
 
   siblings.hear('mail', (text) => {
@@ -86,8 +98,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       acceptedRows.add(network, filed.filter(([, result]) => 'n' in result && result.n > 0).length);
       return filed;
     },
-    after(did, after, take) {
-      reading.read({ did, after, take });
+    after(did, after, take, options) {
+      (options?.fromFriends ? readingOfFriends : reading).read({ did, after, take, ...options });
       if (!places.has(did)) places.move(did);
     },
     settle: (recipient, deliveries) =>
@@ -117,7 +129,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     },
     left(did) {
       places.move(did);
-      reading.forget(did);
+      for (const one of readings) one.forget(did);
     },
   };
 }
