@@ -46,12 +46,11 @@ export const memoryLimits = {
     atLimit: 'the last one of the lowest rank is dropped; when there are too many in all, each person has a tenth',
   },
   pushHosts: { countsFor: 'everybody', mostOfAll: 10_000, atLimit: 'the one that was used longest ago is forgotten' },
-  /** Letters that were accepted within a day, in slots of 32 bytes: see `acceptedLetters`. */
+  /** Readers of letters that were accepted within a day: 28 bytes for each. */
   acceptedLetters: {
     countsFor: 'address',
-    most: 2 ** 20,
-    mostOfAll: 2 ** 23,
-    atLimit: 'the oldest of that address go, or of the one that has the most',
+    mostOfAll: 2 ** 21,
+    atLimit: 'the oldest of the address go that has the most',
   },
   /** People who are about to be woken. */
   unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their letters' },

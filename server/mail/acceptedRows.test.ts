@@ -16,7 +16,7 @@ test('of the traces of a flood the oldest go, and none that others left', async 
     },
     1_000,
   );
-  const columns = inject('postgresUrl') ? 'at, source, id' : 'at, source, letters';
+  const columns = inject('postgresUrl') ? 'at, source, id' : 'at, source, marks';
   const add = async (network: string) => {
     rows.add(network, 100);
     await store.query(

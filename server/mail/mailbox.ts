@@ -14,7 +14,7 @@ import type { Sources } from '../sources';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 import type { AcceptedRows } from './acceptedRows';
 import { createMailboxRoom, factsFrom, shareFor } from './mailboxRoom';
-import { type AcceptedLetter, createRepeats } from './repeats';
+import { createRepeats } from './repeats';
 
 /** After a kill everybody is back by then. Longer, and texts could be slipped in above the answers of others. */
 const SENT_AGAIN_WITHIN_MS = 60_000;
@@ -55,8 +55,9 @@ type Reader = { recipient: Did; mark: string; isToWake: boolean };
 /** A letter that is not written yet. */
 type Held = {
   letter: Letter;
-  accepted: AcceptedLetter;
   sender: Did;
+  /** See `acceptedRows`. */
+  source: number;
   size: number;
   quiet: boolean;
   /** Who waits for it: mostly one person, for whom a map would be the dearest part of a letter. */
@@ -219,7 +220,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
    * writes the whole letter again.
    */
   const lost = new Map<number, { size: number; readers: number }>();
-  const repeats = createRepeats({ sqlite, rows: acceptedRows, chores, clock });
+  const repeats = createRepeats({ sqlite, chores, clock });
 
   const heldAt = (n: number) => (n < firstHeld ? undefined : held[n - firstHeld]);
   const heldFor = (recipient: Did, n: number) => heldAt(n)?.readers.find((reader) => reader.recipient === recipient);
@@ -227,19 +228,16 @@ export function createMailbox(deps: Deps): OwnMailbox {
   function writeHeld() {
     for (const one of held) {
       if (!one) continue;
-      const { letter, accepted, sender, size, quiet, readers } = one;
+      const { letter, sender, source, size, quiet, readers } = one;
       const { n, key, acceptedAt, expiresAt, envelope, wake } = letter;
       const wakes = wake && readers.some(({ isToWake }) => isToWake) ? wakeText(wake) : null;
       insertLetter(n, key, acceptedAt, expiresAt, readers.length, envelope, sender, wakes);
       allowances.use(sender, size + readers.length * ROOM_PER_READER);
-      repeats.keep(
-        accepted,
-        readers.map(({ mark }) => mark),
-      );
-      for (const { recipient, isToWake } of readers) {
+      for (const { recipient, mark, isToWake } of readers) {
         const strange = !quiet && room.isStrange(sender, recipient, size);
         if (strange) room.boxOf(recipient).strange++;
         insertMail(recipient, n, size, Number(quiet), Number(strange), expiresAt, Number(isToWake));
+        repeats.keep(source, mark);
       }
     }
     held = [];
@@ -306,14 +304,13 @@ export function createMailbox(deps: Deps): OwnMailbox {
     file(letter, sender, recipients, quiet) {
       const { n } = letter;
       const size = sizeOf(letter);
-      const print = fingerprint(letter.key);
       const readers: Reader[] = [];
       const filed: [Did, Filed][] = [];
       /** Most of what is for people who are there is gone again before it is written. */
       let bytes = 0;
       for (const recipient of recipients) {
         const mark = markOf(letter, recipient);
-        const takenAt = repeats.takenAt(print, mark);
+        const takenAt = repeats.takenAt(mark);
         if (takenAt !== undefined) {
           letter.acceptedAt = timeBeside(letter.acceptedAt, takenAt);
           filed.push([recipient, { takenAt }]);
@@ -340,18 +337,19 @@ export function createMailbox(deps: Deps): OwnMailbox {
         if (stored) readers.push({ recipient, mark, isToWake: letter.wake !== undefined });
         filed.push([recipient, { stored, dropped, isFull, place: isOnline ? 'here' : 'away', n }]);
       }
-      for (const { recipient } of readers) {
+      const network = sources.surroundingsOf(sender);
+      for (const { recipient, mark } of readers) {
         const box = room.boxOf(recipient);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
+        repeats.add(network, mark, letter.acceptedAt);
       }
       if (!held.length) firstHeld = n;
       held[n - firstHeld] = undefined;
       if (readers.length) {
-        const marks = readers.map(({ mark }) => mark);
-        const accepted = repeats.add(sources.surroundingsOf(sender), print, marks, letter.acceptedAt);
-        held[n - firstHeld] = { letter, accepted, sender, size, quiet, readers };
+        acceptedRows.add(network, readers.length);
+        held[n - firstHeld] = { letter, sender, source: acceptedRows.sourceOf(network), size, quiet, readers };
       }
       holding.mark(bytes);
       return filed;
@@ -378,7 +376,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
         const [reader] = waiting.readers.splice(at, 1);
         if (!waiting.readers.length) held[n - firstHeld] = undefined;
         // What comes once more stands with its sender where its reader has it; of an edit it must be known that it had been there in time.
-        if (waiting.letter.isService || !waiting.quiet) repeats.keep(waiting.accepted, [reader!.mark]);
+        if (waiting.letter.isService || !waiting.quiet) repeats.keep(waiting.source, reader!.mark);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
       remove(recipient, written);

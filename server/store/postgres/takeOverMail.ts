@@ -1,5 +1,4 @@
 /** Mail lies otherwise here than where a gateway stands alone: by its readers, each of whom has numbers of their own. */
-import { printsIn } from '../../mail/repeats';
 import type { Database } from '../sqlite/sqlite';
 
 /** An envelope for several people lies apart. */
@@ -16,9 +15,9 @@ const people = `
 
 function* accepted(db: Database) {
   const seen = new Set<string>();
-  for (const row of db.prepare('SELECT at, letters FROM accepted').iterate()) {
-    const { at, letters } = row as { at: number; letters: string };
-    for (const id of letters.split(' ').flatMap((letter) => printsIn(letter).slice(1))) {
+  for (const row of db.prepare('SELECT at, marks FROM accepted').iterate()) {
+    const { at, marks } = row as { at: number; marks: string };
+    for (const id of marks.split(' ')) {
       if (seen.has(id)) continue;
       seen.add(id);
       yield { id, at, source: 0 };

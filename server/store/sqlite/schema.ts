@@ -31,9 +31,9 @@ export const schema: readonly string[] = [
     unwoken INTEGER NOT NULL,      -- its reader has still to be woken
     PRIMARY KEY (recipient, letter)
   ) STRICT, WITHOUT ROWID;
-  -- Fingerprints of the letters of the last day and of their readers, to recognise what is sent again. Read into memory at the start.
+  -- A fingerprint for each reader of the letters of the last day, to recognise what is sent again. Read into memory at the start.
   -- A row for each commit: "source" is 0, or the number of a network that floods the gateway.
-  CREATE TABLE accepted (at INTEGER NOT NULL, source INTEGER NOT NULL, letters TEXT NOT NULL) STRICT;
+  CREATE TABLE accepted (at INTEGER NOT NULL, source INTEGER NOT NULL, marks TEXT NOT NULL) STRICT;
   CREATE INDEX accepted_floods ON accepted (source, at) WHERE source <> 0;
 
   CREATE TABLE bundles (did TEXT PRIMARY KEY, bundle TEXT NOT NULL) STRICT, WITHOUT ROWID;
