@@ -37,6 +37,20 @@ export const memoryLimits = {
   },
   unsentAnswers: { countsFor: 'address', bytes: 64 * MB, atLimit: 'further requests are refused' },
 
+  /** Mail that was sent and has not reached the app. */
+  mailUnderWay: { countsFor: 'connection', bytes: 4 * MB, atLimit: 'the rest waits in the mailbox' },
+  /** Ids of letters that were sent and that the app has not named as saved. */
+  openDeliveries: {
+    countsFor: 'connection',
+    most: 20_000,
+    atLimit: 'the oldest are forgotten: these letters stay in the mailbox, and are sent again on the next connection',
+  },
+  /** Ids that the app names as saved before the letters were sent on this connection. */
+  namedEarly: { countsFor: 'connection', most: 5_000, atLimit: 'the others are sent again, and the app drops them' },
+
+  /** Letters whose reader is woken if no app takes them. */
+  watchedLetters: { countsFor: 'account', most: 1_000, atLimit: 'nobody is woken for the others' },
+
   /** Phones that are just being woken for a letter. One letter may be for 250 people with ten phones each. */
   phones: { countsFor: 'address', most: 5_000, atLimit: 'further phones are not woken for letters from there' },
   pushes: {

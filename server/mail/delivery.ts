@@ -11,6 +11,7 @@ import type { Alerts } from '../alerts';
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
 import type { Connection } from '../connection';
+import { memoryLimits } from '../memoryLimits';
 import { createRounds } from '../rounds';
 import { MOST_SENT_NOW, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
@@ -59,9 +60,6 @@ type Flow = {
 const COLLECT_MS = 50;
 /** For friends there is room where strangers have filled theirs. */
 const ROOM_FOR_FRIENDS = 1_000_000;
-const MOST_NAMED = 5_000;
-/** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
-const MOST_OPEN = 20_000;
 /** Whatever others are sent, a text to somebody who is there costs too little to wait. */
 const SHORT_BYTES = 4_096;
 /** No id of ours is longer. */
@@ -118,7 +116,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       if (typeof id !== 'string' || id.length > MOST_OF_AN_ID) continue;
       const n = flow.open.get(id);
       if (n !== undefined) deliveries.push([id, n]);
-      else if (flow.stage !== 'live' && flow.named.size < MOST_NAMED) flow.named.add(id);
+      else if (flow.stage !== 'live' && flow.named.size < memoryLimits.namedEarly.most) flow.named.add(id);
     }
     settle(flow, deliveries);
   }
@@ -129,7 +127,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     // Read once more, and on its way already.
     if (flow.open.get(id) === n) return;
     if (letter.expiresAt <= clock.earliest() || flow.named.delete(id)) return settle(flow, [[id, n]]);
-    if (flow.open.size >= MOST_OPEN) flow.open.delete(flow.open.keys().next().value!);
+    if (flow.open.size >= memoryLimits.openDeliveries.most) flow.open.delete(flow.open.keys().next().value!);
     flow.open.set(id, n);
     flow.connection.sendText(
       `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"}}`,

@@ -3,9 +3,9 @@
  * line carries, even if the app confirms nothing. Whatever is sent beyond that only fills buffers, in which the next message has to wait.
  */
 import type { Connection } from '../connection';
+import { memoryLimits } from '../memoryLimits';
 
-/** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
-const MOST_BACKLOG = 4 * 1024 * 1024;
+const { bytes: MOST_UNDER_WAY } = memoryLimits.mailUnderWay;
 const FIRST_WINDOW = 1_000_000;
 /** Less would slow down lines that are quick but long, such as those over a satellite. */
 const LEAST_WINDOW = 128 * 1024;
@@ -27,7 +27,7 @@ export function createLinePace(connection: Pick<Connection, 'ping' | 'backlog'>,
     /** For one letter at least. */
     room: () => Math.max(1, window - unproven),
     /** `extra`: what may go ahead of the rest has room for so many more bytes. */
-    isFull: (extra = 0) => unproven >= window + extra || connection.backlog() > MOST_BACKLOG,
+    isFull: (extra = 0) => unproven >= window + extra || connection.backlog() > MOST_UNDER_WAY,
     /** One ping at a time, for all that was sent before it. */
     askForProof(then: () => void) {
       if (isAsking) return;
@@ -39,7 +39,7 @@ export function createLinePace(connection: Pick<Connection, 'ping' | 'backlog'>,
         unproven -= proven;
         if (elapsed() - askedAt > QUICK_MS) window = Math.max(window / 2, LEAST_WINDOW);
         // A line that carried little says nothing about more.
-        else if (proven > window / 2) window = Math.min(2 * window, MOST_BACKLOG);
+        else if (proven > window / 2) window = Math.min(2 * window, MOST_UNDER_WAY);
         then();
       });
     },

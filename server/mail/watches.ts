@@ -3,6 +3,7 @@ import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
+import { memoryLimits } from '../memoryLimits';
 import type { Delivered, Mailbox, Wake } from './mailbox';
 
 /** A client that is connected. */
@@ -23,8 +24,6 @@ const ANSWER_MS = 10_000;
 const GONE_MS = 5_000;
 /** After a restart. */
 const RETURN_MS = 15_000;
-/** So many letters to one person are watched at once. */
-const MOST_WATCHED = 1_000;
 /** From one sender: the others would say the same to their phone. */
 const MOST_OF_SAME = 3;
 
@@ -59,7 +58,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const others = same.get(about) ?? { about, count: 0, last: n };
     // The last one stays: it is the one that nobody may have taken.
     if (others.count === MOST_OF_SAME) end(watched, others.last);
-    else if (letters.size >= MOST_WATCHED) return;
+    else if (letters.size >= memoryLimits.watchedLetters.most) return;
     letters.set(n, { at: elapsed() + waitMs, wake, same: others });
     if (!others.count) same.set(about, others);
     others.count++;
