@@ -5,6 +5,7 @@
 import type { Did } from '../src/foundation/records';
 import { LITTLE_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
+import { storedLimits } from './storedLimits';
 
 type Deps = { store: Store; sources: Sources };
 
@@ -26,7 +27,7 @@ export function createAccountPeople({ store: { query }, sources }: Deps) {
     async put(did: Did, base: number, sealed: string): Promise<{ rev: number } | 'older' | 'no room left'> {
       const { rev, bytes } = (await current(did)) ?? { rev: 0, bytes: 0 };
       if (rev !== base) return 'older';
-      const added = Buffer.byteLength(sealed) - bytes;
+      const added = Buffer.byteLength(sealed) - bytes + (rev ? 0 : storedLimits.account_people.bytes);
       if (added > Math.min(bytes, LITTLE_BYTES) && !sources.hasRoom(did, added, added <= bytes)) return 'no room left';
       const filed = await query(
         `INSERT INTO account_people (did, rev, sealed) VALUES (?, ?, ?)

@@ -7,7 +7,9 @@ import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { secretFrom } from './credentials';
+import type { Sources } from './sources';
 import type { Store } from './store/store';
+import { storedLimits } from './storedLimits';
 
 const KEPT_MS = 90 * 86_400_000;
 const NOTE_AGAIN_MS = 86_400_000;
@@ -15,9 +17,14 @@ const NOTE_AGAIN_MS = 86_400_000;
 /** Providers give a line other addresses now and then, mostly near the old one. */
 const surroundings = (address: string) => address.split(/[.:]/, 3).join(' ');
 
-type Deps = { store: Store; chores: Chores; clock: Pick<Clock, 'now' | 'earliest'> };
+type Deps = {
+  store: Store;
+  sources: Pick<Sources, 'add' | 'hasRoom'>;
+  chores: Chores;
+  clock: Pick<Clock, 'now' | 'earliest'>;
+};
 
-export function createHomes({ store, chores, clock }: Deps) {
+export function createHomes({ store, sources, chores, clock }: Deps) {
   const { query } = store;
   let secret: string | undefined;
   async function hashOf(did: Did, address: string) {
@@ -31,13 +38,16 @@ export function createHomes({ store, chores, clock }: Deps) {
   return {
     /** Only for those who have a copy that others may guess at. */
     async note(did: Did, address: string) {
-      await query(
+      const { bytes } = storedLimits.homes;
+      if (!sources.hasRoom(did, bytes)) return;
+      const noted = await query(
         `INSERT INTO homes SELECT CAST(? AS TEXT), CAST(? AS BIGINT) WHERE EXISTS (SELECT 1 FROM vault_copies WHERE did = ?)
-         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${NOTE_AGAIN_MS}`,
+         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${NOTE_AGAIN_MS} RETURNING at`,
         await hashOf(did, address),
         clock.now(),
         did,
       );
+      sources.add(did, noted.length * bytes);
     },
     async knows(did: Did, address: string): Promise<boolean> {
       const sql = 'SELECT 1 FROM homes WHERE hash = ? AND at > ?';

@@ -397,7 +397,9 @@ test('wide characters take the room that they need, and give back no more', asyn
     await put(ann.did, rev, wide);
     await publish(connection, { bundle: { identity_key: 'k', wide } });
   }
-  expect(kept).toBe(18_000 + '{"identity_key":"k","wide":""}'.length + storedLimits.bundles.bytes);
+  expect(kept).toBe(
+    18_000 + '{"identity_key":"k","wide":""}'.length + storedLimits.bundles.bytes + storedLimits.account_people.bytes,
+  );
 });
 
 test('what is here already grows no further than the share of its address', async () => {

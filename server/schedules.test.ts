@@ -365,7 +365,7 @@ async function checkBooks(world: World) {
   await settle(world, 'letters that nobody waits for', () => query(asks.orphans));
   await settle(world, 'mail without its letter', () => query(asks.lost));
   if (host.isShared) await settle(world, 'wrong counts of mailboxes', () => query(miscounted));
-  const others = `SELECT did, octet_length(encrypted_blob) AS bytes FROM vault_copies WHERE is_counted = 1
+  const others = `SELECT did, octet_length(encrypted_blob) + ${storedLimits.vault_copies.bytes} AS bytes FROM vault_copies WHERE is_counted = 1
     UNION ALL SELECT sender, octet_length(payload_hex) FROM commits
     UNION ALL SELECT sender, ${storedLimits.late_pushes.bytes} FROM late_pushes`;
   await settle(world, 'room that is not what lies there', async () => {

@@ -57,11 +57,16 @@ export const storedLimits = {
   /** Made of the commits, and never longer than these. */
   group_logs: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
 
-  vault_copies: { countsFor: 'owner', atLimit: REFUSED },
-  ended_passwords: { countsFor: 'owner', atLimit: 'the oldest go' },
-  account_people: { countsFor: 'owner', most: 1, atLimit: REFUSED },
+  /** `most`: under handles that their owner has not registered. An address may file a few without a login, which go after 30 days. */
+  vault_copies: { countsFor: 'owner', bytes: 300, most: 20, atLimit: REFUSED },
+  ended_passwords: { countsFor: 'owner', bytes: 150, most: 25, atLimit: 'the oldest go' },
+  account_people: { countsFor: 'owner', bytes: 100, most: 1, atLimit: REFUSED },
   /** One for each network in which the owner of a copy has logged in. */
-  homes: { countsFor: 'owner', atLimit: 'they go after 90 days' },
+  homes: {
+    countsFor: 'owner',
+    bytes: 100,
+    atLimit: 'the owner may have to wait there while others guess at the password',
+  },
 
   files: {
     countsFor: 'owner',

@@ -17,6 +17,7 @@ import { createAddressQuota, createQuota } from './rates';
 import type { Siblings } from './siblings';
 import type { Sources } from './sources';
 import { one, type Query, type Store, type Value } from './store/store';
+import { storedLimits } from './storedLimits';
 
 /** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
 type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number; is_counted: number };
@@ -37,12 +38,11 @@ export type Fetched =
 const KEPT_MS = 30 * 86_400_000;
 /** Accounts with a copy under one handle that nobody has registered. Whoever registers it is not counted. */
 const MOST_CLAIMANTS = 5;
-/** Handles under which one person has copies without having registered them: the newest copy is looked for among all. */
-const MOST_UNCLAIMED = 20;
+/** What a copy takes besides its content, and under how many handles one person has one without having registered them. */
+const { bytes: ROW_BYTES, most: MOST_UNCLAIMED } = storedLimits.vault_copies;
 /** Handles of one person under which no former password is taken again. */
-const MOST_ENDED = 25;
-/** What one of them takes on the disk. */
-const ENDED_BYTES = 150;
+const { bytes: ENDED_BYTES, most: MOST_ENDED } = storedLimits.ended_passwords;
+const roomOf = (blob: string) => Buffer.byteLength(blob) + ROW_BYTES;
 /** From one address. */
 const MOST_WRONG = 10;
 /** One handle may be tried so often from everywhere. Its owner still comes in from where they have been before. */
@@ -57,14 +57,14 @@ type Deps = {
   store: Store;
   siblings: Siblings;
   allowances: Allowances;
-  sources: Pick<Sources, 'add'>;
+  sources: Pick<Sources, 'add' | 'hasRoom'>;
   chores: Chores;
   clock: Clock;
 };
 
 export function createVaultCopies({ store, siblings, allowances, sources, chores, clock }: Deps) {
   const { query, alone } = store;
-  const homes = createHomes({ store, chores, clock });
+  const homes = createHomes({ store, sources, chores, clock });
   const { now } = clock;
   const countedOf = (copies: Gone[]) => copies.filter(({ is_counted }) => Number(is_counted));
   const giveBack = (copies: Gone[]) => {
@@ -72,7 +72,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   };
   async function remove(which: string, ask: Query, ...values: Value[]): Promise<Gone[]> {
     const copies = await ask<Gone>(
-      `DELETE FROM vault_copies WHERE ${which} RETURNING did, octet_length(encrypted_blob) AS bytes, is_counted`,
+      `DELETE FROM vault_copies WHERE ${which} RETURNING did, octet_length(encrypted_blob) + ${ROW_BYTES} AS bytes, is_counted`,
       ...values,
     );
     for (const { did, bytes } of countedOf(copies)) await allowances.note(ask, did, -bytes);
@@ -232,7 +232,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       heldSince,
       Number(isProven),
     );
-    if (isProven) await allowances.note(ask, did, Buffer.byteLength(blob));
+    if (isProven) await allowances.note(ask, did, roomOf(blob));
     return { setAt: heldSince, gone };
   }
 
@@ -295,7 +295,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
       // Nobody fills another one's room: without a proof the address has a limit.
-      const bytes = Buffer.byteLength(blob);
+      const bytes = roomOf(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
       // All copies of this person may go for it, and somebody else may take the handle in the same moment.
       const names = [`vault copies of ${did}`, `vault copy ${handle}`];
