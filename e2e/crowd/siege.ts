@@ -30,6 +30,8 @@ const GIVE_UP_MS = 15_000;
 const MOST_LONGER_MS = 1_000;
 /** Of the disk on which PostgreSQL lies. */
 const DISK_MB = '1500';
+/** So small that an attacker reaches their limits within two minutes. */
+const ROOM = { HALVEX_FILES_MB: '50', HALVEX_TEXTS_MB: '50' };
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -42,7 +44,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     program: join(folder, 'gateway.js'),
     logs,
     databaseUrl: postgres?.url,
-    limits: { HALVEX_TRUSTED_PROXY: '127.0.0.1', ...(postgres && { HALVEX_DATABASE_DISK_MB: DISK_MB }) },
+    limits: { ...ROOM, HALVEX_TRUSTED_PROXY: '127.0.0.1', ...(postgres && { HALVEX_DATABASE_DISK_MB: DISK_MB }) },
   });
   const origin = gateways.origins[0]!;
   const problems: string[] = [];
