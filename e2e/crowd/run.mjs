@@ -2,7 +2,8 @@
 // `--runs 5 --seconds 120` for longer, `--kill database` restarts PostgreSQL instead, and `crowd.ts` lists what else can end.
 // `--sqlite` runs the one gateway of a small host. `--town 10000` takes over the folder of such a gateway with so many people, who then
 // look after what is theirs. `--house 2000` has so many people behind one address, on a gateway with the usual limits and `--gateways`
-// processes. `--siege pushes` lets somebody attack 200 people, also with `files` and `marks`; TMPDIR may lie on a small disk.
+// processes. `--siege pushes` lets somebody attack 200 people, also with `files` and `marks`, whose limit takes `--seconds 480` to reach.
+// With `--sqlite` TMPDIR has to lie on a disk of about 1.5 GB.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
