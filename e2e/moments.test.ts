@@ -141,6 +141,9 @@ test('a page that closes without a network tells friends at its next start what 
   await ada.page.getByPlaceholder('Write a comment').fill('See you at 6');
   await ada.page.keyboard.press('Enter');
   await card(ada.page, 'See you at 6').waitFor();
+  // A tap on an own comment asks before it deletes.
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).click();
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'Cancel' }).click();
   const waiting = () =>
     ada.page.evaluate(async () => {
       const opening = indexedDB.open('halvex-app-v1');
