@@ -61,6 +61,7 @@ export function createLiveThread(state: Partial<AppState>) {
     gateway: {
       isReady: () => gateway.isOnline,
       waitForAuth: async () => gateway.isOnline,
+      requestOnlinePeers() {},
       deliverEnvelope: async (envelope: Sent) => {
         if (gateway.isOnline) sent.push({ did: envelope.did, text: envelope.text });
         return gateway.isOnline;
