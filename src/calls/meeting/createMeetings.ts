@@ -114,6 +114,10 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
         change(meeting, () => ({ localStream }));
       },
       onScreenShareEnded: () => tellScreen(meeting, false),
+      onBoardOpen(did) {
+        for (const message of services.whiteboardHub.boardOf(about.groupId).getHistory())
+          meeting.session?.tellBoard(did, message);
+      },
       onBoardText(did, text) {
         const message = readWhiteboardMessage(text, did, about.groupId);
         if (message) services.whiteboardHub.dispatchRemote(message);
@@ -152,6 +156,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       if (message.chatId === about.groupId) session?.broadcastWhiteboard(message);
     });
     signal.addEventListener('abort', unregister);
+    signal.addEventListener('abort', services.whiteboardHub.boardOf(about.groupId).open());
     store.together(() => {
       // A group of strangers hears nothing from somebody who has not answered it.
       store.set('contacts', (all) => withAnswered(all, about.groupId));

@@ -44,7 +44,13 @@ export const meetings = {
     // It speaks to the user before its screen is there.
     addTexts(texts);
     return (app: App) => ({
-      whiteboardHub: createWhiteboardSyncHub(),
+      whiteboardHub: createWhiteboardSyncHub({
+        now: sharedNow,
+        getMe() {
+          const { myIdentity } = app.store.get();
+          return { did: myIdentity?.did ?? '', name: myIdentity?.nickname || 'User' };
+        },
+      }),
       meetings: createMeetings({ ...app, getIceServers, now: sharedNow }),
     });
   },
