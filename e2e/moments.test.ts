@@ -168,6 +168,13 @@ test('a page that closes without a network tells friends at its next start what 
   await card(ben.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).waitFor();
   expect(await card(ben.page, 'Dinner?').getByText('See you at 6').count()).toBe(1);
   expect(await waiting()).toBe(0);
+
+  await (await appIn(ada.page)).evaluate(({ store }) =>
+    store.set('openSheets', [{ id: 1, name: 'moments', about: {} }]),
+  );
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).click();
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'Confirm' }).click();
+  await card(ben.page, 'Dinner?').getByText('See you at 6').waitFor({ state: 'detached' });
 });
 
 test('a channel is the user’s own notebook in every tab, names itself to nobody, and stays away once deleted', async () => {
