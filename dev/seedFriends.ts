@@ -1,7 +1,7 @@
 /** Two friends on the development gateway, to restore by handle and password: each has the other among the contacts. */
 import type { Contact } from '../src/foundation/records';
 import { uploadPhraseCopy } from '../src/vault/accountRequests';
-import { makePhraseCopy } from '../src/vault/cloudCopy';
+import { fetchCloudCopy, makePhraseCopy } from '../src/vault/cloudCopy';
 import { deriveDidFromSeedHex, deriveKeys } from '../src/vault/seedDerivation';
 
 const PASSWORD = 'halvex-dev';
@@ -23,10 +23,12 @@ export async function seedFriends(httpBase: string): Promise<{ names: string[]; 
   for (const account of accounts) {
     // They have no login yet, so the friends come in the copy that opens by password.
     const contacts = accounts.filter((other) => other !== account).map(asContact);
+    // From an earlier start. Without a login nothing takes its place.
+    if (typeof (await fetchCloudCopy({ httpBase }, account.quorId, PASSWORD)) === 'object') continue;
     const copy = await makePhraseCopy(account, PASSWORD, { passwordSetAt: Date.now(), contacts });
-    const answer = await uploadPhraseCopy({ httpBase }, copy);
-    if (typeof answer !== 'object' || !('filedSince' in answer))
-      console.warn(`The gateway keeps another account for ${account.quorId}`);
+    await uploadPhraseCopy({ httpBase }, copy).catch(() =>
+      console.warn(`The gateway keeps another account for ${account.quorId}`),
+    );
   }
   return { names: accounts.map((account) => account.quorId), password: PASSWORD };
 }

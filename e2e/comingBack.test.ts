@@ -88,7 +88,7 @@ test('words alone bring all friends to an empty device, and so does every other 
   await befriend(ada, cal!);
   await waitForCopy(ada.page, words, ben.name, cal!.name);
 
-  const link = await buildEncryptedMigrationPayload({ mnemonic: words, quorId: ada.name, passphrase: PASSWORD });
+  const link = await buildEncryptedMigrationPayload({ mnemonic: words, quorId: ada.name, passphrase: 'for the code' });
   const ways: [way: string, restore: (page: Page) => Promise<void>][] = [
     ['words and the same password', (page) => restoreByWords(page, words)],
     ['handle and password', (page) => restoreByHandle(page, ada.name)],
@@ -97,7 +97,8 @@ test('words alone bring all friends to an empty device, and so does every other 
       async (page) => {
         await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
         await page.getByLabel('Enter 12-word mnemonic').fill(link);
-        await page.getByLabel('Pairing password').fill(PASSWORD);
+        await page.getByLabel('Pairing password').fill('for the code');
+        await page.getByLabel('Local Password').fill(PASSWORD);
         await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
       },
     ],
@@ -131,6 +132,29 @@ test('words alone bring all friends to an empty device, and so does every other 
   await changed.getByRole('textbox').fill('another one');
   await changed.getByRole('button', { name: 'OK' }).click();
   await ada.page.getByText('This device now uses the new password').waitFor();
+});
+
+test('where the gateway has no copy of the account, the password makes one', async () => {
+  const { page, name } = await app.newUser('cal_m');
+  const change = (missing: readonly string[]) =>
+    page.evaluate((missing) => {
+      const vault = JSON.parse(localStorage.getItem('halvex_vault_v2')!);
+      for (const field of missing) delete vault[field];
+      localStorage.setItem('halvex_vault_v2', JSON.stringify(vault));
+      return vault.copiedTo;
+    }, missing);
+  await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
+  // As after a new handle from another device: the copy that lay here was one under the former.
+  await change(['copy', 'copiedTo']);
+  await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
+  await page.reload();
+  const question = page.getByRole('alertdialog', { name: `Enter the password of @${name}` });
+  await question.getByRole('textbox').fill('a typo');
+  await question.getByRole('button', { name: 'OK' }).click();
+  await page.getByText(/^Wrong password/).waitFor();
+  await question.getByRole('textbox').fill(PASSWORD);
+  await question.getByRole('button', { name: 'OK' }).click();
+  await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
 });
 
 test('whom somebody blocked, muted, pinned or gave a timer stays so after signing out', async () => {

@@ -68,7 +68,7 @@ test('a scanned code makes friends, confirms a safety number and brings an accou
   holdUp(copy.mnemonic);
   await openRestore(page);
   await page.getByRole('button', { name: /^Scan/ }).click();
-  await page.getByLabel('Set a new local password').fill(PASSWORD);
+  await page.getByLabel('Password for all your devices').fill(PASSWORD);
   await page.getByLabel('Confirm Password').fill(PASSWORD);
   await page.getByRole('button', { name: 'Confirm & Enter' }).click();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();

@@ -24,10 +24,10 @@ export async function showTransferCode(page: Page): Promise<Buffer> {
 }
 
 /** Again, where an attempt has failed. */
-export async function scanTransferCode(page: Page, picture: Buffer, newPassword = 'paper boat'): Promise<void> {
-  const field = page.getByLabel('Set a local password for this new device');
+export async function scanTransferCode(page: Page, picture: Buffer, password = PASSWORD): Promise<void> {
+  const field = page.getByLabel('Enter your password of the old device');
   if (!(await field.isVisible())) await openTransfer(page, /^This is the new device/);
-  await field.fill(newPassword);
+  await field.fill(password);
   await page.getByRole('button', { name: 'Scan the code on the old device' }).click();
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Select from Album' }).click();

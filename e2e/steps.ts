@@ -141,7 +141,7 @@ export async function restoreByWords(
     await changing.click();
     await page.getByLabel('QuorID account').fill(newHandle);
   }
-  await page.getByLabel('Set a new local password').fill(password);
+  await page.getByLabel('Password for all your devices').fill(password);
   await page.getByLabel('Confirm Password').fill(password);
   await page.getByRole('button', { name: 'Confirm & Enter' }).click();
 }

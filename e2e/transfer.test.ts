@@ -1,5 +1,5 @@
 /** An old phone and a new one: the account moves as a file or by a code, with everybody and everything that hangs on it. */
-import type { Download, Page } from 'playwright';
+import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
@@ -20,8 +20,17 @@ import {
 } from './steps';
 import { type Person, startAppForFile } from './testApp';
 import { putIntoPhone } from './testPhone';
-
-const FILE_PASSWORD = 'over the hills';
+import {
+  answer,
+  arrives,
+  contentOf,
+  exportFile,
+  FILE_PASSWORD,
+  filePassword,
+  readFile,
+  typeAnswer,
+  writeFile,
+} from './transferFile';
 
 const app = await startAppForFile();
 
@@ -49,53 +58,6 @@ const write = async ({ page }: Person, did: Did, ...bodies: string[]) =>
     },
     { did, bodies },
   );
-
-const answer = (page: Page, name: string) => page.getByRole('alertdialog').getByRole('button', { name }).click();
-const filePassword = (page: Page) => page.getByLabel('Password (min 8 characters)');
-
-/** In the open account section of the Me tab. */
-async function exportFile(page: Page, { history = false } = {}): Promise<void> {
-  await filePassword(page).fill(FILE_PASSWORD);
-  await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
-  await page.getByRole('checkbox', { name: /if I lose this password/ }).check();
-  await page.getByRole('button', { name: 'Export friends snapshot' }).click();
-  await page.getByLabel('Enter your local password').fill(PASSWORD);
-  await page.keyboard.press('Enter');
-}
-
-async function writeFile(page: Page, { history = false } = {}): Promise<Buffer> {
-  const download = page.waitForEvent('download');
-  await exportFile(page, { history });
-  const file = await download;
-  expect(file.suggestedFilename()).toMatch(history ? /^halvex-transfer-full-/ : /^halvex-transfer-friends-/);
-  await page
-    .getByRole('status')
-    .getByText(/^Friends snapshot downloaded/)
-    .waitFor();
-  return contentOf(file);
-}
-
-async function contentOf(file: Download): Promise<Buffer> {
-  const chunks = [];
-  for await (const chunk of await file.createReadStream()) chunks.push(chunk);
-  return Buffer.concat(chunks);
-}
-
-async function readFile(page: Page, buffer: Buffer, password = FILE_PASSWORD): Promise<void> {
-  await filePassword(page).fill(password);
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Import friends snapshot' }).click();
-  await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer });
-  await answer(page, 'OK');
-}
-
-/** The page begins anew once the account is there. */
-async function arrives(page: Page, act: () => Promise<void>): Promise<void> {
-  const reloaded = page.waitForEvent('domcontentloaded');
-  await act();
-  await reloaded;
-  await page.getByRole('main').first().waitFor();
-}
 
 test('somebody new is shown around until the end, once, and has to have a name', async () => {
   const { page } = await app.newDevice('new_a');
@@ -153,8 +115,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   await empty.page.getByRole('button', { name: /^Open a transfer file/ }).click();
   await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer: file });
   await empty.page.getByLabel('Password of the file').fill('another password');
-  await empty.page.getByLabel('Set a new local password').fill('paper boat');
-  await empty.page.getByLabel('Confirm Password').fill('paper boat');
+  await empty.page.getByLabel('Local Password').fill(PASSWORD);
   await empty.page.keyboard.press('Enter');
   await empty.page.getByRole('alert').getByText('Wrong password or damaged file').waitFor();
   await empty.page.getByLabel('Password of the file').fill(FILE_PASSWORD);
@@ -173,7 +134,10 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   await page.getByRole('alert').getByText('Wrong password or damaged file').waitFor();
   expect(await stateOf(page)).toEqual(temporary);
 
-  await arrives(page, () => readFile(page, file));
+  await arrives(page, async () => {
+    await readFile(page, file);
+    await typeAnswer(page, /^Password of this account/, PASSWORD);
+  });
   await chats(page).waitFor();
   // The link of the group shows once its log was read.
   await expect.poll(() => stateOf(page)).toEqual(before);
@@ -187,10 +151,10 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   await ben.page.getByRole('main').getByText('Alps', { exact: true }).waitFor();
 
   await signOut(page);
-  await unlock(page, 'paper boat');
+  await unlock(page);
   expect(await stateOf(page)).toMatchObject({ did: me.did, quorId: 'ada_l' });
   await openSettings(page, 'Transfer & restore');
-  expect(await deriveDid(await revealWords(page, 'paper boat'))).toBe(me.did);
+  expect(await deriveDid(await revealWords(page))).toBe(me.did);
 });
 
 test('a card from the album opens the account; whom it has no room for comes from the gateway', async () => {
@@ -231,7 +195,7 @@ test('a card from the album opens the account; whom it has no room for comes fro
   await phone.page.getByLabel('Enter the pairing password').fill('card password');
   await phone.page.keyboard.press('Enter');
   await phone.page.getByText('Migration beacon detected').waitFor();
-  await phone.page.getByLabel('Set a local password').fill('paper boat');
+  await phone.page.getByLabel('Password of this account').fill(PASSWORD);
   await arrives(phone.page, async () => {
     await phone.page.getByRole('button', { name: 'Import Mnemonic / Key' }).click();
     await answer(phone.page, 'OK');
@@ -271,7 +235,10 @@ test('every friend hears of the new phone, though it is closed after the first',
   const { page, context } = await app.newDevice('tmp_six');
   await signUp(page, 'tmp_six');
   await openSettings(page, 'Transfer & restore');
-  await arrives(page, () => readFile(page, file));
+  await arrives(page, async () => {
+    await readFile(page, file);
+    await typeAnswer(page, /^Password of this account/, PASSWORD);
+  });
   const told = () =>
     app.gateway.frames.flatMap((frame) => {
       const text = JSON.stringify(frame);

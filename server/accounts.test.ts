@@ -76,12 +76,14 @@ test('an account copy opens with its password alone and is replaced by its owner
   expect(await put(copy)).toBe(200);
   expect(await fetchCopy('right')).toMatchObject({ status: 200, ok: true, encrypted_blob: 'one' });
   const refused: [what: string, body: Copy, by: TestClient | undefined][] = [
-    ['another password', { ...copy, auth_token: 'wrong' }, undefined],
+    ['another password without a login', { ...copy, auth_token: 'wrong' }, undefined],
+    ['the right one without a login, which would tell that it is right', { ...copy, encrypted_blob: 'x' }, undefined],
     ['another person with the password', { ...copy, did: eve.did }, undefined],
     ['a token of somebody else', copy, eve],
   ];
   for (const [what, body, by] of refused) expect(await put(body, by), what).toBe(401);
-  expect(await put({ ...copy, encrypted_blob: 'two' })).toBe(200);
+  expect(await fetchCopy('right')).toMatchObject({ encrypted_blob: 'one' });
+  expect(await put({ ...copy, encrypted_blob: 'two' }, ann)).toBe(200);
 
   // Eve was quicker to log in than the owner, whose copy still opens.
   expect(await put({ ...copy, did: eve.did, auth_token: 'hers', encrypted_blob: 'hers' }, eve)).toBe(200);
@@ -301,6 +303,48 @@ test('nobody locks somebody else out by guessing', async () => {
   gateway.advance(91 * 86_400_000);
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '198.51.100.1')).toBe(429);
+});
+
+test('a class signs in on new laptops, though every pupil mistypes', async () => {
+  const gateway = await runGateway();
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const put = (by: TestClient, quor_id: string, auth_token: string) =>
+    by.post('/quorid/vault/put', { quor_id, did: by.did, auth_token, encrypted_blob: 'x' });
+  const open = async (quor_id: string, auth_token: string) =>
+    (await ann.post('/quorid/vault/fetch', { quor_id, auth_token })).status;
+  for (let i = 0; i < 15; i++) {
+    await put(ann, `pupil_${i}`, 'right');
+    expect([await open(`pupil_${i}`, 'a typo'), await open(`pupil_${i}`, 'right')], `pupil ${i}`).toEqual([401, 200]);
+  }
+  // Who guesses at others wins no tries by a password of their own, under whichever handle.
+  await put(ann, 'fern', 'right');
+  await put(eve, 'fern', 'hers');
+  await put(eve, 'moss', 'hers');
+  const guess = async () => {
+    await Promise.all([open('fern', 'hers'), open('moss', 'hers')]);
+    return open('fern', 'guess');
+  };
+  for (let i = 0; i < 10; i++) expect(await guess()).toBe(401);
+  expect(await guess()).toBe(429);
+});
+
+test('the owner alone is told where their account copy lies', async () => {
+  const gateway = await runGateway();
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const copy = { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'x', password_set_at: 7 };
+  const ask = async (headers: Record<string, string>, quorId = 'fern') =>
+    answerOf(await fetch(`${gateway.origin}/quorid/vault/phrase?quor_id=${quorId}`, { headers }));
+  const [byAnn, byEve] = [ann, eve].map(({ token }) => ({ Authorization: `Bearer ${token}` }));
+  // Anybody can file one like this.
+  expect((await ann.post('/quorid/vault/put', copy, { Authorization: '' })).status).toBe(200);
+  expect(await ask(byAnn!)).toEqual({ status: 404, error: 'none' });
+  expect((await ann.post('/quorid/vault/put', copy)).status).toBe(200);
+  const fern = { status: 200, quor_id: 'fern', password_set_at: 7 };
+  expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, fern]);
+  expect([await ask(byEve!), await ask({})]).toMatchObject([{ status: 404 }, { status: 401 }]);
+  // The same password opens both.
+  expect((await ann.post('/quorid/vault/put', { ...copy, quor_id: 'moss' })).status).toBe(200);
+  expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, { ...fern, quor_id: 'moss' }]);
 });
 
 test('an account copy goes after thirty days if nobody has its handle', async () => {

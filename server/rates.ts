@@ -85,6 +85,12 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   return {
     isSpent,
     add,
+    countOf: (key: string): number => current(key)?.count ?? 0,
+    takeBack(key: string, count: number) {
+      const entry = current(key);
+      // The window may have begun after some of them.
+      if (entry) entry.count = Math.max(0, entry.count - count);
+    },
     /** Counts and tells whether it was still allowed. */
     take(key: string): boolean {
       const allowed = !isSpent(key);
@@ -110,6 +116,9 @@ export function createAddressQuota(
   return {
     isSpent,
     add,
+    takeBack(address: string, count: number) {
+      for (const { name } of networksOf(address)) quota.takeBack(name, count);
+    },
     take(address: string): boolean {
       const allowed = !isSpent(address);
       if (allowed) add(address);

@@ -174,7 +174,7 @@ export function createRoutes(deps: Deps): Route[] {
     const filed = await vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
     if (typeof filed === 'object') return stored({ json: { ok: true as const, password_set_at: filed.setAt } });
     if (filed === 'another password')
-      return { status: 412, json: { error: filed, quor_id: await vaultCopies.newestHandle(did) } };
+      return { status: 412, json: { error: filed, quor_id: (await vaultCopies.newest(did))?.quor_id } };
     return refuse({ taken: 409, unproven: 401, 'no room left': 507 }[filed], filed);
   }
 
@@ -187,6 +187,12 @@ export function createRoutes(deps: Deps): Route[] {
     const copy = handle && typeof token === 'string' ? await vaultCopies.fetch(handle, token, address) : 'none';
     if (typeof copy === 'object') return { json: { ok: true, ...copy } };
     return refuse({ none: 404, 'wrong token': 401, 'too many tries': 429 }[copy], copy);
+  }
+
+  async function phrase({ bearer, query }: Ask): Promise<Said<'GET /quorid/vault/phrase'>> {
+    if (bearer === undefined) return unproven;
+    const found = await vaultCopies.newest(bearer, readHandle(query.get('quor_id')));
+    return found ? { json: found } : refuse(404, 'none');
   }
 
   async function people({ bearer, query }: Ask): Promise<Said<'GET /quorid/vault/people'>> {
@@ -271,6 +277,7 @@ export function createRoutes(deps: Deps): Route[] {
     limited(post('/quorid/register', register)),
     limited(post('/quorid/vault/put', putVault, MOST_VAULT_BYTES)),
     post('/quorid/vault/fetch', fetchVault),
+    limited(get('/quorid/vault/phrase', phrase)),
     limited(get('/quorid/vault/people', people)),
     limited(post('/quorid/vault/people', putPeople, MOST_VAULT_BYTES)),
 

@@ -229,6 +229,12 @@ together('who guesses a password has no more tries for having more gateways', as
   expect(await open(1, 'right')).toBe(200);
   for (let i = 0; i < 10; i++) expect(await open(0, 'guess')).toBe(401);
   await expect.poll(() => open(1, 'right')).toBe(429);
+
+  // Once the owner has found their password at one gateway, their typos count at none.
+  for (const { advance } of gateways) await advance(15 * 60_000);
+  for (let i = 0; i < 9; i++) expect(await open(0, 'a typo')).toBe(401);
+  expect(await open(1, 'right')).toBe(200);
+  for (let i = 0; i < 2; i++) await expect.poll(() => open(0, 'a typo')).toBe(401);
 });
 
 const textsOf = (client: TestClient) => client.mail().map(({ envelope }) => (envelope as { text?: string }).text);

@@ -147,6 +147,8 @@ export function createSources(deps: Deps) {
     },
     /** Nowhere connected any more. They still count for a while: a school whose line was cut comes back all at once. */
     left: (did: Did): void => void leftAt.set(did, now()),
+    /** Empty where nobody knows it. */
+    addressOf: sourceOf,
     surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
     /** How much the limit of one person at one address has to grow for a network and those who share it. */
     breadthOf: (network: Network): number =>

@@ -89,7 +89,22 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     wrongFor.add(handle);
     wrongThere.add(placeOf(handle, address));
   };
-  siblings.hear('wrong token', (text) => countWrong(...(JSON.parse(text) as [string, string])));
+  /** Whoever finds their own password after a few typos has guessed at nobody else's: a class can sign in on new laptops. */
+  const takeBackWrong = (handle: string, address: string) => {
+    const place = placeOf(handle, address);
+    const count = wrongThere.countOf(place);
+    wrongFrom.takeBack(address, count);
+    wrongFor.takeBack(handle, count);
+    wrongThere.takeBack(place, count);
+  };
+  const onTry = { 'wrong token': countWrong, 'right token': takeBackWrong };
+  type Try = keyof typeof onTry;
+  for (const which of Object.keys(onTry) as Try[])
+    siblings.hear(which, (text) => onTry[which](...(JSON.parse(text) as [string, string])));
+  const noteTry = (which: Try, handle: string, address: string) => {
+    onTry[which](handle, address);
+    siblings.tell(which, JSON.stringify([handle, address]));
+  };
   const inTurnOf = createQueues();
 
   // The token stands for the password, so only its hash is kept.
@@ -183,16 +198,16 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     return remove(isFormer, ask, ...former);
   }
 
-  /** In the place of the newest one, if this person may. */
+  /** In the place of the newest one, if this person may. Without a proof it takes only a handle that is free. */
   async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Taken | Refusal> {
     const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;
     const copies = await copiesOf(handle, ask);
-    const [old] = copies;
     const owner = (await findHandle(ask, handle))?.did;
     if (isProven) {
       if (owner && owner !== did) return 'taken';
       if (!owner && (await isCrowded(handle, did, ask))) return 'taken';
-    } else if (old ? old.did !== did || !matches(old, authToken) : owner) return 'unproven';
+      // Comparing the password here would let anybody guess it.
+    } else if (owner || copies.length) return 'unproven';
     // No clock is ahead of ours.
     const setAt = Math.min(passwordSetAt, now());
     // A device that still has the former password must not bring it back.
@@ -221,7 +236,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     return { setAt: heldSince, gone };
   }
 
-  async function open(handle: string, authToken: string): Promise<Exclude<Fetched, 'too many tries'>> {
+  async function open(handle: string, authToken: string, address: string): Promise<Exclude<Fetched, 'too many tries'>> {
     const copies = await copiesOf(handle, query);
     if (!copies.length) return 'none';
     // One that somebody else's replaced still opens for its owner.
@@ -238,6 +253,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     );
     // It was replaced in this moment, under another password.
     if (!content) return 'wrong token';
+    // With a copy beside somebody else's, its owner could otherwise guess at that one without end.
+    if (copies.length === 1) noteTry('right token', handle, address);
     return { ...content, nickname: found.nickname, password_set_at: past(found.password_set_at) };
   }
 
@@ -289,12 +306,16 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       return filed;
     },
 
-    /** Under which handle the newest password opens somebody's copy. */
-    newestHandle: async (did: Did): Promise<string | undefined> => {
-      const newest = 'ORDER BY password_set_at DESC, filed_at DESC LIMIT 1';
-      const copies = query<Filed>(`SELECT quor_id FROM vault_copies WHERE did = ? AND is_counted = 1 ${newest}`, did);
-      return (await one(copies))?.quor_id;
-    },
+    /** The copy that the newest password opens, of those that this person has proved to be theirs; the one under `handle`, if several are. */
+    newest: (did: Did, handle = ''): Promise<Pick<Filed, 'quor_id' | 'password_set_at'> | undefined> =>
+      one(
+        query<Filed>(
+          `SELECT quor_id, password_set_at FROM vault_copies WHERE did = ? AND is_counted = 1
+          ORDER BY password_set_at DESC, quor_id = ? DESC, filed_at DESC LIMIT 1`,
+          did,
+          handle,
+        ),
+      ),
 
     noteHome: homes.note,
 
@@ -304,10 +325,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       return inTurnOf(address, () =>
         inTurnOf(handle, async () => {
           if (await mayNotTry(handle, address)) return 'too many tries';
-          const fetched = await open(handle, authToken);
-          if (fetched !== 'wrong token') return fetched;
-          countWrong(handle, address);
-          siblings.tell('wrong token', JSON.stringify([handle, address]));
+          const fetched = await open(handle, authToken, address);
+          if (fetched === 'wrong token') noteTry(fetched, handle, address);
           return fetched;
         }),
       );

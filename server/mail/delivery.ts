@@ -2,6 +2,9 @@
  * Carries mail from the mailbox to connected people. A connection first gets what waited, page by page, then everything
  * live. A delivery leaves the mailbox when the client names it as saved; until then it is sent again on the next connection under
  * the same id, and counts as missed when the client falls silent.
+ *
+ * Accounts cost nothing, so strangers could send more than a line carries, and friends' messages would wait behind that for minutes. What
+ * is too much for the line therefore waits in the mailbox (`linePace`), and friends' letters go ahead of it.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -11,7 +14,9 @@ import type { Connection } from '../connection';
 import { createRounds } from '../rounds';
 import { MOST_SENT_NOW, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
-import { type Delivered, deliveryId, type Letter, type Mailbox, type Wake } from './mailbox';
+import { createLinePace } from './linePace';
+import { type Delivered, deliveryId, type Letter, type Mailbox } from './mailbox';
+import { createWatches } from './watches';
 
 /**
  * `live`: nothing older waits in the mailbox. `reading`: a page is on its way from the database, and `waiting` is who comes later because
@@ -21,8 +26,10 @@ type Stage = 'live' | 'reading' | 'waiting' | 'behind';
 
 type Flow = {
   connection: Connection;
-  /** The last letter sent. */
+  /** Up to this letter, all were sent. */
   sent: number;
+  /** Up to this one, those of friends were. */
+  sentAhead: number;
   stage: Stage;
   /** What is being read does not count: all has to be read from the beginning. */
   isUnsure: boolean;
@@ -30,10 +37,13 @@ type Flow = {
   due: number;
   /** Run when the page has been sent. */
   whenRead: (() => void)[];
-  asking: boolean;
-  /** Bytes of waiting mail that were sent since the last ping was answered, and how many may be. */
-  ahead: number;
-  window: number;
+  pace: ReturnType<typeof createLinePace>;
+  /** There is more than the line carries. */
+  isHeldUp: boolean;
+  /** Meanwhile some of what waits may be from friends. */
+  mayHaveFriends: boolean;
+  /** Somebody will look for them in a moment. */
+  isCollecting: boolean;
   /** Sent and not settled: delivery id and letter. */
   open: Map<string, number>;
   /** Named before they were sent again on this connection. */
@@ -45,21 +55,10 @@ type Flow = {
   /** When a ping was last answered. The browser does so for a page that is frozen or just closing, too. */
   answeredAt: number;
 };
-/** Letters that say the same to a phone. */
-type Same = { about: string; count: number; last: number };
-type Watch = { at: number; wake: Wake; same: Same };
-type Watches = { letters: Map<number, Watch>; same: Map<string, Same> };
-
-/** Beyond this many bytes that the client has not taken, mail waits in the mailbox instead of in memory. */
-const MOST_BACKLOG = 4 * 1024 * 1024;
-/** Waiting mail goes ahead of the answers to pings: more and more of it on a quick line, else as little as one large page. */
-const FIRST_WINDOW = 1_000_000;
-const QUICK_MS = 1_000;
-const ANSWER_MS = 10_000;
-/** Who only loads the page again is back by then. */
-const GONE_MS = 5_000;
-/** After a restart. */
-const RETURN_MS = 15_000;
+/** What comes while a line has too much is collected for so long before somebody asks which of it is from friends. */
+const COLLECT_MS = 50;
+/** For friends there is room where strangers have filled theirs. */
+const ROOM_FOR_FRIENDS = 1_000_000;
 const MOST_NAMED = 5_000;
 /** What is named after so many others stays in the mailbox, and is sent and named again on the next connection. */
 const MOST_OPEN = 20_000;
@@ -69,11 +68,9 @@ const SHORT_BYTES = 4_096;
 const MOST_OF_AN_ID = 100;
 /** What each of them takes in memory. */
 const ID_BYTES = 200;
-/** So many letters to one person are watched at once. */
-const MOST_WATCHED = 1_000;
-/** From one sender: the others would say the same to their phone. */
-const MOST_OF_SAME = 3;
-
+/** Reactions and the like, to a group: they may be about a message of somebody whose letters still wait. */
+const mayNeedOthers = ({ envelope }: Letter) =>
+  envelope.includes('"type":"GROUP_FANOUT"') && envelope.includes('"notify":false');
 type Deps = {
   mailbox: Mailbox;
   alerts: Pick<Alerts, 'absent'>;
@@ -87,7 +84,16 @@ type Deps = {
 export function createDelivery({ mailbox, alerts, chores, clock, sources, sockets, report }: Deps) {
   const { elapsed } = clock;
   const flows = new Map<Connection, Flow>();
-  const watches = new Map<Did, Watches>();
+  const { watch, forget } = createWatches({ mailbox, alerts, chores, clock, readersAt });
+
+  /** Where this person is connected. */
+  function readersAt(did: Did) {
+    const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
+    return theirs.map((flow) => {
+      const { heardAt, answeredAt } = flow;
+      return { heardAt, answeredAt, askForProof: () => askForProof(flow) };
+    });
+  }
 
   const nextRound = createRounds();
   /** Bytes sent in this round. */
@@ -100,19 +106,9 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     sentNow += bytes;
   }
 
-  function forget({ letters, same }: Watches, n: number) {
-    const watch = letters.get(n);
-    if (!watch) return;
-    letters.delete(n);
-    if (!--watch.same.count) same.delete(watch.same.about);
-  }
-
   function settle({ connection: { did }, open }: Flow, deliveries: readonly Delivered[]) {
-    const watched = watches.get(did);
-    for (const [id, n] of deliveries) {
-      open.delete(id);
-      if (watched) forget(watched, n);
-    }
+    for (const [id] of deliveries) open.delete(id);
+    forget(did, deliveries);
     mailbox.settle(did, deliveries);
   }
 
@@ -130,7 +126,6 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function send(flow: Flow, letter: Letter, n = letter.n) {
     const { did } = flow.connection;
     const id = deliveryId(letter, did);
-    flow.sent = n;
     // Read once more, and on its way already.
     if (flow.open.get(id) === n) return;
     if (letter.expiresAt <= clock.earliest() || flow.named.delete(id)) return settle(flow, [[id, n]]);
@@ -139,103 +134,122 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     flow.connection.sendText(
       `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"}}`,
     );
+    countSent(letter.envelope.length);
+    if (flow.pace.add(letter.envelope.length)) askForProof(flow);
   }
 
-  /** One ping at a time, for all that was sent before it. */
   function askForProof(flow: Flow) {
-    if (flow.asking) return;
-    flow.asking = true;
-    const askedAt = elapsed();
-    flow.connection.ping(() => {
-      flow.asking = false;
-      flow.window = elapsed() - askedAt < QUICK_MS ? Math.min(2 * flow.window, MOST_BACKLOG) : FIRST_WINDOW;
-      flow.ahead = 0;
+    flow.pace.askForProof(() => {
       flow.answeredAt = elapsed();
       if (flow.stage === 'live') return;
       flow.heardAt = elapsed();
-      sendPageInTime(flow);
+      sendOn(flow);
     });
   }
 
-  function sendPage(flow: Flow) {
-    if (flow.stage === 'reading') return;
-    const { connection } = flow;
-    flow.stage = 'reading';
-    flow.due = 0;
-    mailbox.after(connection.did, flow.sent, (page, last) => {
-      flow.stage = 'behind';
-      if (!flows.has(connection)) return;
-      if (flow.isUnsure) {
-        flow.isUnsure = false;
-        flow.sent = 0;
-        return sendPage(flow);
-      }
-      takePage(flow, page, last);
-      if (flow.whenRead.length) for (const run of flow.whenRead.splice(0)) run();
-    });
-  }
-
-  function sendPageInTime(flow: Flow) {
-    const { connection } = flow;
-    if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return sendPage(flow);
-    if (flow.stage === 'reading' || flow.stage === 'waiting') return;
+  /** The next of what waits, as soon as the line has room for it. */
+  function sendOn(flow: Flow) {
+    const { connection, pace } = flow;
+    if (flow.stage !== 'behind' || !flows.has(connection)) return;
+    const isFull = pace.isFull();
+    if (isFull) {
+      askForProof(flow);
+      if (!flow.isHeldUp) flow.mayHaveFriends = true;
+      flow.isHeldUp = true;
+    }
+    const fromFriends = flow.mayHaveFriends && !pace.isFull(ROOM_FOR_FRIENDS);
+    if (isFull && !fromFriends) return;
+    if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
     nextRound(sources.surroundingsOf(connection.did))
       .then(() => {
-        if (flow.stage !== 'waiting') return;
         flow.stage = 'behind';
-        if (flows.has(connection)) sendPageInTime(flow);
+        sendOn(flow);
       })
       .catch((error) => report('mail could not be sent', error));
   }
 
-  function takePage(flow: Flow, page: Letter[], last?: number) {
-    const { connection } = flow;
-    flow.stage = last === undefined ? 'behind' : 'live';
-    for (const letter of page) {
-      if (connection.backlog() > MOST_BACKLOG) {
+  function readPage(flow: Flow, fromFriends: boolean) {
+    const { connection, pace } = flow;
+    flow.stage = 'reading';
+    if (fromFriends) flow.mayHaveFriends = false;
+    else flow.due = 0;
+    mailbox.after(
+      connection.did,
+      fromFriends ? Math.max(flow.sent, flow.sentAhead) : flow.sent,
+      (page, last) => {
         flow.stage = 'behind';
-        break;
-      }
-      send(flow, letter);
-      flow.ahead += letter.envelope.length;
-      countSent(letter.envelope.length);
-      if (letter.wake) watch(connection.did, letter.n, letter.wake);
-    }
-    if (flow.stage !== 'live') {
-      const mayGoOn = flow.ahead < flow.window && connection.backlog() <= MOST_BACKLOG;
-      return mayGoOn ? connection.next(() => sendPageInTime(flow)) : askForProof(flow);
-    }
-    flow.sent = Math.max(flow.sent, last!);
-    flow.named.clear();
-    if (flow.due > flow.sent) sendPage(flow);
+        if (!flows.has(connection)) return;
+        if (flow.isUnsure) {
+          flow.isUnsure = false;
+          beginAnew(flow);
+          return readPage(flow, false);
+        }
+        if (fromFriends) takeFriends(flow, page, last);
+        else takePage(flow, page, last);
+        if (flow.whenRead.length) for (const run of flow.whenRead.splice(0)) run();
+      },
+      { fromFriends, mostBytes: fromFriends ? undefined : pace.room() },
+    );
   }
 
+  function takePage(flow: Flow, page: Letter[], last?: number) {
+    const { connection } = flow;
+    for (const letter of page) {
+      flow.sent = letter.n;
+      send(flow, letter);
+      if (letter.wake) watch(connection.did, letter.n, letter.wake);
+    }
+    if (last === undefined) return connection.next(() => sendOn(flow));
+    flow.sent = Math.max(flow.sent, last);
+    flow.stage = 'live';
+    flow.isHeldUp = false;
+    flow.mayHaveFriends = false;
+    flow.named.clear();
+    if (flow.due > flow.sent) fallBehind(flow);
+  }
+
+  /** They come once more with the others, and are passed over then. */
+  function takeFriends(flow: Flow, page: Letter[], last?: number) {
+    const { connection } = flow;
+    for (const letter of page) {
+      flow.sentAhead = letter.n;
+      if (mayNeedOthers(letter)) continue;
+      send(flow, letter);
+      if (letter.wake) watch(connection.did, letter.n, letter.wake);
+    }
+    if (last === undefined) flow.mayHaveFriends = true;
+    else flow.sentAhead = Math.max(flow.sentAhead, last);
+    connection.next(() => sendOn(flow));
+  }
+
+  /** This letter is still to be read from the mailbox. */
+  function noteWaiting(flow: Flow, n: number) {
+    flow.due = Math.max(flow.due, n);
+    if (!flow.isHeldUp) return;
+    flow.mayHaveFriends = true;
+    if (flow.isCollecting) return;
+    flow.isCollecting = true;
+    setTimeout(() => {
+      flow.isCollecting = false;
+      sendOn(flow);
+    }, COLLECT_MS);
+  }
+
+  function fallBehind(flow: Flow) {
+    flow.stage = 'behind';
+    sendOn(flow);
+  }
+
+  function beginAnew(flow: Flow) {
+    flow.sent = 0;
+    flow.sentAhead = 0;
+    flow.mayHaveFriends = flow.isHeldUp;
+  }
   /** The numbers may have fallen: new letters then bear those of letters that were sent before. */
   function readAnew(flow: Flow) {
     if (flow.stage === 'reading') flow.isUnsure = true;
-    else flow.sent = 0;
-  }
-
-  /** Wakes the recipient when no client of theirs has taken the letter, and none has shown for some seconds that it runs. */
-  function watch(recipient: Did, n: number, wake: Wake, waitMs = 0) {
-    let watched = watches.get(recipient);
-    if (!watched) {
-      watched = { letters: new Map(), same: new Map() };
-      watches.set(recipient, watched);
-    }
-    const { letters, same } = watched;
-    if (letters.has(n)) return;
-    const { sender, group, call } = wake;
-    const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
-    const others = same.get(about) ?? { about, count: 0, last: n };
-    // The last one stays: it is the one that nobody may have taken.
-    if (others.count === MOST_OF_SAME) forget(watched, others.last);
-    else if (letters.size >= MOST_WATCHED) return;
-    letters.set(n, { at: elapsed() + waitMs, wake, same: others });
-    if (!others.count) same.set(about, others);
-    others.count++;
-    others.last = n;
+    else beginAnew(flow);
   }
 
   mailbox.onNews((recipient, n, isUnsure) => {
@@ -244,39 +258,9 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       if (!flow) continue;
       if (isUnsure) readAnew(flow);
       if (n <= flow.sent) continue;
-      flow.due = Math.max(flow.due, n);
-      if (flow.stage === 'live') sendPage(flow);
+      noteWaiting(flow, n);
+      if (flow.stage === 'live') fallBehind(flow);
     }
-  });
-
-  async function wakeFor(recipient: Did, n: number, wake: Wake, isConnected: boolean) {
-    const woken = () => mailbox.woken(recipient, n);
-    if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, n, wake, woken, isConnected);
-  }
-
-  // Their apps may still be on their way back.
-  for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, RETURN_MS);
-
-  chores.every(1_000, () => {
-    const woken: Promise<void>[] = [];
-    for (const [did, watched] of watches) {
-      const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
-      // Who is still busy with older mail is there all the same.
-      const heardAt = Math.max(...theirs.map((flow) => flow.heardAt));
-      const patience = theirs.length ? ANSWER_MS : GONE_MS;
-      for (const [n, watch] of watched.letters) {
-        watch.at = Math.max(watch.at, heardAt);
-        const waited = elapsed() - watch.at;
-        if (waited >= patience / 2) theirs.forEach(askForProof);
-        if (waited < patience) continue;
-        forget(watched, n);
-        // The line works, but nobody behind it takes anything.
-        const isConnected = theirs.some((flow) => flow.answeredAt > watch.at);
-        woken.push(wakeFor(did, n, watch.wake, isConnected));
-      }
-      if (!watched.letters.size) watches.delete(did);
-    }
-    return woken.length ? Promise.all(woken) : undefined;
   });
 
   chores.every(1_000, () => {
@@ -293,13 +277,15 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       const flow: Flow = {
         connection,
         sent: 0,
+        sentAhead: 0,
         stage: 'behind',
         isUnsure: false,
         due: 0,
         whenRead: [],
-        asking: false,
-        ahead: 0,
-        window: FIRST_WINDOW,
+        pace: createLinePace(connection, elapsed),
+        isHeldUp: false,
+        mayHaveFriends: false,
+        isCollecting: false,
         open: new Map(),
         named: new Set(),
         weighed: 0,
@@ -307,7 +293,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
         answeredAt: 0,
       };
       flows.set(connection, flow);
-      sendPageInTime(flow);
+      sendOn(flow);
     },
     end(connection: Connection) {
       flows.delete(connection);
@@ -320,25 +306,17 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
         const flow = flows.get(connection);
         if (!flow) continue;
         if (flow.stage !== 'live') {
-          flow.due = Math.max(flow.due, n);
+          noteWaiting(flow, n);
           continue;
         }
-        if (!mailbox.isNext(flow.sent, n)) {
-          if (n > flow.sent) sendPage(flow);
+        if (n <= flow.sent) continue;
+        const isTooMuch = sentNow >= MOST_SENT_NOW && letter.envelope.length > SHORT_BYTES;
+        if (isTooMuch || flow.pace.isFull() || !mailbox.isNext(flow.sent, n)) {
+          fallBehind(flow);
           continue;
         }
-        if (sentNow >= MOST_SENT_NOW && letter.envelope.length > SHORT_BYTES) {
-          flow.stage = 'behind';
-          sendPageInTime(flow);
-          continue;
-        }
-        countSent(letter.envelope.length);
-        if (connection.backlog() <= MOST_BACKLOG) {
-          send(flow, letter, n);
-          continue;
-        }
-        flow.stage = 'behind';
-        askForProof(flow);
+        flow.sent = n;
+        send(flow, letter, n);
       }
     },
     watch,

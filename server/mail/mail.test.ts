@@ -368,22 +368,62 @@ test('somebody who still fetches older mail is not away', async () => {
   const { identity, befriend, close } = await connectTestClient(gateway.origin);
   await befriend(ann.did);
   await close();
-  // Ten of these are a page.
   for (const envelope of numbered(ann.did, identity.did, 35, { ct: '.'.repeat(100_000) })) ann.relay(envelope);
   await ann.next('OFFLINE_QUEUED');
   await ann.receipt();
   const bob = await connectTestClient(gateway.origin, { identity, autoPong: false });
   ann.relay(testEnvelope(ann.did, bob.did));
   await ann.receipt();
-  for (const page of [1, 2]) {
-    await expect.poll(() => bob.mail().length).toBe(10 * page);
+  const answered = new Set(['']);
+  async function answerLate(ping: Buffer | string) {
+    const id = String(ping);
+    if (answered.has(id)) return;
+    answered.add(id);
     await gateway.advance(6_000);
-    bob.socket.pong(String(page));
+    bob.socket.pong(id);
   }
-  await expect.poll(() => bob.mail().length).toBe(30);
-  await gateway.advance(6_000);
+  bob.socket.on('ping', answerLate);
+  // This one may have come with the login.
+  await answerLate('1');
+  await expect.poll(() => bob.mail().length).toBe(36);
   await ann.receipt();
   expect(ann.events.filter((one) => one.event === 'OFFLINE_QUEUED')).toHaveLength(1);
+});
+
+test('a flood of letters from a stranger holds up no friend on a slow line', async () => {
+  const gateway = await runGateway();
+  const [stranger, friend] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const { identity, befriend, close } = await connectTestClient(gateway.origin);
+  await befriend(friend.did);
+  await close();
+  const flood = numbered(stranger.did, identity.did, 40, { ct: '.'.repeat(100_000) });
+  for (const envelope of flood.slice(0, 20)) stranger.relay(envelope);
+  await stranger.receipt();
+  // Nothing that comes after the first pings is known to have arrived.
+  const reader = await connectTestClient(gateway.origin, { identity, autoPong: false });
+  for (const envelope of flood.slice(20)) stranger.relay(envelope);
+  await stranger.receipt();
+  const toGroup = (fields: object) =>
+    friend.send({
+      action: 'RelayFanout',
+      data: {
+        recipients: [reader.did],
+        envelope: { ...testEnvelope(friend.did, reader.did, { ...fields }), type: 'GROUP_FANOUT' },
+        notify: false,
+      } as never,
+    });
+  toGroup({ text: 'reaction', notify: false });
+  toGroup({ text: 'to the group' });
+  friend.relay(testEnvelope(friend.did, reader.did, { text: 'to the reader' }));
+  await expect.poll(() => texts(reader).slice(-2)).toEqual(['to the group', 'to the reader']);
+  expect(texts(reader).length).toBeLessThan(20);
+
+  reader.socket.on('ping', (id) => reader.socket.pong(id));
+  reader.socket.pong('1');
+  await expect.poll(() => texts(reader).length).toBe(43);
+  const others = texts(reader).filter((text) => !text?.startsWith('to the'));
+  // It may be about a message that came before it.
+  expect(others).toEqual([...flood.keys(), 'reaction'].map(String));
 });
 
 test('of many small letters that waited, the last does not wait for answers to the first', async () => {

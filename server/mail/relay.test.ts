@@ -90,3 +90,25 @@ test('whoever floods full mailboxes hears so of some of them', () => {
   for (let i = 0; i < 2; i++) relay.RelayFanout(connection as never, { envelope, recipients });
   expect(heard).toHaveLength(100);
 });
+
+test('the log names the address from which full mailboxes are flooded, and nobody who writes there now and then', () => {
+  const recipient = `did:quor:${'0'.repeat(32)}`;
+  const filed = { stored: false, dropped: 0, isFull: true, place: 'here', n: 0 };
+  const said = new Set<string>();
+  const relay = createRelay({
+    mailbox: { letter: () => ({ acceptedAt: 0 }), file: () => [[recipient, filed]] },
+    alerts: { isBehind: () => false },
+    sources: { addressOf: (did: string) => (did.endsWith('f') ? '203.0.113.9' : '198.51.100.1') },
+    noteRefusal: (source: string) => said.add(source),
+    now: () => 0,
+  } as never);
+  for (const [digit, count] of [
+    ['e', 5],
+    ['f', 200],
+  ] as const)
+    for (let i = 0; i < count; i++) {
+      const did = `did:quor:${digit.repeat(32)}`;
+      relay.Relay({ did, giveBack() {}, send() {} } as never, { envelope: testEnvelope(did, recipient) });
+    }
+  expect([...said]).toEqual([recipient, '203.0.113.9']);
+});

@@ -7,6 +7,7 @@ import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../connec
 import { personDid } from '../credentials';
 import { createQuota } from '../rates';
 import type { Refusals } from '../refusals';
+import type { Sources } from '../sources';
 import type { Delivery } from './delivery';
 import { type Call, deliveryId, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
 
@@ -39,6 +40,11 @@ const RETRY_MS = 3_600_000;
  * the memory with notes of whom it was said.
  */
 const MOST_FULL_NOTICES = 100;
+/**
+ * Letters from one address that found a full mailbox within a minute, long ones counted as several. More are a flood, and the log names the
+ * address.
+ */
+const MOST_INTO_FULL = 100;
 /** What is noted of a letter besides itself. */
 const MOST_GROUP_ID = 100;
 const MOST_CALL_ID = 100;
@@ -49,6 +55,7 @@ type Deps = {
   delivery: Delivery;
   alerts: Alerts;
   noteRefusal: Refusals;
+  sources: Pick<Sources, 'addressOf'>;
   now(): number;
   report(event: string, error: unknown): void;
 };
@@ -71,9 +78,10 @@ type Notes = {
   taken?: [id: string, takenAt: number][];
 };
 
-export function createRelay({ mailbox, delivery, alerts, noteRefusal, now, report }: Deps) {
+export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const noticesTo = createQuota(MOST_FULL_NOTICES, 60_000, now);
+  const intoFull = createQuota(MOST_INTO_FULL, 60_000, now);
   const failures = createQuota(1, RETRY_MS, now);
   const notes = new WeakMap<Connection, Notes>();
 
@@ -90,6 +98,15 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, now, repor
     if (list.length >= MOST_NAMED) return;
     list.push(entry);
     if (list.length % NAMED_AT_ONCE === 0) from.hold(NAMED_AT_ONCE * NAMED_BYTES);
+  }
+
+  function noteFull(sender: Did, recipient: Did, bytes: number) {
+    const settings = 'HALVEX_MAILBOX_COUNT, HALVEX_MAILBOX_MB';
+    noteRefusal(recipient, 'has a full mailbox: nobody can write there', settings);
+    const address = sources.addressOf(sender);
+    for (let frames = 0; frames <= bytes / BYTES_AS_A_FRAME; frames++) intoFull.add(address);
+    if (intoFull.isSpent(address))
+      noteRefusal(address || 'somebody whose address no proxy names', 'floods full mailboxes', settings);
   }
 
   /** That something was refused its sender sees anyway. That something had to go says that the recipient is away. */
@@ -156,6 +173,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, now, repor
         };
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs, wake);
     letter.isService = isService;
+    letter.isFleeting = isFleeting;
 
     const costFor = (readers: number) =>
       Math.max(0, readers - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME);
@@ -186,16 +204,12 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, now, repor
       const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
       if (isRefused) refuse();
       for (const [recipient, { stored, dropped, isFull, place, n }] of news) {
-        if (isFull)
-          noteRefusal(
-            recipient,
-            'has a full mailbox: nobody can write there',
-            'HALVEX_MAILBOX_COUNT, HALVEX_MAILBOX_MB',
-          );
+        if (isFull) noteFull(from.did, recipient, text.length);
         // What its sender sees as failed must not be read all the same.
         if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
         if (!stored || (dropped && place === 'away')) tellFull(from, recipient, { stored, dropped });
-        if (isFleeting && stored && place === 'away') mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
+        if (isFleeting && stored && place === 'away' && n)
+          mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
         if (call && (stored || call.action !== 'invite')) alerted.push(alerts.noteCall(from.did, recipient, call));
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);

@@ -1,7 +1,7 @@
 import { ChevronDown, ClipboardPaste, FileUp, LogIn, type LucideIcon, ScanLine } from 'lucide-react';
 import { MIN_HANDLE_LENGTH } from '../foundation/handle';
 import { useT } from '../foundation/LocaleProvider';
-import { Button, PasswordField, TextArea } from '../ui';
+import { Button, PasswordField, type PasswordFieldProps, TextArea } from '../ui';
 import { isEncryptedPayload } from '../vault/migrationLink';
 import { isTooShort } from '../vault/passwordBox';
 import { GateCard } from './GateCard';
@@ -21,7 +21,9 @@ function canRestore(gate: VaultGateState): boolean {
   if (isTooShort(gate.password) || gate.isResolvingId || gate.isHandleAwaited) return false;
   const typed = gate.manualRestoreQuorId.trim();
   const hasSecret = gate.restoreMnemonic.trim() !== '' && Boolean(gate.resolvedQuorId || typed);
-  return { pass: true, secret: hasSecret, cloud: typed.length >= MIN_HANDLE_LENGTH }[wayOf(gate)];
+  return { pass: !isTooShort(gate.transferPassword), secret: hasSecret, cloud: typed.length >= MIN_HANDLE_LENGTH }[
+    wayOf(gate)
+  ];
 }
 
 export function VaultRestoreForm({ gate }: GateFormProps) {
@@ -67,20 +69,10 @@ function TypedForm({ gate }: GateFormProps) {
           onChange={(restoreMnemonic) => change({ restoreMnemonic })}
         />
       )}
-      {isOpen ? (
-        <NewPassword gate={gate} />
-      ) : (
-        <GatePassword
-          // A link takes away the field it was typed into: the next one is this.
-          key={way}
-          autoFocus={way === 'pass'}
-          gate={gate}
-          label={`${t(way === 'pass' ? 'gate.pairingPassword' : 'vault.passwordLabel')}\u00a0*`}
-          placeholder={way === 'pass' ? undefined : t('gate.passwordPlaceholder')}
-          hint={way === 'pass' && t('gate.pairingPasswordHint')}
-          autoComplete="current-password"
-        />
+      {way === 'pass' && (
+        <TransferPassword gate={gate} label={t('gate.pairingPassword')} hint={t('gate.pairingPasswordHint')} />
       )}
+      {isOpen ? <NewPassword gate={gate} /> : <OwnPassword gate={gate} />}
       {way !== 'pass' && (
         <button
           type="button"
@@ -107,7 +99,36 @@ function TypedForm({ gate }: GateFormProps) {
   );
 }
 
-/** Whoever has words or a file needs none from before. */
+/** Of what the old device has saved or shows. */
+function TransferPassword({ gate, label, ...rest }: GateFormProps & Omit<PasswordFieldProps, 'value' | 'onChange'>) {
+  return (
+    <PasswordField
+      {...rest}
+      label={`${label}\u00a0*`}
+      autoComplete="off"
+      autoFocus
+      value={gate.transferPassword}
+      onChange={(transferPassword) => gate.change({ transferPassword })}
+    />
+  );
+}
+
+/** The one that the account has on all devices. */
+function OwnPassword({ gate }: GateFormProps) {
+  const t = useT();
+  const isMoving = gate.file !== null || wayOf(gate) === 'pass';
+  return (
+    <GatePassword
+      gate={gate}
+      label={`${t('vault.passwordLabel')}\u00a0*`}
+      placeholder={isMoving ? undefined : t('gate.passwordPlaceholder')}
+      hint={isMoving && t('gate.ownPasswordHint')}
+      autoComplete="current-password"
+    />
+  );
+}
+
+/** Whoever has the words needs none from before. */
 function NewPassword({ gate }: GateFormProps) {
   const t = useT();
   return (
@@ -123,11 +144,11 @@ function NewPassword({ gate }: GateFormProps) {
   );
 }
 
-/** What the old device has saved opens with its own password, and the account gets a new one here. */
+/** What the old device has saved opens with the password that was chosen for it there. */
 function FileForm({ gate, file }: GateFormProps & { file: File }) {
   const t = useT();
-  const { filePassword, password, isLoading, change } = gate;
-  const isReady = filePassword !== '' && !isTooShort(password) && password === gate.confirmPassword;
+  const { transferPassword, password, isLoading, change } = gate;
+  const isReady = transferPassword !== '' && !isTooShort(password);
   return (
     <GateForm onSubmit={gate.handleRestoreFile}>
       <GateCard
@@ -141,15 +162,8 @@ function FileForm({ gate, file }: GateFormProps & { file: File }) {
           </Button>
         }
       />
-      <PasswordField
-        label={`${t('gate.filePassword')}\u00a0*`}
-        placeholder={t('gate.filePasswordHint')}
-        autoComplete="off"
-        autoFocus
-        value={filePassword}
-        onChange={(typed) => change({ filePassword: typed })}
-      />
-      <NewPassword gate={gate} />
+      <TransferPassword gate={gate} label={t('gate.filePassword')} placeholder={t('gate.filePasswordHint')} />
+      <OwnPassword gate={gate} />
       <Button
         submit
         variant="primary"

@@ -145,7 +145,7 @@ test('every way back asks for what it needs, and for nothing else', async () => 
   const { question, tried } = openGate({ account: ANN });
   const submit = (name: string) => button(name).click();
   const last = () => tried.at(-1) as Partial<RestoreInput>;
-  const password = () => page.getByLabelText(/^(Local Password|Pairing password|Set a new)/);
+  const password = () => page.getByLabelText(/^(Local Password|Password for all)/);
 
   await userEvent.keyboard('wrong{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not today');
@@ -174,9 +174,11 @@ test('every way back asks for what it needs, and for nothing else', async () => 
   await words.fill(LINK);
   await expect.element(words).not.toBeInTheDocument();
   await expect.element(page.getByLabelText('QuorID account')).not.toBeInTheDocument();
-  await expect.element(password()).toHaveFocus();
+  await expect.element(page.getByLabelText('Pairing password')).toHaveFocus();
+  await expect.element(button('Sign in and sync friends')).toBeDisabled();
+  await userEvent.keyboard('for the code');
   await submit('Sign in and sync friends');
-  expect(last()).toMatchObject({ text: LINK, password: 'secret' });
+  expect(last()).toMatchObject({ text: LINK, pairingPassword: 'for the code', password: 'secret' });
   await button('Clear').click();
   await expect.element(words).toHaveValue('');
 });

@@ -32,9 +32,10 @@ type Fields = {
   quorIdInput: string;
   /** A phrase, a private key or a link. Empty to restore by handle and password. */
   restoreMnemonic: string;
-  /** What the old device has saved, and the password that was chosen for it there. */
+  /** What the old device has saved. */
   file: File | null;
-  filePassword: string;
+  /** Chosen on the old device. It opens that file, or the code which the device shows, and nothing else. */
+  transferPassword: string;
   /** The part of the form where the phrase is typed. */
   legacyOpen: boolean;
   manualRestoreQuorId: string;
@@ -65,7 +66,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     quorIdInput: '',
     restoreMnemonic: '',
     file: null,
-    filePassword: '',
+    transferPassword: '',
     legacyOpen: false,
     manualRestoreQuorId: '',
     showScanner: false,
@@ -120,6 +121,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
       mode: 'restore',
       restoreMnemonic: text.trim(),
       legacyOpen: !isPass,
+      transferPassword: '',
       ...taken,
       ...(isPass && { notice: t('gate.passScanned') }),
     });
@@ -178,19 +180,20 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
 
     async handleChooseFile() {
       const file = await chooseFile('application/json,.json');
-      if (file) change({ file, filePassword: '', restoreMnemonic: '', error: null, notice: null });
+      if (file) change({ file, transferPassword: '', restoreMnemonic: '', error: null, notice: null });
     },
     handleRestoreFile: () =>
       enter(() =>
-        gateActions.restoreWhole({ password, confirmPassword }, async () => {
+        gateActions.restoreWhole(password, async () => {
           const { openAtGate } = await import('./transfer/openAtGate');
-          return openAtGate(fields.file!, fields.filePassword);
+          return openAtGate(fields.file!, fields.transferPassword);
         }),
       ),
     handleRestore: () =>
       enter(() =>
         gateActions.restore({
           text: restoreMnemonic,
+          pairingPassword: fields.transferPassword,
           quorId: resolution.resolvedQuorId ?? fields.manualRestoreQuorId,
           // The one typed or found for another account is not this one's.
           nickname: resolution.resolvedNickname,

@@ -58,6 +58,8 @@ export type GatewayRequests = {
     body: { quor_id: string; auth_token: string };
     answer: { ok: true; encrypted_blob: string; nickname: string; password_set_at: number };
   };
+  /** Where the copy lies that the newest password opens: under the handle that is named, if several are as new. */
+  'GET /quorid/vault/phrase': { answer: { quor_id: string; password_set_at: number }; refusal: { error: 'none' } };
   /** Without a text for who names the latest version. */
   'GET /quorid/vault/people': { answer: { rev: number; sealed?: string }; refusal: { error: 'none' } };
   'POST /quorid/vault/people': { body: { base: number; sealed: string }; answer: { rev: number } };

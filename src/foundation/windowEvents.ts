@@ -16,6 +16,8 @@ export interface WindowEvents {
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
   /** There is something new of the vault that the gateway is to have. */
   'halvex:vault:copy-made': undefined;
+  /** The gateway has no copy of the phrase, and a new one takes the user's password. */
+  'halvex:vault:copy-missing': undefined;
   /** Chosen on another device. */
   'halvex:handle:arrived': { quorId: string };
   /** Another device has set a newer password for this account. */

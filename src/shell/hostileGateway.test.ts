@@ -89,9 +89,10 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
     createAccountCopy({
       port: createAccountPort(user),
       running: () => ({ did: user.did, exportPrivateKey: user.services.session!.crypto.exportPrivateKey }),
-      carryPeople: async () => false,
+      makePhraseCopy: async () => false,
       mayGiveUpPeople: async () => false,
       tellOldPeople() {},
+      tellTooManyPeople() {},
       takeHandle() {},
       isInUse: () => true,
     });

@@ -23,7 +23,7 @@ function createDevice() {
 test('the record keeps everything under the password, and nothing else tells it', async () => {
   const { vault, device } = createDevice();
   const phrase = generate12Words();
-  const data = await vault.createAndLockVault(phrase, '@Ann_1', ' ', ' secret ');
+  const data = await vault.createAndLockVault(phrase, '@Ann_1', ' ', ' secret ', { isKnownPassword: true });
   const keys = await deriveKeys(phrase);
   expect(data).toEqual({ mnemonic: phrase, quorId: 'ann_1', nickname: 'ann_1', ...keys, createdAt: 1_700_000_000_000 });
   expect(device).toMatchObject({ handles: { ann_1: await deriveDid(phrase) }, profile: { nickname: 'ann_1' } });
@@ -39,6 +39,7 @@ test('the record keeps everything under the password, and nothing else tells it'
     'createdAt',
     'did',
     'passwordSetAt',
+    'isOwnPassword',
     'copy',
   ]);
   expect(stored).not.toContain(keys.quorSeedHex.slice(2));
@@ -216,7 +217,7 @@ test('a tab that was opened by the former password brings it back nowhere', asyn
   await here.createAndLockVault(phrase, 'ann', 'Ann', 'the present', { isNewPassword: true });
   const made = waitingCopy();
   there.rename('Anna');
-  expect([there.isUnlocked(), there.openPassword()]).toEqual([false, null]);
+  expect(there.isUnlocked()).toBe(false);
   await expect(there.changeQuorId('anna')).rejects.toThrow('locked');
   expect(waitingCopy()).toEqual(made);
   expect(await here.unlockVault('the present')).toMatchObject({ quorId: 'ann', nickname: 'Anna' });

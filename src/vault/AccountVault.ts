@@ -8,7 +8,9 @@ import type { LocalKey } from '../device/persistedNames';
 import { removeSession } from '../device/sessionStore';
 import { StorageQuota } from '../device/storageQuota';
 import { laterThan } from '../foundation/clock';
+import { authHeadersForDid } from '../foundation/daemonTokens';
 import { sameDid } from '../foundation/did';
+import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { normalizeQuorId } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
@@ -16,6 +18,7 @@ import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
 import type { Contact, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
+import { findPhraseCopy } from './accountRequests';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import type { NoCloudCopy } from './cloudCopy';
 import { usualForm } from './passwordBox';
@@ -30,6 +33,7 @@ import {
   getVaultHints,
   hasVault,
   isErased,
+  isOwnPassword,
   isSealed,
   lacksHistory,
   lastingExtras,
@@ -42,6 +46,7 @@ import {
   VAULT_KEY,
   type VaultData,
   type VaultExtras,
+  type VaultHints,
 } from './vaultRecord';
 
 const DEFAULT_IDLE_TIMEOUT_MS = 900_000;
@@ -60,12 +65,15 @@ export type AccountVaultDeps = {
   biometrics?: BiometricKeystoreBridge;
   startCrypto?: StartCrypto;
 };
+type CopyOptions = { setAt?: number; isOwn?: boolean; contacts?: readonly Contact[] };
 type Session = { readonly data: Readonly<VaultData>; readonly password: string; readonly seal: string | undefined };
 
 /** How an account comes onto this device. */
 export type Arrival = {
-  /** Nobody has used the password for this account before. */
+  /** The user sets the password now, for all devices. */
   isNewPassword?: boolean;
+  /** The gateway's copy opens with it. */
+  isKnownPassword?: boolean;
   /** When it was set, as far as somebody knows. */
   passwordSetAt?: number;
   /** The user has just chosen the handle for this account. */
@@ -170,19 +178,20 @@ export function createAccountVault({
   async function copyOf(
     data: VaultData,
     password: string,
-    setAt = passwordSetAt(),
-    contacts?: readonly Contact[],
+    { setAt = passwordSetAt(), isOwn = isOwnPassword(), contacts }: CopyOptions = {},
   ): Promise<VaultExtras['copy']> {
-    if (!data.mnemonic) return undefined;
+    if (!data.mnemonic || !isOwn) return undefined;
     const { makePhraseCopy } = await import('./cloudCopy');
     return makePhraseCopy(data, password, { passwordSetAt: setAt, contacts });
   }
 
-  /** The gateway may have lost the copy, and what stands in it may be out of date. */
+  /** What stands in the one before may be out of date. */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
-    const copy = await copyOf(data, password, undefined, contacts);
+    const copy = await copyOf(data, password, { contacts });
     // Another account may have come meanwhile.
-    return copy !== undefined && current()?.data === data && changeVault({ copy });
+    if (!copy || current()?.data !== data) return false;
+    if (!changeVault({ copy })) throw new ErrorForUser('common.storageFull');
+    return true;
   }
   const renewSoon = (opened: Session) =>
     void renewCopy(opened).then(
@@ -210,6 +219,14 @@ export function createAccountVault({
     return opened;
   }
 
+  /** Under which handle the gateway has the account's copy. It says so after a login alone. */
+  async function whereFiled({ did = '', quorId }: VaultHints): Promise<string | undefined> {
+    const headers = authHeadersForDid(did);
+    if (!headers.Authorization) return undefined;
+    const found = await findPhraseCopy({ httpBase: resolveHttpBase(), fetch, headers }, quorId).catch(() => null);
+    return found?.quorId;
+  }
+
   /** A copy, or null while locked. Counts as activity. */
   function getUnlockedData(): VaultData | null {
     touchActivity();
@@ -228,6 +245,8 @@ export function createAccountVault({
     getVaultHints,
     accountInVault,
     lacksHistory,
+    /** The account's own password has yet to be asked for. Without a phrase there is no copy that it could open. */
+    lacksOwnPassword: (): boolean => hasVault() && !isOwnPassword() && Boolean(getVaultHints()?.evmAddress),
     /** Chats are about to be stored: a page that ends before they are says so at its next start. */
     awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
     /** They are stored, or the user knows that they are missing. */
@@ -235,8 +254,6 @@ export function createAccountVault({
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,
     getSessionData: getUnlockedData,
-    /** Null while locked. An account that takes the place of this one is kept under it, too. */
-    openPassword: (): string | null => current()?.password ?? null,
 
     /**
      * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one. This is
@@ -251,6 +268,7 @@ export function createAccountVault({
       arrival: Arrival = {},
     ): Promise<VaultData> {
       const { isNewPassword, people, isDue = false, clear, fill, hasHistory } = arrival;
+      const isOwn = Boolean(isNewPassword || arrival.isKnownPassword);
       const password = usualForm(typed);
       if (password.length < 6) throw new Error('Password must be at least 6 characters');
       const { readSecret } = await import('./readSecret');
@@ -270,10 +288,11 @@ export function createAccountVault({
           : undefined;
       const [sealed, copy] = await Promise.all([
         people && sealForSignIn({ people, isDue }, data.quorSeedHex),
-        copyOf(data, password, setAt),
+        copyOf(data, password, { setAt, isOwn }),
       ]);
       const dates = { passwordSetAt: setAt, datedBy: isNewPassword ? datedByNow() : undefined, quorIdSetAt };
-      await storeVault(data, password, { did, ...dates, sealed, copy, lacksHistory: hasHistory || undefined });
+      const marks = { isOwnPassword: isOwn || undefined, lacksHistory: hasHistory || undefined };
+      await storeVault(data, password, { did, ...dates, ...marks, sealed, copy });
       await clear?.();
       if (people) await signIn(data, fill);
       endFormerPins();
@@ -299,15 +318,12 @@ export function createAccountVault({
       dispatchWindowEvent('halvex:vault:copy-made');
     },
 
-    /** Chosen on another device. The copy follows once the vault is open. */
+    /** Chosen on another device. Whoever calls this has a copy made that lies under it. */
     takeHandle({ quorId, setAt }: ChosenHandle): void {
       const isOther = getVaultHints()?.quorId !== quorId;
       if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt }) || !isOther) return;
       const opened = current();
-      if (opened) {
-        session = { ...opened, data: { ...opened.data, quorId } };
-        renewSoon(session);
-      }
+      if (opened) session = { ...opened, data: { ...opened.data, quorId } };
       dispatchWindowEvent('halvex:handle:arrived', { quorId });
     },
 
@@ -355,8 +371,10 @@ export function createAccountVault({
       if (!hints) return 'none';
       const listed = filedUnder ? null : hints.did && (await port.findHandle(hints.did));
       const quorId = listed || hints.quorId;
+      // A new handle may have arrived before the copy under it.
+      const place = filedUnder ?? (await whereFiled({ ...hints, quorId })) ?? quorId;
       const { fetchCloudCopy } = await import('./cloudCopy');
-      const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, filedUnder ?? quorId, typed);
+      const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, place, typed);
       if (typeof copy === 'string') return copy;
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(copy.mnemonic);
@@ -368,14 +386,34 @@ export function createAccountVault({
       const lasting = lastingExtras();
       const quorIdSetAt = quorId === hints.quorId ? lasting.quorIdSetAt : undefined;
       const dates = { passwordSetAt: copy.passwordSetAt, datedBy: undefined, quorIdSetAt };
-      await storeVault(data, typed, { ...lasting, did, ...dates });
+      await storeVault(data, typed, { ...lasting, did, isOwnPassword: true, ...dates });
       endFormerPins();
       await unlockVault(typed);
       return null;
     },
 
-    /** Into the copy that waits for the gateway, as many as it has room for. Whoever calls this sends it. */
-    carryPeople: async (contacts: readonly Contact[]): Promise<boolean> => {
+    /** Whether the password opens the vault on this device. Changes nothing. */
+    opensWith: (typed: string): Promise<boolean> =>
+      openVault(typed).then(
+        () => true,
+        () => false,
+      ),
+
+    /** The password that opens this device is the account's own from now on, on all devices. */
+    async spreadPassword(typed: string): Promise<void> {
+      const data = await openVault(typed);
+      const setAt = laterThan(passwordSetAt());
+      const copy = await copyOf(data, typed, { setAt, isOwn: true });
+      if (!changeVault({ isOwnPassword: true, passwordSetAt: setAt, datedBy: datedByNow(), copy }))
+        throw new ErrorForUser('common.storageFull');
+      await unlockVault(typed);
+    },
+
+    /**
+     * A new copy of the phrase for the gateway, with as many of these people as it has room for. False while the vault is locked.
+     * Whoever calls this sends it.
+     */
+    makePhraseCopy: async (contacts?: readonly Contact[]): Promise<boolean> => {
       const opened = current();
       return opened !== null && renewCopy(opened, contacts);
     },

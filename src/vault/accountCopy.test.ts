@@ -34,7 +34,7 @@ test('only the gateway says that there is no copy: a hotel does not', async () =
   const page = await newDevice().start(undefined, {
     fetch: async (...request) => network.answer?.() ?? fetchWithTimeout(...request),
   });
-  await page.installAccount({ secret, quorId, password: 'another' });
+  await page.installAccount({ secret, quorId, password: 'another', isNewPassword: true });
   page.enter();
   for (const answer of [new Response('<h1>Welcome</h1>'), new Response('<h1>Not found</h1>', { status: 404 })]) {
     network.answer = () => answer.clone();
@@ -94,7 +94,7 @@ test('who first logged in at a gateway that knew nobody of theirs finds everybod
       return request[1]?.method ? Response.json({ rev: 1 }) : Response.json({ error: 'none' }, { status: 404 });
     },
   });
-  await page.installAccount({ secret, quorId, password: 'first one' });
+  await page.installAccount({ secret, quorId, password: 'first one', isNewPassword: true });
   page.enter();
   await page.setFriends((all) => [...all, cal!]);
   expect([await page.online(), await page.friends()]).toEqual([true, ['c']]);
@@ -107,7 +107,7 @@ test('whoever has hidden themselves on another device does so here before a new 
   let { secret, quorId, page } = await signUp(laptop);
   await page.online();
   page = await phone.start();
-  await page.installAccount({ secret, quorId, password: 'first one' });
+  await page.installAccount({ secret, quorId, password: 'first one', isNewPassword: true });
   page.enter();
   await page.online();
 
@@ -131,7 +131,7 @@ test('a device that still has the former password hears of it, and takes over th
   let { secret, quorId, page } = await signUp(laptop);
   await page.online();
   const phone = await newDevice().start();
-  await phone.installAccount({ secret, quorId, password: 'the new one' });
+  await phone.installAccount({ secret, quorId, password: 'the new one', isNewPassword: true });
   phone.enter();
   expect(await phone.online()).toBe(true);
 
@@ -157,7 +157,7 @@ test('the gate of a device that was signed out before takes the new password fro
   // Under another handle, too.
   const quorId = `new_${++handles}`;
   const phone = await newDevice().start();
-  await phone.installAccount({ secret, quorId, password: 'the new one' });
+  await phone.installAccount({ secret, quorId, password: 'the new one', isNewPassword: true });
   phone.enter();
   expect(await phone.online()).toBe(true);
   await phone.publish(quorId);
@@ -255,7 +255,7 @@ test('a copy that is older than it should be says from when it is, and one in us
         return answer;
       },
     });
-    await phone.installAccount({ secret, quorId, password: 'first one' });
+    await phone.installAccount({ secret, quorId, password: 'first one', isNewPassword: true });
     phone.enter();
     await phone.online();
     return { friends: await phone.friends(), told: tellOldPeople.mock.calls.flat() };
@@ -290,7 +290,7 @@ test('a copy that does not open is no empty list: it is tried again, and the use
         return Response.json({ ...(await answer.json()), sealed: 'AAAA.AAAA.AAAA' });
       },
     });
-    await phone.installAccount({ secret, quorId, password: 'first one' });
+    await phone.installAccount({ secret, quorId, password: 'first one', isNewPassword: true });
     phone.enter();
     return phone;
   };
@@ -315,7 +315,7 @@ test('a password that was set while the clock was behind is the newest once the 
   const now = Date.now;
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 7_200_000);
   const phone = await newDevice().start();
-  await phone.installAccount({ secret, quorId, password: 'the new one' });
+  await phone.installAccount({ secret, quorId, password: 'the new one', isNewPassword: true });
   phone.enter();
   const hear = sharedClock.ask();
   hear({ ts: now() });

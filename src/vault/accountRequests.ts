@@ -18,7 +18,7 @@ type PathOf<R> = R extends `POST /quorid/vault/${infer P}` ? P : never;
 
 export const askGateway = <P extends PathOf<GatewayRequest>>(
   { httpBase, fetch = fetchWithTimeout, headers }: Gateway,
-  path: P | `people?rev=${number}`,
+  path: P | `people?rev=${number}` | `phrase?quor_id=${string}`,
   body?: BodyOf<`POST /quorid/vault/${P}`>,
 ) =>
   fetch(
@@ -33,19 +33,50 @@ export const askGateway = <P extends PathOf<GatewayRequest>>(
 export const fieldsOf = async <R extends GatewayRequest>(answer: Response): Promise<UncheckedAnswer<R> | null> =>
   readFields(await answer.json().catch(() => null));
 
+/** The network of a hotel answers any question, but not as a gateway that is well. */
+const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promise<boolean> => {
+  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, REQUEST_LIMIT_MS).catch(() => null);
+  return answer?.ok === true && (await fieldsOf<'GET /health'>(answer))?.status === 'healthy';
+};
+
 /**
  * `filedSince`: when the password was set, as far as the gateway knows. `newerUnder`: another device has set another one since, which
- * opens the copy under that handle.
+ * opens the copy under that handle. Fails when the gateway does not take it.
  */
 export async function uploadPhraseCopy(
   gateway: Gateway,
   copy: PhraseCopy,
-): Promise<'refused' | { filedSince: number } | { newerUnder?: string }> {
+): Promise<{ filedSince: number } | { newerUnder?: string }> {
   const answer = await askGateway(gateway, 'put', copy);
-  if (!answer.ok && answer.status !== 412) return 'refused';
   const fields = await fieldsOf<'POST /quorid/vault/put'>(answer);
-  if (answer.ok) return fields ? { filedSince: readTime(fields.password_set_at) ?? 0 } : 'refused';
-  return { newerUnder: readHandle(fields?.quor_id) ?? undefined };
+  if (answer.status === 412) return { newerUnder: readHandle(fields?.quor_id) ?? undefined };
+  // Some gateways say no more than that it is done, as the page of a hotel's network does.
+  const isDone = answer.ok && (fields !== null || (await isGateway(gateway)));
+  if (!isDone) throw new Error(`The gateway does not take the phrase: ${answer.status}`);
+  return { filedSince: readTime(fields?.password_set_at) ?? 0 };
+}
+
+/**
+ * Where the phrase's copy lies that the newest password opens, and when that was set. Null when there is none. Fails when the gateway
+ * does not say so, as without a login.
+ */
+export async function findPhraseCopy(
+  gateway: Gateway,
+  quorId: string,
+): Promise<{ quorId: string; passwordSetAt: number } | null> {
+  const answer = await askGateway(gateway, `phrase?quor_id=${encodeURIComponent(quorId)}`);
+  const fields = await fieldsOf<'GET /quorid/vault/phrase'>(answer);
+  if (answer.status === 404 && fields?.error === 'none') return null;
+  const filedUnder = answer.ok && readHandle(fields?.quor_id);
+  if (!filedUnder) throw new Error('The gateway does not say whether it has the phrase');
+  return { quorId: filedUnder, passwordSetAt: readTime(fields?.password_set_at) ?? 0 };
+}
+
+/** Whether that one lies under this handle, and opens with the password that was set at that time or with a later one. */
+export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSetAt: number): Promise<boolean> {
+  const found = await findPhraseCopy(gateway, quorId);
+  // The gateway dates nothing later than by its own clock, which this device knows from answers that may take this long.
+  return found?.quorId === quorId && found.passwordSetAt + REQUEST_LIMIT_MS > passwordSetAt;
 }
 
 /** `rev` counts its versions. Without a text it is the one that was asked about. */
@@ -55,12 +86,6 @@ export type NoPlace = { noPlace: true };
 
 /** What a gateway of another make says, which does not know the path. */
 const UNKNOWN_PATH: readonly number[] = [200, 400, 404, 405, 501];
-
-/** The network of a hotel answers any question, but not as a gateway that is well. */
-const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promise<boolean> => {
-  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, REQUEST_LIMIT_MS).catch(() => null);
-  return answer?.ok === true && (await fieldsOf<'GET /health'>(answer))?.status === 'healthy';
-};
 
 /** Null when the gateway cannot say. */
 export async function fetchPeopleText(

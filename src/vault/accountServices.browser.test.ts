@@ -38,6 +38,7 @@ function openPage(session: { did?: Did } = {}) {
     mayReplace: async () => true,
     mayGiveUpPeople: async () => false,
     tellOldPeople() {},
+    tellTooManyPeople() {},
     isInUse: () => true,
     async stopSession() {
       events.push('stopped');

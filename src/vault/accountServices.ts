@@ -12,7 +12,7 @@ import { createSignOutWipe, type SignOutWipe } from './signOutWipe';
 export type AccountHost = {
   port: AccountPort;
   running: AccountCopyDeps['running'];
-} & Pick<AccountCopyDeps, 'mayGiveUpPeople' | 'tellOldPeople' | 'isInUse'> &
+} & Pick<AccountCopyDeps, 'mayGiveUpPeople' | 'tellOldPeople' | 'tellTooManyPeople' | 'isInUse'> &
   Pick<ClearAccountDeps, 'resetStores' | 'onHeldOpen'> &
   Pick<GateActionsDeps, 'checkAvailability'> &
   Pick<InstallAccountDeps, 'stopSession' | 'mayReplace' | 'restoreHistory' | 'findHandle' | 'findKeys'> &
@@ -43,7 +43,7 @@ export function createAccountServices(host: AccountHost): AccountServices {
     accountCopy: createAccountCopy({
       ...host,
       takeHandle: accountVault.takeHandle,
-      carryPeople: accountVault.carryPeople,
+      makePhraseCopy: accountVault.makePhraseCopy,
     }),
     installAccount,
     accountMigration: createAccountMigration({ installAccount }),

@@ -3,13 +3,14 @@
  * of the page, so scripts can make accounts too.
  */
 import { toHex, utf8 } from '../foundation/bytes';
+import { sameDid } from '../foundation/did';
 import { normalizeQuorId } from '../foundation/handle';
 import { readText, readTime, readTrimmed } from '../foundation/readers';
-import type { Contact } from '../foundation/records';
+import type { Contact, Did } from '../foundation/records';
 import { askGateway, fieldsOf, type Gateway, type PhraseCopy } from './accountRequests';
 import { buildEncryptedMigrationPayload, decryptMigrationPayload, type ParsedMigration } from './migrationLink';
 import { stretchPassword } from './passwordBox';
-import { deriveDidFromSeedHex, isValidMnemonic } from './seedDerivation';
+import { deriveDid, deriveDidFromSeedHex, isValidMnemonic } from './seedDerivation';
 import type { VaultData } from './vaultRecord';
 
 /** Fixed for ever: the gateway compares what follows from it. */
@@ -66,4 +67,14 @@ export async function fetchCloudCopy(
   const { mnemonic, nickname = readTrimmed(fields.nickname, 100) } = account;
   if (!mnemonic || !isValidMnemonic(mnemonic)) return 'invalid key';
   return { ...account, mnemonic, nickname, passwordSetAt: readTime(fields.password_set_at) ?? 0 };
+}
+
+/** Of this very account: somebody else may have had its handle, and the same password. */
+export async function fetchOwnCopy(
+  gateway: Gateway,
+  { did, quorId }: { did: Did; quorId: string },
+  password: string,
+): Promise<CloudCopy | NoCloudCopy> {
+  const copy = await fetchCloudCopy(gateway, quorId, password);
+  return typeof copy === 'string' || sameDid(await deriveDid(copy.mnemonic), did) ? copy : 'invalid key';
 }

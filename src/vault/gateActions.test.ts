@@ -164,17 +164,16 @@ test('a file opens the door also where its chats have no room', async () => {
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
   const history = readBackupPayload({ did: 'cal', nickname: 'Cal', conversations })!;
   const open = async () => ({ secret: PHRASE, history });
-  const passwords = { password: 'paper boat', confirmPassword: 'paper boat' };
-  expect(await gate.restoreWhole({ ...passwords, password: 'short' }, open)).toHaveProperty('error');
+  expect(await gate.restoreWhole('short', open)).toHaveProperty('error');
   expect(steps).toEqual([]);
-  expect(await gate.restoreWhole(passwords, open)).toMatchObject({ data: { mnemonic: PHRASE, nickname: 'Cal' } });
+  expect(await gate.restoreWhole('paper boat', open)).toMatchObject({ data: { mnemonic: PHRASE, nickname: 'Cal' } });
   expect([steps, accountVault.lacksHistory()]).toEqual([['clear', 'history of cal', 'keys of Cal'], true]);
   accountVault.lock();
 });
 
 const KEY = 'ab'.repeat(32);
 const passOf = (secret: string) =>
-  buildEncryptedMigrationPayload({ mnemonic: secret, quorId: 'cal', contacts: [bob], passphrase: 'secret' });
+  buildEncryptedMigrationPayload({ mnemonic: secret, quorId: 'cal', contacts: [bob], passphrase: 'for the code' });
 const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>, friends: object[]][] = [
   ['a phrase with commas', async () => PHRASE.replaceAll(' ', ', '), { mnemonic: PHRASE, quorId: 'typed' }, []],
   ['a private key', async () => KEY, { mnemonic: '', quorSeedHex: `0x${KEY}`, quorId: 'typed' }, []],
@@ -184,7 +183,9 @@ const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>
 
 test.each(ways)('%s brings an account to an empty device', async (_what, text, data, friends) => {
   const { restore, device, accountVault } = createDevice({ typed: 'self' });
-  expect(await restore({ text: await text(), quorId: 'typed' })).toMatchObject({ data });
+  expect(await restore({ text: await text(), pairingPassword: 'for the code', quorId: 'typed' })).toMatchObject({
+    data,
+  });
   expect(device.people?.contacts).toEqual(friends);
   accountVault.lock();
 });
@@ -202,7 +203,7 @@ test('unlocking says in words of the user why it did not work', async () => {
   accountVault.lock();
 });
 
-test('an account that moves with its history keeps its words, photo and blocked people, and takes an open password', async () => {
+test('an account that moves with its history keeps its words, photo and blocked people, and is kept under its own password', async () => {
   const { gate, installAccount, device, accountVault, steps } = createDevice();
   const passwords = { password: 'paper boat', confirmPassword: 'paper boat' };
   await gate.createAccount({ ...passwords, quorId: 'tmp', nickname: '' });
@@ -213,7 +214,7 @@ test('an account that moves with its history keeps its words, photo and blocked 
     contacts: [bob],
     account: { mnemonic: PHRASE, quorId: '@Cal', avatarEmoji: '🦊', blocked: [{ did: 'x' }] },
   })!;
-  const arriving = { secret: PHRASE, password: accountVault.openPassword()!, history, isAgreed: true };
+  const arriving = { secret: PHRASE, password: 'the one of Cal', history, isAgreed: true };
   expect(await installAccount(arriving)).toMatchObject({ sameDid: false });
   expect(steps).toEqual(['clear', 'history of cal', 'keys of Cal']);
   expect(device).toMatchObject({
@@ -222,6 +223,8 @@ test('an account that moves with its history keeps its words, photo and blocked 
   });
   expect(isDeviceTransferPending()).toBe(true);
   accountVault.lock();
-  expect(await gate.unlock('paper boat')).toMatchObject({ data: { mnemonic: PHRASE, quorId: 'cal', nickname: 'Cal' } });
+  const there = { mnemonic: PHRASE, quorId: 'cal', nickname: 'Cal' };
+  expect(await gate.unlock('paper boat')).toHaveProperty('error');
+  expect(await gate.unlock('the one of Cal')).toMatchObject({ data: there });
   accountVault.lock();
 });

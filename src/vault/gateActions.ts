@@ -30,6 +30,8 @@ export type GateResult = { data: VaultData } | GateRefusal;
 type Passwords = { password: string; confirmPassword: string };
 export type NewAccount = Passwords & { quorId: string; nickname: string };
 export type RestoreInput = Passwords & {
+  /** Opens the link that another device shows, and nothing else. */
+  pairingPassword?: string;
   /** A phrase, a private key or a link; empty to restore by handle and password. */
   text: string;
   /** The one found for the phrase, else the one typed. */
@@ -100,9 +102,10 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     return password === confirmPassword ? null : refuse('vault.pwdMismatch', null);
   };
 
-  async function restoreFromPass({ text, password, quorId, nickname }: RestoreInput): Promise<GateResult> {
+  async function restoreFromPass(input: RestoreInput): Promise<GateResult> {
+    const { text, pairingPassword = '', password, quorId, nickname } = input;
     if (isTooShort(password)) return refuse('vault.pwdTooShort');
-    const pass: ParsedMigration = await decryptMigrationPayload(text, password).catch(() => ({}));
+    const pass: ParsedMigration = await decryptMigrationPayload(text, pairingPassword).catch(() => ({}));
     const secret = pass.mnemonic ?? pass.legacyKeyHex ?? '';
     const { readSecret } = await import('./readSecret');
     if (!(await readSecret(secret))) return refuse('gate.passWrongPassword');
@@ -140,7 +143,8 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     // Or one that this person had before, and takes again.
     const isNewHandle = reason === 'available' || ![quorId, null].includes(await port.findHandle(keys.did));
     const { contacts } = link;
-    return install({ secret, quorId, isNewHandle, nickname, password, contacts }, 'vault.restoreFailed');
+    const account = { secret, quorId, isNewHandle, nickname, password, isNewPassword: true, contacts };
+    return install(account, 'vault.restoreFailed');
   }
 
   return {
@@ -191,10 +195,9 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     },
 
     /** From a file of the old device, with all that hangs on the account. `open` reads it. */
-    async restoreWhole(passwords: Passwords, open: () => Promise<ArrivingAccount>): Promise<GateResult> {
-      const refusal = checkPasswords(passwords);
-      if (refusal) return refusal;
-      const account = { ...(await open()), password: passwords.password, mayLackChats: true };
+    async restoreWhole(password: string, open: () => Promise<ArrivingAccount>): Promise<GateResult> {
+      if (isTooShort(password)) return refuse('vault.pwdTooShort');
+      const account = { ...(await open()), password, mayLackChats: true };
       return welcomeBack(await install(account, 'vault.restoreFailed'));
     },
 

@@ -1,6 +1,6 @@
 /**
- * The one way in which an account arrives on this device: made in the gate, restored, or scanned from another phone. What
- * ran stops in every tab, and nothing of another account stays.
+ * Every account arrives on this device through `installAccount`: made in the gate, restored, or moved from another device. `wayIn`
+ * decides what becomes of the account that is here, and one function for each way does it.
  */
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import { writeLocal } from '../device/localStore';
@@ -9,11 +9,15 @@ import { sameDid } from '../foundation/did';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { normalizeQuorId } from '../foundation/handle';
 import { markPendingDeviceTransfer } from '../foundation/pendingDeviceTransfer';
-import type { Conversations, Did, RestoredHistory } from '../foundation/records';
-import type { AccountVault } from './AccountVault';
+import type { Conversations, Did, People, RestoredHistory } from '../foundation/records';
+import type { AccountVault, Arrival } from './AccountVault';
 import type { AccountPort } from './accountPort';
+import type { Gateway } from './accountRequests';
 import { type ClearAccount, clearWhatWaits } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
+import { type ArrivingPassword, judgePassword } from './ownPassword';
+import { isTooShort } from './passwordBox';
+import type { AccountKeys } from './readSecret';
 import { PEOPLE_DUE_KEY } from './signIn';
 import type { StopSession } from './signOutWipe';
 import {
@@ -26,30 +30,20 @@ import {
   openVault,
   readSealed,
 } from './vaultRecord';
+import { type Found, type Way, wayIn } from './wayIn';
 
 /** A message takes so much room besides its text. */
 const ROW_BYTES = 300;
 
-export type ArrivingAccount = {
+export type ArrivingAccount = ArrivingPassword & {
   /** The phrase, or the private key of an account without one. */
   secret: string;
   quorId?: string;
   /** Nobody had the handle until now. */
   isNewHandle?: boolean;
   nickname?: string;
-  /**
-   * Opens the vault that keeps the account from now on. Only the account that runs here already may come without one:
-   * its vault stays as it is then.
-   */
-  password?: string;
-  /** Made here and now: nobody else knows more of it. */
-  isNew?: boolean;
   /** The user has said already that the account which is here may go. */
   isAgreed?: boolean;
-  /** The gateway's copy opened with this very password. */
-  isKnownPassword?: boolean;
-  /** When that was set, as far as the gateway knows. */
-  passwordSetAt?: number;
   contacts?: readonly CarriedContact[];
   /** From another device: its chats, and everything else that hangs on the account. */
   history?: RestoredHistory;
@@ -67,6 +61,7 @@ export type InstalledAccount = {
 export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault' | 'settleHistory'>;
   port: Pick<AccountPort, 'findHandle' | 'joinPeople' | 'loadPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
+  fetch?: Gateway['fetch'];
   /** Adds what this device lacks. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
   /** Fails when the directory does not say whether this person has one. */
@@ -89,18 +84,31 @@ export const sizeOfChats = (conversations: Conversations): number =>
     .flat()
     .reduce((sum, { text }) => sum + text.length + ROW_BYTES, 0);
 
+const hasChats = (history?: RestoredHistory) => Object.keys(history?.conversations ?? {}).length > 0;
+
+/** An account that was checked, and what is here. Nothing has changed yet. */
+type Arriving = {
+  account: ArrivingAccount;
+  keys: AccountKeys;
+  nickname: string;
+  people: People;
+  found: Found;
+  /** Locks it into a vault of its own, which takes the place of the one that is here. */
+  lock(arrival?: Arrival): Promise<unknown>;
+};
+
 export function createInstallAccount(deps: InstallAccountDeps) {
   const { accountVault, port, restoreHistory, findHandle, hasRoomFor, running, findKeys } = deps;
   const { stopSession, clearAccount, mayReplace } = deps;
 
   /**
-   * A bare key must not take the place of the phrase that lies there: the password finds it. Null when it does not open this very
+   * A bare key must not take the place of the phrase that lies there: the password finds it. Empty when it does not open this very
    * account.
    */
-  const phraseInVault = async (seedHex: string, password: string): Promise<string | null> =>
+  const phraseInVault = async (seedHex: string, password: string): Promise<string> =>
     openVault(password).then(
-      (data) => (data.quorSeedHex === seedHex ? data.mnemonic : null),
-      () => null,
+      (data) => (data.quorSeedHex === seedHex ? data.mnemonic : ''),
+      () => '',
     );
 
   /**
@@ -113,109 +121,141 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return (hasVault() && getVaultHints()?.did) || findKeys().catch(() => 'unknown');
   }
 
-  /**
-   * Null when the user keeps the account that is here. Fails before anything has changed when the secret or the password is no
-   * good. A page whose session ran reloads afterwards; the gate just goes on.
-   */
-  return async (account: ArrivingAccount): Promise<InstalledAccount | null> => {
-    const { secret, password = '', contacts = [], history } = account;
-    const { readSecret } = await import('./readSecret');
-    const keys = await readSecret(secret);
-    if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
-    const { did, quorSeedHex } = keys;
-    const owner = running()?.did ?? (await findOwner());
-    const isSame = sameDid(owner, did);
-    const keepsVault = isSame && account.password === undefined && hasVault();
-    if (!keepsVault && password.trim().length < 6)
-      throw new Error('A secure vault passphrase of at least 6 characters is required');
-    const given = normalizeQuorId(account.quorId ?? history?.account.quorId ?? '');
-    const quorId = given || (keepsVault ? '' : await findHandle(did));
-    const nickname = account.nickname?.trim() || history?.nickname || quorId;
-    const arriving = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
-    const result: InstalledAccount = { did, sameDid: isSame, restoredContacts: arriving.contacts.length };
-
-    const hasHistory = Object.keys(history?.conversations ?? {}).length > 0;
-    const phrase = keys.mnemonic || (keepsVault ? null : await phraseInVault(quorSeedHex, password));
-    const inVault = accountInVault();
-    /** Words that this account would lose to a bare key. */
-    const hidesWords = !keepsVault && !phrase && Boolean(inVault && getVaultHints()?.evmAddress);
-    const chosen = {
-      isNewPassword: !account.isKnownPassword,
-      passwordSetAt: account.passwordSetAt,
-      isNewHandle: account.isNew || account.isNewHandle,
+  function lookAround(owner: Did | 'unknown' | null, arriving: Did): Found {
+    const hints = hasVault() ? getVaultHints() : null;
+    return {
+      whose: sameDid(owner, arriving) ? 'same' : owner ? 'other' : 'nobody',
+      isRunning: running() !== null,
+      vault: hints && { isSame: sameDid(hints.did, arriving), hasWords: hints.evmAddress !== '' },
     };
-    const isOther = !isSame && (inVault ? !sameDid(getVaultHints()?.did, did) : owner !== null);
-    // The only words of the account that is here may lie in its vault.
-    if ((isOther || (hidesWords && !running())) && !account.isAgreed) {
-      const quorIdHere = owner && owner !== 'unknown' ? await port.findHandle(owner) : null;
-      const here = inVault ?? { quorId: quorIdHere, wayBack: 'secret' };
-      if (!(await mayReplace(here, quorId))) return null;
-    }
+  }
 
-    if (isSame) {
-      // The user wants it here, wherever it went before.
-      departure.reset();
-      // The browser has lost what lay beside its chats, such as who is blocked.
-      if (!inVault) writeLocal(PEOPLE_DUE_KEY, '1');
-      // There is nothing to clear, and while the account runs the vault may go on holding its words.
-      if (!keepsVault && !(hidesWords && running()))
-        await accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
-          ...chosen,
-          hasHistory: hasHistory || lacksHistory(),
-        });
-      await port.restorePeople(arriving);
-      const added = history && (await restoreHistory(history));
-      if (history) accountVault.settleHistory();
-      // Friends may have begun sessions with a device that this one has taken the place of.
-      if (added?.messages || added?.contacts) markPendingDeviceTransfer();
-      return result;
-    }
+  async function mayTakeItsPlace(owner: Did | 'unknown' | null, arriving: string): Promise<boolean> {
+    const quorId = owner && owner !== 'unknown' ? await port.findHandle(owner) : null;
+    return mayReplace(accountInVault() ?? { quorId, wayBack: 'secret' }, arriving);
+  }
 
+  async function join({ account: { history }, people }: Arriving): Promise<true> {
+    // The user wants it here, wherever it went before.
+    departure.reset();
+    await port.restorePeople(people);
+    const added = history && (await restoreHistory(history));
+    if (history) accountVault.settleHistory();
+    // Friends may have begun sessions with a device that this one has taken the place of.
+    if (added?.messages || added?.contacts) markPendingDeviceTransfer();
+    return true;
+  }
+
+  async function lockAnew(arriving: Arriving): Promise<true> {
+    // The browser has lost what lay beside its chats, such as who is blocked.
+    if (!arriving.found.vault) writeLocal(PEOPLE_DUE_KEY, '1');
+    await arriving.lock();
+    return join(arriving);
+  }
+
+  /** False when it comes without its chats. */
+  async function fillHistory({ account: { history }, nickname }: Arriving, hasRoom: boolean): Promise<boolean> {
+    if (!history) return true;
+    const { avatarEmoji, avatarRef } = history.account;
+    port.saveProfile({ nickname, avatarEmoji, avatarRef });
+    try {
+      await restoreHistory(hasRoom ? history : { ...history, conversations: {} });
+      return hasRoom;
+    } catch (error) {
+      // Without its chats it is still the account, and these lie where they came from.
+      console.error('[InstallAccount] chats not stored', error);
+      return false;
+    }
+  }
+
+  /** False when it comes without its chats. */
+  async function moveIn(arriving: Arriving): Promise<boolean> {
+    const { account, keys, people, found, lock } = arriving;
+    const { history, isNew } = account;
     const hasRoom = !history || (await hasRoomFor(sizeOfChats(history.conversations)));
     if (!hasRoom && !account.mayLackChats) throw new ErrorForUser('common.storageFull');
-
     // Somebody who signed out here and now comes back by another way.
-    const sealed = await readSealed(quorSeedHex);
-    const people = sealed ? port.joinPeople(arriving, port.readPeople(sealed.people)) : arriving;
-    const isDue = !account.isNew && (sealed?.isDue ?? true);
+    const sealed = await readSealed(keys.quorSeedHex);
     const resume = await stopSession();
     let isStored = false;
+    let isWhole = true;
     try {
       await endAccountElsewhere(() =>
-        accountVault.createAndLockVault(phrase || secret, quorId, nickname, password, {
-          ...chosen,
-          people,
-          isDue,
+        lock({
+          people: sealed ? port.joinPeople(people, port.readPeople(sealed.people)) : people,
+          isDue: !isNew && (sealed?.isDue ?? true),
           clear() {
             isStored = true;
-            if (isOther || !inVault) clearWhatWaits();
+            if (!found.vault?.isSame) clearWhatWaits();
             return clearAccount();
           },
           async fill() {
-            if (!account.isNew) markPendingDeviceTransfer();
-            if (!history) return {};
-            const { avatarEmoji, avatarRef } = history.account;
-            port.saveProfile({ nickname, avatarEmoji, avatarRef });
-            try {
-              await restoreHistory(hasRoom ? history : { ...history, conversations: {} });
-              if (!hasRoom) throw new ErrorForUser('common.storageFull');
-              return { lacksHistory: undefined };
-            } catch (error) {
-              // Without its chats it is still the account, and these lie where they came from.
-              console.error('[InstallAccount] chats not stored', error);
-              result.lacksHistory = hasHistory;
-              return {};
-            }
+            if (!isNew) markPendingDeviceTransfer();
+            isWhole = await fillHistory(arriving, hasRoom);
+            return history && isWhole ? { lacksHistory: undefined } : {};
           },
-          // It may have come before, without them.
-          hasHistory: hasHistory || (!isOther && lacksHistory()),
         }),
       );
     } catch (error) {
       if (!isStored) resume();
       throw error;
     }
-    return result;
+    return isWhole;
+  }
+
+  /** False when it comes without its chats. */
+  const ways: Readonly<Record<Way, (arriving: Arriving) => Promise<boolean>>> = { join, lockAnew, moveIn };
+
+  /** Fails when the secret or the password is no good. */
+  async function examine({ secret, password }: ArrivingAccount) {
+    const { readSecret } = await import('./readSecret');
+    const keys = await readSecret(secret);
+    if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
+    const owner = running()?.did ?? (await findOwner());
+    const found = lookAround(owner, keys.did);
+    const hasPassword = password !== undefined;
+    keys.mnemonic ||= hasPassword ? await phraseInVault(keys.quorSeedHex, password) : '';
+    const plan = wayIn(found, { hasPassword, hasWords: keys.mnemonic !== '' });
+    if (plan.way !== 'join' && isTooShort(password ?? ''))
+      throw new Error('A secure vault passphrase of at least 6 characters is required');
+    return { ...plan, keys, found, owner };
+  }
+
+  /** The password is judged at once, while everything still runs. */
+  async function prepareVault({ account, keys, found, nickname }: Omit<Arriving, 'lock'>, quorId: string) {
+    const { secret, password = '', history, isNew, isNewHandle } = account;
+    const known = await judgePassword(deps, account, keys, quorId);
+    return (arrival?: Arrival) =>
+      accountVault.createAndLockVault(keys.mnemonic || secret, quorId, nickname, password, {
+        ...known,
+        isNewHandle: isNew || isNewHandle,
+        // It may have come before, without them.
+        hasHistory: hasChats(history) || (found.vault?.isSame && lacksHistory()),
+        ...arrival,
+      });
+  }
+
+  /**
+   * Null when the user keeps the account that is here. Fails before anything has changed when the secret or the password is no
+   * good. A page whose session ran reloads afterwards; the gate just goes on.
+   */
+  return async (account: ArrivingAccount): Promise<InstalledAccount | null> => {
+    const { way, mustAsk, keys, found, owner } = await examine(account);
+    const { contacts = [], history } = account;
+    const given = normalizeQuorId(account.quorId ?? history?.account.quorId ?? '');
+    const quorId = given || (way === 'join' ? '' : await findHandle(keys.did));
+    if (mustAsk && !account.isAgreed && !(await mayTakeItsPlace(owner, quorId))) return null;
+
+    const nickname = account.nickname?.trim() || history?.nickname || quorId;
+    const people = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
+    const arriving = { account, keys, nickname, people, found };
+    const isWhole = await ways[way]({ ...arriving, lock: await prepareVault(arriving, quorId) });
+    return {
+      did: keys.did,
+      sameDid: found.whose === 'same',
+      restoredContacts: people.contacts.length,
+      ...(!isWhole && { lacksHistory: hasChats(history) }),
+    };
   };
 }
 

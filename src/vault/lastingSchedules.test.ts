@@ -133,7 +133,7 @@ async function run(chance: Chance, log: string[]) {
     words: async () => {
       const password = `password ${passwords.length}`;
       passwords.unshift(password);
-      await page.installAccount({ ...account, password }).catch((error) => {
+      await page.installAccount({ ...account, password, isNewPassword: true }).catch((error) => {
         if (!page.isDead()) throw error;
       });
       page.enter();
@@ -189,7 +189,7 @@ async function run(chance: Chance, log: string[]) {
       // The newest one is in use: a copy that only others have made has no date yet, and gets one then.
       page = await start(device, undefined, device === devices.length - 1 || undefined);
       for (const password of passwords) if (!page.did()) await page.unlock(password).catch(() => {});
-      if (!page.did()) await page.installAccount({ ...account, password: 'the very last' });
+      if (!page.did()) await page.installAccount({ ...account, password: 'the very last', isNewPassword: true });
       page.enter();
       const isUp = await page.online();
       // Others may have a former password still, and say that the copy of the phrase is not theirs.

@@ -1,5 +1,5 @@
 /**
- * One account on two devices. Its user sets passwords, takes handles, signs out and in and loses the line at random, while any page may
+ * One account on two devices. Its user sets passwords, mistypes them while the account arrives, takes handles, signs out and in and loses the line at random, while any page may
  * end at any write. Once both have been online, the newest password opens the account under the handle that was chosen last, and no
  * former one opens anything. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
  */
@@ -9,9 +9,10 @@ import { onWindowEvent } from '../foundation/windowEvents';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { playSchedules } from '../groups/testing/playSchedules';
 import { fetchCloudCopy } from './cloudCopy';
+import { settlePassword } from './ownPassword';
 import { generate12Words } from './seedDerivation';
 import { lastingDevices, type Page } from './testing/lastingDevice';
-import { openVault } from './vaultRecord';
+import { openVault, waitingCopy } from './vaultRecord';
 
 const { gateway, newDevice } = lastingDevices();
 keepQuiet();
@@ -33,6 +34,8 @@ async function run(chance: Chance, log: string[]) {
   const devices = [0, 1].map(newDevice);
   /** The newest first. */
   const passwords = ['password 0'];
+  /** Each was only given for the account's own, on one device. */
+  const mistyped: string[] = [];
   const handles = [`${name}_0`];
   let told: { quorId?: string } | null = null;
   let page: Page;
@@ -53,7 +56,7 @@ async function run(chance: Chance, log: string[]) {
   }
   /** With whatever password opens it here; at the gate, the newest is tried at the gateway, too. */
   async function unlock() {
-    for (const password of passwords)
+    for (const password of [...passwords, ...mistyped])
       if (await opens(password)) {
         await page.unlock(password);
         return;
@@ -76,13 +79,21 @@ async function run(chance: Chance, log: string[]) {
     async password(device) {
       const [password, isNewHandle] = [`password ${passwords.length}`, chance.below(2) === 0];
       const quorId = isNewHandle ? `${name}_${handles.length}` : handleHere();
-      await page.installAccount({ secret, quorId, password, isNewHandle });
+      await page.installAccount({ secret, quorId, password, isNewHandle, isNewPassword: true });
       if (page.isDead()) await start(device);
       if (await opens(password)) passwords.unshift(password);
       if (!handles.includes(handleHere())) handles.unshift(handleHere());
     },
+    async mistype() {
+      // The newest password may stand here alone: it would be gone.
+      if (waitingCopy()) return;
+      mistyped.push(`mistyped ${mistyped.length}`);
+      await page.installAccount({ secret, quorId: handleHere(), password: mistyped.at(-1)! });
+    },
     async handle(device) {
       await unlock();
+      // Its copy would lie under the former one, where nobody looks for it any more.
+      if (page.accountVault.lacksOwnPassword()) return;
       const quorId = `${name}_${handles.length}`;
       await page.accountVault.changeQuorId(quorId);
       if (page.isDead()) await start(device);
@@ -95,7 +106,7 @@ async function run(chance: Chance, log: string[]) {
     const device = chance.below(2);
     const isDying = chance.below(5) === 0;
     await start(device, isDying ? chance.below(6) : undefined);
-    const step = chance.pick(['online', 'online', 'signOut', 'unlock', 'password', 'password', 'handle']);
+    const step = chance.pick(['online', 'online', 'signOut', 'unlock', 'password', 'password', 'mistype', 'handle']);
     log.push(`${step} on ${device}${isDying ? ' dying' : ''}`);
     await steps[step]!(device).catch((error) => {
       if (!page.isDead()) throw error;
@@ -111,6 +122,10 @@ async function run(chance: Chance, log: string[]) {
     const { quorId } = (told as { quorId?: string } | null) ?? {};
     const refusal = told && (await page!.accountVault.takeOverPassword(passwords[0]!, quorId));
     if (round > 1) expect(refusal, `password on ${device}`).toBe(null);
+    if (page!.accountVault.lacksOwnPassword()) {
+      const settled = await settlePassword(page!.accountVault, passwords[0]!, async () => false);
+      if (round > 1) expect(settled, `own password on ${device}`).toBe(null);
+    }
     await login();
   }
   const [newest, ...former] = passwords;
@@ -128,7 +143,7 @@ async function run(chance: Chance, log: string[]) {
   };
   expect(await look(handles[0]!, newest!), 'the newest under the present handle').toBe('open');
   for (const handle of handles)
-    for (const password of former)
+    for (const password of [...former, ...mistyped])
       expect(['none', 'wrong password'], `${password} under ${handle}`).toContain(await look(handle, password));
 }
 

@@ -7,6 +7,7 @@ import type { LocalKey } from '../device/persistedNames';
 import { sharedClock, sharedNow } from '../foundation/clock';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { readHandle } from '../foundation/handle';
+import { resolvePublicOrigin } from '../foundation/origin';
 import { type Fields, parseFields, readDid, readFields, readText, readTime, readWhole } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { PhraseCopy } from './accountRequests';
@@ -40,6 +41,11 @@ export type AccountHere = { quorId: string | null; wayBack: WayBack };
 
 export type VaultExtras = {
   did?: Did;
+  /**
+   * The password is the account's own, which opens it on all devices: the gateway's copy opened with it, or the user has set it for all of
+   * them. Without this mark no copy of the phrase is made with it.
+   */
+  isOwnPassword?: true;
   /** When the password was set, here or elsewhere. */
   passwordSetAt?: number;
   /** What this device added to its clock then, where the gateway had yet to say the time. */
@@ -51,8 +57,10 @@ export type VaultExtras = {
    * While it is there, everything else of an account on this device is a remnant.
    */
   sealed?: string;
-  /** What the gateway does not have yet. */
+  /** The phrase's copy for the gateway. It stays here, so that a gateway that has none gets it without the password. */
   copy?: PhraseCopy;
+  /** Where the gateway has one, see `placeOfCopy`. */
+  copiedTo?: string;
   /** The account was to bring its chats along. Once they are stored, or the user knows that they are not, it goes. */
   lacksHistory?: true;
 };
@@ -78,10 +86,15 @@ export function getVaultHints(): VaultHints | null {
   };
 }
 
-/** An account by a bare key has no words, and a copy that never left this device opens nowhere else. */
+/** An account by a bare key has no words, and handle and password open nothing where the gateway has no copy. */
 export function accountInVault(): AccountHere | null {
   const hints = hasVault() ? getVaultHints() : null;
-  return hints && { quorId: hints.quorId, wayBack: hints.evmAddress ? (waitingCopy() ? 'words' : 'handle') : 'key' };
+  return (
+    hints && {
+      quorId: hints.quorId,
+      wayBack: hints.evmAddress ? (isCopied() && isOwnPassword() ? 'handle' : 'words') : 'key',
+    }
+  );
 }
 
 /** Takes the place of the account that was there. */
@@ -103,8 +116,8 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
 
 /** What stays with the account when its password or its handle changes. */
 export function lastingExtras(): VaultExtras {
-  const { did, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } = load() ?? {};
-  return { did, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } as VaultExtras;
+  const { did, isOwnPassword, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } = load() ?? {};
+  return { did, isOwnPassword, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } as VaultExtras;
 }
 
 /** Another one whenever the account is sealed anew, as under another password. */
@@ -113,7 +126,9 @@ export const sealOfVault = (): string | undefined => readText(load()?.saltHex);
 /** False when there is no vault, or no room for what is new in it. */
 export function changeVault(changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string }): boolean {
   const record = load();
-  return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...changes });
+  // No gateway has a new copy yet.
+  const isNewCopy = 'copy' in changes && { copiedTo: undefined };
+  return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...isNewCopy, ...changes });
 }
 
 /** Why the vault stays shut. */
@@ -146,8 +161,19 @@ export async function openVault(password: string): Promise<VaultData> {
   };
 }
 
-/** What the gateway does not have yet. */
-export const waitingCopy = (): PhraseCopy | null => (readFields(load()?.copy) as PhraseCopy | null) ?? null;
+/** The gateway by its public origin: where several serve the same people, they keep the same copies. */
+export const placeOfCopy = (quorId: string, origin = resolvePublicOrigin()): string => `${origin} ${quorId}`;
+const isCopiedTo = (quorId: string) => readText(load()?.copiedTo) === placeOfCopy(quorId);
+/** Whether handle and password open a copy at the gateway in force, as far as that has said. */
+export const isCopied = (): boolean => isCopiedTo(getVaultHints()?.quorId ?? '');
+/** What the gateway does not have yet. It may lie under a former handle, and end a former password all the same. */
+export function waitingCopy(): PhraseCopy | null {
+  const copy = readFields(load()?.copy) as PhraseCopy | null;
+  return copy && !isCopiedTo(copy.quor_id) ? copy : null;
+}
+
+/** Whether the password here is known to open the account on all devices. */
+export const isOwnPassword = (): boolean => load()?.isOwnPassword === true;
 
 /** When the account's password was set, 0 when this device does not know. */
 export const passwordSetAt = (): number => readTime(load()?.passwordSetAt) ?? 0;

@@ -5,10 +5,10 @@ import { MOST_SENT_NOW, type Sockets } from '../../sockets';
 import type { Sources } from '../../sources';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import { isThere } from '../../store/store';
-import type { Letter, Mailbox } from '../mailbox';
+import { type Letter, type Mailbox, PAGE, PAGE_BYTES, type PageOptions } from '../mailbox';
 import { createLoop, listOf } from './statements';
 
-type Reading = { did: Did; after: number; take: Parameters<Mailbox['after']>[2] };
+type Reading = { did: Did; after: number; take: Parameters<Mailbox['after']>[2] } & PageOptions;
 type Row = Omit<Letter, 'n' | 'wake'> & {
   reader: number;
   last: number;
@@ -17,9 +17,8 @@ type Row = Omit<Letter, 'n' | 'wake'> & {
   wake: string | null;
 };
 
-/** Each page costs its reader a way there and back, and letters may be large. */
-const PAGE = 200;
-const PAGE_BYTES = 1_000_000;
+const bytesOf = ({ mostBytes = PAGE_BYTES }: Reading) => Math.min(mostBytes, PAGE_BYTES);
+
 /** Each may have a whole page waiting, which all lie in memory together. */
 const READERS_AT_ONCE = 60;
 /** Whether there is anything for them costs next to nothing, and mostly there is not. */
@@ -108,19 +107,25 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
     const rows = await postgres.query<Row>(
       `SELECT reader, people.last, page.n, page.key, page.accepted_at AS "acceptedAt", page.expires_at AS "expiresAt", page.size,
          page.wake, coalesce(page.envelope, letters.envelope) AS envelope
-       FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) WITH ORDINALITY AS asked (did, after, reader)
+       FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS int[])) WITH ORDINALITY
+         AS asked (did, after, most_bytes, from_friends, reader)
        JOIN people ON people.did = asked.did
        LEFT JOIN LATERAL (
          SELECT * FROM (
            SELECT *, sum(size) OVER (ORDER BY n) - size AS bytes_before FROM (
-             SELECT * FROM mail WHERE recipient = asked.did AND n > asked.after ORDER BY n LIMIT ${PAGE}
+             SELECT * FROM mail WHERE recipient = asked.did AND n > asked.after
+             AND CASE from_friends WHEN 0 THEN true
+               ELSE ${isThere('FROM friends WHERE did = asked.did AND friend = sender')} END
+             ORDER BY n LIMIT ${PAGE}
            ) AS first
-         ) AS summed WHERE bytes_before < ${PAGE_BYTES}
+         ) AS summed WHERE bytes_before < most_bytes
        ) AS page ON true
        LEFT JOIN letters ON letters.id = page.letter
        ORDER BY reader, page.n`,
       listOf(all.map(({ did }) => did)),
       listOf(all.map(({ after }) => after)),
+      listOf(all.map(bytesOf)),
+      listOf(all.map(({ fromFriends = false }) => Number(fromFriends))),
     );
     const found = all.map(() => ({ page: [] as Letter[], rows: 0, bytes: 0, last: 0 }));
     for (const { reader, last, n, size, wake, key, acceptedAt, expiresAt, envelope } of rows) {
@@ -136,9 +141,9 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
     const usual = found.reduce((sum, { bytes }) => sum + bytes, 1) / all.length;
     most = Math.max(1, Math.min(READERS_AT_ONCE, 2 * most, Math.floor(MOST_SENT_NOW / usual)));
     let sent = 0;
-    for (const [i, { take }] of all.entries()) {
+    for (const [i, reading] of all.entries()) {
       const { page, rows: count, bytes, last } = found[i]!;
-      take(page, count < PAGE && bytes < PAGE_BYTES ? last : undefined);
+      reading.take(page, count < PAGE && bytes < bytesOf(reading) ? last : undefined);
       sent += bytes;
       if (sent < MOST_SENT_NOW) continue;
       sent = 0;

@@ -2,7 +2,6 @@ import { type FormEvent, useState } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, PasswordField, Spinner } from '../../ui';
 import { isTooShort } from '../../vault/passwordBox';
-import { guessHint } from '../GuessTime';
 import styles from './facetoface.module.css';
 import { ModeRow } from './ModeRow';
 import type { QuorSyncState } from './quorSyncState';
@@ -62,16 +61,15 @@ function PasswordForm({ newVaultPassphrase, setNewVaultPassphrase, onOpenScanner
   }
   return (
     <form className={styles.form} onSubmit={submit}>
-      <h3>{t('quorSync.setPassword')}</h3>
-      <p className={styles.hint}>{t('quorSync.setPasswordText')}</p>
+      <h3>{t('quorSync.ownPassword')}</h3>
+      <p className={styles.hint}>{t('quorSync.ownPasswordText')}</p>
       <PasswordField
-        label={t('quorSync.setPassword')}
+        label={t('quorSync.ownPassword')}
         hideLabel
         placeholder={t('quorSync.passwordPlaceholder')}
-        autoComplete="new-password"
+        autoComplete="current-password"
         value={newVaultPassphrase}
         onChange={setNewVaultPassphrase}
-        hint={guessHint(newVaultPassphrase)}
         error={hasFailed && t('quorSync.needPassword')}
       />
       <Button submit variant="primary" wide>

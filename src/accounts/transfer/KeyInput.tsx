@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, PasswordField, TextArea, TextField } from '../../ui';
-import { guessHint } from '../GuessTime';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
@@ -37,11 +36,10 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
       )}
       {(isPhrase || nickname) && (
         <PasswordField
-          label={t('vault.setVaultPassword')}
+          label={t('vault.accountPassword')}
           placeholder={t('vault.newPasswordPlaceholder')}
-          autoComplete="new-password"
+          autoComplete="current-password"
           value={passphrase}
-          hint={guessHint(passphrase)}
           onChange={(text) => change({ passphrase: text })}
         />
       )}

@@ -5,7 +5,6 @@ import { translate } from '../../foundation/translate';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { isTooShort } from '../../vault/passwordBox';
 import { isPrivateKey } from '../../vault/secretText';
-import { guessHint } from '../GuessTime';
 
 type OldDevice = {
   store: Store;
@@ -40,17 +39,14 @@ export async function describeAccount(app: OldDevice, secret: string): Promise<M
   };
 }
 
-/** That with which the vault here is open, else one that the user chooses now. Null when none was chosen. */
-export async function passwordForThisDevice({
-  accountVault,
+/** The arriving account's own, not that of the account which it replaces. Null when the user gave up. */
+export async function askAccountPassword({
   overlays,
   toast,
-}: Pick<Services, 'accountVault' | 'overlays' | 'toast'>): Promise<string | null> {
-  const known = accountVault.openPassword();
-  if (known !== null) return known;
+}: Pick<Services, 'overlays' | 'toast'>): Promise<string | null> {
   for (;;) {
-    const chosen = await overlays.prompt({ title: translate('vault.setVaultPassword'), masked: true, hint: guessHint });
-    if (chosen === null || !isTooShort(chosen)) return chosen;
+    const typed = await overlays.prompt({ title: translate('vault.accountPassword'), masked: true });
+    if (typed === null || !isTooShort(typed)) return typed;
     toast(translate('vault.pwdTooShort'));
   }
 }

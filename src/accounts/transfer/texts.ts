@@ -100,10 +100,7 @@ export const accountTexts = {
   ],
   showMigrateQr: ['显示换机二维码', 'Show Migration QR'],
   codePassword: ['配对密码', 'Pairing password'],
-  codePasswordHint: [
-    '新手机会要求输入，它也会成为那里的本地密码。',
-    'The new phone asks for it. It becomes the local password there.',
-  ],
+  codePasswordHint: ['新手机会要求输入。它只用来打开二维码。', 'The new phone asks for it. It only opens the code.'],
   wordsTitle: ['你的 12 位助记词', 'Your 12 recovery words'],
   wordsText: [
     '忘记密码时，只有它们能找回账号。请按顺序抄在纸上。',
@@ -118,8 +115,8 @@ export const accountTexts = {
   migrateDetectedExtra: ['，含 {count} 位联系人', ', with {count} {count|contact|contacts}'],
   migrateDetected: ['已识别换机信息{extra}', 'Migration beacon detected{extra}'],
   vaultPasswordMin6: [
-    '请在下方设置至少 6 位的本地密码以安全存储恢复的密钥',
-    'Set a local password of at least 6 characters below to keep the restored key safe',
+    '请在下方输入那个账号的密码，至少 6 位',
+    'Enter the password of that account below. It has at least 6 characters',
   ],
   qrPassphraseMin6: ['请先设置至少 6 个字符的配对密码', 'First choose a pairing password of at least 6 characters'],
   passphrasePh: ['输入换机配对密码', 'Enter the pairing password'],

@@ -53,7 +53,6 @@ function openDevice({ agrees = true, saves = true, isStarting = false, did = ME 
       hasVault: () => true,
       getVaultHints: () => ({ quorId: 'tmp_one' }),
       accountInVault: () => ({ quorId: 'tmp_one', wayBack: 'handle' }),
-      openPassword: () => 'paper boat',
     },
     contactStore: { loadKnown: async () => ({ contacts: store.get().contacts, verified: {} }) },
     historyStore: {
@@ -64,7 +63,7 @@ function openDevice({ agrees = true, saves = true, isStarting = false, did = ME 
     stateSaver: { save: async () => {}, saveOrFail: async () => {} },
     profileStore: { load: () => ({ avatarEmoji: '🦊' }) },
     unheard: { warning: async () => '' },
-    overlays: { confirm: async () => agrees },
+    overlays: { confirm: async () => agrees, prompt: async () => 'paper boat' },
     toast: (text: string) => toasts.push(text),
     sessionRunner: { stop: async () => {} },
     async installAccount(account: ArrivingAccount) {
@@ -92,7 +91,7 @@ async function packOf(secret?: string): Promise<Blob> {
   return device.files[0]!.content;
 }
 
-test('a file takes along the words, handle and picture, and arrives under the password of the new device', async () => {
+test('a file takes along the words, handle and picture, and arrives under the password that its user types', async () => {
   const phone = openDevice({ did: CAL });
   await phone.read(await packOf());
   expect(phone.installed).toMatchObject([

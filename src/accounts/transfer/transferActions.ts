@@ -22,7 +22,7 @@ import { replacedText } from '../replacedText';
 import { resolveQuorId } from '../resolveQuorId';
 import { DEVICE_PACK_KIND, DEVICE_PACK_VERSION, type DevicePack, devicePackName } from './DevicePackFormat';
 import { type AccountInstallMode, finishAccountInstall } from './finishAccountInstall';
-import { describeAccount, passwordForThisDevice, revealSecret } from './movingAccount';
+import { askAccountPassword, describeAccount, revealSecret } from './movingAccount';
 import { openPack, readTransferFile, type SealedPack } from './openFile';
 
 export type ScannedPayload = {
@@ -110,7 +110,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
 
   /** The vault of the account that runs here stays as it is. */
   const passwordFor = async (did: Did) =>
-    isMine(did) && accountVault.hasVault() ? undefined : passwordForThisDevice(services);
+    isMine(did) && accountVault.hasVault() ? undefined : askAccountPassword(services);
 
   /** A file that holds the key alone. */
   async function takeKey(passphrase: string, file: unknown): Promise<Answer> {

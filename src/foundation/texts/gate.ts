@@ -29,6 +29,11 @@ export const gate = {
     'There was no newer copy. Whoever you removed or blocked since then may be among your friends again.',
   ],
   oldPeopleLook: ['查看通讯录', 'Look through them'],
+  tooManyPeople: ['联系人太多，网关存不下', 'Your gateway has no room for so many people'],
+  tooManyPeopleText: [
+    '网关保留的好友和黑名单不再更新，新设备上会缺少最近的变化。请删除不再需要的联系人，或另存一份备份。',
+    'Its copy of your friends and blocked people is no longer updated, so a new device would lack the latest changes. Delete people whom you no longer need, or keep a backup.',
+  ],
   closedPeople: ['无法打开好友名单', 'Your list of friends does not open'],
   closedPeopleText: [
     '网关上的副本似乎已损坏，应用会继续重试。如果放弃它，这里缺少的好友需要重新添加。',
@@ -42,6 +47,22 @@ export const gate = {
     'It was changed on another device. Enter the new one, and this device will use it, too.',
   ],
   newPasswordTaken: ['此设备现在使用新密码', 'This device now uses the new password'],
+  copyMissingTitle: ['请输入 @{id} 的密码', 'Enter the password of @{id}'],
+  copyMissingText: [
+    '网关上没有此账号的加密副本。输入密码后，此设备会重新发送，以后凭 QuorID 和密码即可在新设备上登录。',
+    'The gateway has no encrypted copy of this account. With your password this device sends one, so that QuorID and password bring you back on a new device.',
+  ],
+  ownPasswordTitle: ['@{id} 的密码是什么？', 'What is the password of @{id}?'],
+  ownPasswordText: [
+    '请输入你在其他设备上使用的密码，此设备以后也使用它。忘记了？输入你在此设备上设置的密码，就可以在所有设备上使用它。',
+    'Enter the one that you use on your other devices, and this device will use it, too. If you have forgotten it, enter the one that you chose here: you can then use that one everywhere.',
+  ],
+  spreadPasswordTitle: ['在所有设备上使用这个密码？', 'Use this password on all your devices?'],
+  spreadPasswordText: [
+    '你的其他设备现在使用另一个密码。以后只有这个密码能打开 @{id}，其他设备也会要求输入它。',
+    'Your other devices have another one. From now on only this one opens @{id}, and they will ask you for it.',
+  ],
+  spreadPasswordConfirm: ['在所有设备上使用', 'Use it everywhere'],
   wrongPassword: ['密码错误', 'Incorrect password'],
   noVault: ['此设备上没有保险箱', 'No vault found on this device'],
   vaultVersion: ['不支持的保险箱版本', 'Unsupported vault version'],

@@ -6,6 +6,7 @@ import { editLocalJson } from '../../device/editLocalJson';
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { sharedNow } from '../../foundation/clock';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { type Lasting, lastingRecords, type Meet } from './lastingRecords';
 
 type Options<T> = {
@@ -80,12 +81,13 @@ export function lastingList<T extends Lasting>({
       });
     },
 
-    /** Takes in a copy with its marks. */
+    /** Takes in a copy with its marks. Fails where there is no room for it: a sign-in that went on would lose who is blocked. */
     restore(copy: readonly T[]): void {
       const stored = loadAll();
       // What came last stands last, so that the same ones go each time where there is no room for all.
       const all = joined(copy, stored).sort((a, b) => (a.updatedAt ?? 0) - (b.updatedAt ?? 0));
-      if (!isSame(newest(all), stored)) writeLocalJson(key, newest(all));
+      if (!isSame(newest(all), stored) && !writeLocalJson(key, newest(all)))
+        throw new ErrorForUser('common.storageFull');
     },
   };
 }

@@ -1,5 +1,4 @@
 /** What a scanned text is good for: an account that moves to this device, a friend, a group, or at least something to copy. */
-import { guessHint } from '../../accounts/GuessTime';
 import { isPairingUri } from '../../accounts/isPairingUri';
 import { resolveQuorId } from '../../accounts/resolveQuorId';
 import { copyText } from '../../device/copyText';
@@ -11,7 +10,6 @@ import type { Did } from '../../foundation/records';
 import { leaveSheets, openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
-import type { PromptOptions } from '../../ui';
 import { isTooShort } from '../../vault/passwordBox';
 
 const RELOAD_AFTER_MS = 600;
@@ -30,8 +28,8 @@ export function createScanActions({ store, services, copy = copyText, reload = (
   const say = (key: TextKey) => services.toast(translate(key));
 
   /** Null, and a word to the user, without a usable one. */
-  async function askPassword(key: TextKey, tooShort: TextKey, hint?: PromptOptions['hint']): Promise<string | null> {
-    const password = (await services.overlays.prompt({ title: translate(key), masked: true, hint }))?.trim() ?? '';
+  async function askPassword(key: TextKey, tooShort: TextKey): Promise<string | null> {
+    const password = (await services.overlays.prompt({ title: translate(key), masked: true }))?.trim() ?? '';
     if (!isTooShort(password)) return password;
     say(tooShort);
     return null;
@@ -55,7 +53,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
 
     const name = payload.nickname || payload.quorId;
     const isWanted = await overlays.confirm({ title: translate('account.confirmMigrateScan'), text: name });
-    const vaultPassphrase = isWanted && (await askPassword('vault.setVaultPassword', 'vault.pwdTooShort', guessHint));
+    const vaultPassphrase = isWanted && (await askPassword('vault.accountPassword', 'vault.pwdTooShort'));
     if (!vaultPassphrase) return true;
     if (!payload.quorId) {
       const secret = payload.mnemonic ?? payload.legacyKeyHex ?? '';

@@ -5,7 +5,7 @@
 import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { askBeforeLeaving } from './askBeforeLeaving';
-import { askForNewPassword } from './askForNewPassword';
+import { askForPassword } from './askForPassword';
 import { followBackNavigation } from './followBackNavigation';
 import { followDisk } from './followDisk';
 import { followOpenThread } from './followOpenThread';
@@ -22,7 +22,7 @@ import { showUnreadCount } from './showUnreadCount';
 
 const whileRunning = [
   askBeforeLeaving,
-  askForNewPassword,
+  askForPassword,
   listenForDeepLinks,
   followBackNavigation,
   followOpenThread,

@@ -14,6 +14,11 @@ import type { AccountHost } from '../../vault/accountServices';
 export function createAccountHost({ store, services }: App): AccountHost {
   /** Asked once, and then not before the next start. */
   let goesOnTrying = false;
+  let hasToldTooMany = false;
+  const offerContacts = async (title: string, text: string) => {
+    const labels = { confirmLabel: translate('gate.oldPeopleLook'), cancelLabel: translate('common.close') };
+    if (await services.overlays.confirm({ title, text, ...labels })) services.threads.openTab('contacts');
+  };
   return {
     port: createAccountPort({ store, services }),
     running() {
@@ -74,14 +79,13 @@ export function createAccountHost({ store, services }: App): AccountHost {
     tellOldPeople(madeAt) {
       // By the clock that makes them old: one of them may be wrong.
       const date = madeAt ? dayDividerLabel(madeAt, Math.max(Date.now(), sharedNow())) : translate('gate.longAgo');
-      void services.overlays
-        .confirm({
-          title: translate('gate.oldPeople', { date }),
-          text: translate('gate.oldPeopleText'),
-          confirmLabel: translate('gate.oldPeopleLook'),
-          cancelLabel: translate('common.close'),
-        })
-        .then((isWanted) => isWanted && services.threads.openTab('contacts'));
+      void offerContacts(translate('gate.oldPeople', { date }), translate('gate.oldPeopleText'));
+    },
+
+    tellTooManyPeople() {
+      if (hasToldTooMany) return;
+      hasToldTooMany = true;
+      void offerContacts(translate('gate.tooManyPeople'), translate('gate.tooManyPeopleText'));
     },
 
     async mayGiveUpPeople() {

@@ -10,6 +10,7 @@ import { memoryStorage } from '../../device/testing/stubPage';
 import { toHex } from '../../foundation/bytes';
 import { saveDaemonToken } from '../../foundation/daemonTokens';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { resolvePublicOrigin } from '../../foundation/origin';
 import type { Contact, Did } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
@@ -133,6 +134,7 @@ function createLastingDevice(origin: string) {
       restoreHistory: async () => ({ messages: 0, contacts: 0 }),
       mayGiveUpPeople: async () => false,
       tellOldPeople() {},
+      tellTooManyPeople() {},
       isInUse: () => true,
       checkAvailability: async () => ({ available: true, reason: 'available' }),
       fetch: async (...request) => {
@@ -172,7 +174,7 @@ function createLastingDevice(origin: string) {
           });
         });
         await accountVault.unlockVault(password);
-        await made;
+        if (!accountVault.lacksOwnPassword()) await made;
         open(disk.keys);
       },
       signOut: () => account.signOutWipe({ cryptoClient: session ?? undefined }),
@@ -182,7 +184,7 @@ function createLastingDevice(origin: string) {
       async online(): Promise<boolean> {
         if (!session) return false;
         const identity = identityFromSeed(seedFromText(await session.exportPrivateKey()));
-        const line = openTestSocket(origin);
+        const line = openTestSocket(resolvePublicOrigin());
         const { challenge, gateway_did, ts } = await line.next('AUTH_CHALLENGE');
         const signature = signLogin(identity, challenge, gateway_did, ts);
         const identity_key = toHex(identity.signing.public);

@@ -1,0 +1,99 @@
+/** An account has one password on all devices, however they joined. */
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { fetchCloudCopy } from '../src/vault/cloudCopy';
+import { buildEncryptedMigrationPayload } from '../src/vault/migrationLink';
+import { eventually } from './eventually';
+import { answerCode, scanTransferCode, showTransferCode } from './sideBySide';
+import {
+  openRestore,
+  openSettings,
+  PASSWORD,
+  restoreByHandle,
+  restoreByWords,
+  revealWords,
+  signOut,
+  signUp,
+  unlock,
+} from './steps';
+import { startAppForFile } from './testApp';
+import { arrives, openFile, readFile, typeAnswer, writeFile } from './transferFile';
+
+const THROWAWAY = 'asdfgh';
+const app = await startAppForFile();
+const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
+
+test("a phone's own password opens every device that joins it, and brings the account back when they are gone", async () => {
+  const [ada, ben] = await app.twoUsers();
+  const opensCopy = async (password: string) =>
+    typeof (await fetchCloudCopy({ httpBase: app.origin }, ada.name, password)) !== 'string';
+  await openSettings(ada.page, 'Transfer & restore');
+  const file = await writeFile(ada.page);
+  const words = await revealWords(ada.page);
+  await ada.page.reload();
+  const code = await buildEncryptedMigrationPayload({ mnemonic: words, quorId: ada.name, passphrase: 'for the code' });
+
+  const ways: [way: string, join: (page: Page) => Promise<void>][] = [
+    ['handle and password', (page) => restoreByHandle(page, ada.name)],
+    ['recovery phrase', (page) => restoreByWords(page, words)],
+    ['transfer file', (page) => openFile(page, file)],
+    [
+      'pairing code',
+      async (page) => {
+        await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
+        await page.getByLabel('Enter 12-word mnemonic').fill(code);
+        await page.getByLabel('Pairing password').fill('for the code');
+        await page.getByLabel('Local Password').fill(PASSWORD);
+        await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
+      },
+    ],
+  ];
+  await Promise.all(
+    ways.map(async ([way, join]) => {
+      const { page, context } = await app.newDevice(way);
+      await openRestore(page);
+      await join(page);
+      await chats(page).waitFor();
+      await signOut(page);
+      await unlock(page);
+      await context.close();
+    }),
+  );
+  expect(await opensCopy(PASSWORD)).toBe(true);
+
+  // An account made for a minute, whose password its user gives for the one that arrives.
+  const laptop = await app.newDevice('tmp_laptop');
+  await signUp(laptop.page, 'tmp_laptop', THROWAWAY);
+  await openSettings(laptop.page, 'Transfer & restore');
+  await arrives(laptop.page, async () => {
+    await readFile(laptop.page, file);
+    await typeAnswer(laptop.page, /^Password of this account/, THROWAWAY);
+  });
+  const question = `What is the password of @${ada.name}?`;
+  await laptop.page.getByRole('alertdialog', { name: question }).waitFor();
+  expect([await opensCopy(THROWAWAY), await opensCopy(PASSWORD)]).toEqual([false, true]);
+  await laptop.page.reload();
+  await typeAnswer(laptop.page, question, PASSWORD);
+  await laptop.page.getByText('This device now uses the new password').waitFor();
+  await signOut(laptop.page);
+  await unlock(laptop.page);
+
+  // Side by side, from the phone, which has heard of no other password.
+  const tablet = await app.newDevice('tmp_tablet');
+  await signUp(tablet.page, 'tmp_tablet', THROWAWAY);
+  await scanTransferCode(tablet.page, await showTransferCode(ada.page));
+  await answerCode(ada.page, 'Yes, send everything');
+  await tablet.page.getByRole('button', { name: `Open @${ada.name}` }).click();
+  await ada.page.getByText('The new device has stored everything.').waitFor();
+  await tablet.page.getByRole('button', { name: 'Start using this device' }).click();
+  await chats(tablet.page).waitFor();
+  await signOut(tablet.page);
+  await unlock(tablet.page);
+  for (const { context } of [ada, laptop, tablet]) await context.close();
+
+  const last = await app.newDevice('last');
+  await openRestore(last.page);
+  await restoreByHandle(last.page, ada.name);
+  await chats(last.page).waitFor();
+  await eventually(() => last.page.getByRole('main').getByText(ben.name, { exact: true }).first().waitFor());
+});

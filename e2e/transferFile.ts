@@ -1,0 +1,72 @@
+/** The file with which an account moves to another device, as people write and read it. */
+import type { Download, Page } from 'playwright';
+import { expect } from 'vitest';
+import { PASSWORD } from './steps';
+
+export const FILE_PASSWORD = 'over the hills';
+
+export const answer = (page: Page, name: string): Promise<void> =>
+  page.getByRole('alertdialog').getByRole('button', { name }).click();
+export const filePassword = (page: Page) => page.getByLabel('Password (min 8 characters)');
+
+/** What the app asks for in a question of its own. */
+export async function typeAnswer(page: Page, question: string | RegExp, text: string): Promise<void> {
+  const asked = page.getByRole('alertdialog', { name: question });
+  await asked.getByRole('textbox').fill(text);
+  await asked.getByRole('button', { name: 'OK' }).click();
+}
+
+/** In the open account section of the Me tab. */
+export async function exportFile(page: Page, { history = false } = {}): Promise<void> {
+  await filePassword(page).fill(FILE_PASSWORD);
+  await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
+  await page.getByRole('checkbox', { name: /if I lose this password/ }).check();
+  await page.getByRole('button', { name: 'Export friends snapshot' }).click();
+  await page.getByLabel('Enter your local password').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+}
+
+export async function writeFile(page: Page, { history = false } = {}): Promise<Buffer> {
+  const download = page.waitForEvent('download');
+  await exportFile(page, { history });
+  const file = await download;
+  expect(file.suggestedFilename()).toMatch(history ? /^halvex-transfer-full-/ : /^halvex-transfer-friends-/);
+  await page
+    .getByRole('status')
+    .getByText(/^Friends snapshot downloaded/)
+    .waitFor();
+  return contentOf(file);
+}
+
+export async function contentOf(file: Download): Promise<Buffer> {
+  const chunks = [];
+  for await (const chunk of await file.createReadStream()) chunks.push(chunk);
+  return Buffer.concat(chunks);
+}
+
+/** Into an app that has an account already. */
+export async function readFile(page: Page, buffer: Buffer, password = FILE_PASSWORD): Promise<void> {
+  await filePassword(page).fill(password);
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Import friends snapshot' }).click();
+  await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer });
+  await answer(page, 'OK');
+}
+
+/** At the door of a device that nobody has used yet. */
+export async function openFile(page: Page, buffer: Buffer, password = PASSWORD): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: /^Open a transfer file/ }).click();
+  await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer });
+  await page.getByLabel('Password of the file').fill(FILE_PASSWORD);
+  await page.getByLabel('Local Password').fill(password);
+  await page.keyboard.press('Enter');
+}
+
+/** The page begins anew once the account is there. */
+export async function arrives(page: Page, act: () => Promise<void>): Promise<void> {
+  const reloaded = page.waitForEvent('domcontentloaded');
+  await act();
+  await reloaded;
+  await page.getByRole('main').first().waitFor();
+}

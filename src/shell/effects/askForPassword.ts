@@ -1,0 +1,84 @@
+/**
+ * An account has one password on all devices. Where this device has another one, or nobody knows, its user is asked after the login;
+ * so they are where the gateway lacks the copy that handle and password open.
+ */
+import type { App } from '../../foundation/app';
+import { errorMessageFor } from '../../foundation/errorMessageFor';
+import { translate } from '../../foundation/translate';
+import { onWindowEvent } from '../../foundation/windowEvents';
+import type { NoCloudCopy } from '../../vault/cloudCopy';
+import { CLOUD_ERRORS } from '../../vault/gateActions';
+import { settlePassword } from '../../vault/ownPassword';
+
+type Settle = (typed: string) => Promise<NoCloudCopy | 'kept' | null>;
+
+export function askForPassword({ services }: App): () => void {
+  const { accountVault, overlays, toast } = services;
+  let isAsking = false;
+  /** A question that was closed comes back with the next page, and not with every login. */
+  let wasAsked = false;
+
+  const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
+
+  async function ask(question: 'newPassword' | 'ownPassword' | 'copyMissing', settle: Settle): Promise<void> {
+    const id = handleHere();
+    const typed = await overlays.prompt({
+      title: translate(`gate.${question}Title`, { id }),
+      text: translate(`gate.${question}Text`),
+      label: translate('vault.passwordLabel'),
+      masked: true,
+    });
+    if (typed === null) return;
+    try {
+      const refusal = await settle(typed);
+      if (!refusal) return question === 'copyMissing' ? undefined : toast(translate('gate.newPasswordTaken'));
+      if (refusal !== 'kept') toast(translate(CLOUD_ERRORS[refusal]));
+    } catch (error) {
+      toast(errorMessageFor(error, 'gate.notLoaded'));
+    }
+    await ask(question, settle);
+  }
+
+  async function askOnce(...question: Parameters<typeof ask>): Promise<void> {
+    if (isAsking) return;
+    isAsking = true;
+    await ask(...question).finally(() => {
+      isAsking = false;
+    });
+  }
+
+  const mayReplace = () =>
+    overlays.confirm({
+      title: translate('gate.spreadPasswordTitle'),
+      text: translate('gate.spreadPasswordText', { id: handleHere() }),
+      confirmLabel: translate('gate.spreadPasswordConfirm'),
+    });
+
+  /** A new copy is made and sent once the vault is open. */
+  async function open(typed: string): Promise<'wrong password' | null> {
+    if (!(await accountVault.opensWith(typed))) return 'wrong password';
+    await accountVault.unlockVault(typed);
+    return null;
+  }
+
+  function askAfterLogin(): void {
+    if (wasAsked) return;
+    wasAsked = true;
+    void (accountVault.lacksOwnPassword()
+      ? askOnce('ownPassword', (typed) => settlePassword(accountVault, typed, mayReplace))
+      : askOnce('copyMissing', open));
+  }
+
+  const undo = [
+    onWindowEvent('halvex:vault:password-changed', ({ quorId }) =>
+      askOnce('newPassword', (typed) => accountVault.takeOverPassword(typed, quorId)),
+    ),
+    onWindowEvent('halvex:daemon-token:saved', () => {
+      if (accountVault.lacksOwnPassword()) askAfterLogin();
+    }),
+    onWindowEvent('halvex:vault:copy-missing', askAfterLogin),
+  ];
+  return () => {
+    for (const stop of undo) stop();
+  };
+}

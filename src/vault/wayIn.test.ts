@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { type Brought, type Found, wayIn } from './wayIn';
+
+const vault = { isSame: true, hasWords: true };
+const [phrase, key, nothing] = [
+  { hasPassword: true, hasWords: true },
+  { hasPassword: true, hasWords: false },
+  { hasPassword: false, hasWords: false },
+];
+
+const cases: [what: string, found: Found, brought: Brought, way: string, mustAsk?: 'asks'][] = [
+  ['a new device', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
+  ['its own device, without a new password', { whose: 'same', isRunning: true, vault }, nothing, 'join'],
+  ['its own device, with a new password', { whose: 'same', isRunning: true, vault }, phrase, 'lockAnew'],
+  ['its own device, whose vault was lost', { whose: 'same', isRunning: true, vault: null }, phrase, 'lockAnew'],
+  ['after signing out', { whose: 'nobody', isRunning: false, vault }, phrase, 'moveIn'],
+  [
+    "somebody else's device",
+    { whose: 'other', isRunning: true, vault: { isSame: false, hasWords: true } },
+    phrase,
+    'moveIn',
+    'asks',
+  ],
+  [
+    'the chats of somebody whose vault was lost',
+    { whose: 'other', isRunning: false, vault: null },
+    phrase,
+    'moveIn',
+    'asks',
+  ],
+  // The words lie in the vault, and nowhere else.
+  ['the key alone, while the account runs', { whose: 'same', isRunning: true, vault }, key, 'join'],
+  ['the key alone, at the gate', { whose: 'same', isRunning: false, vault }, key, 'lockAnew', 'asks'],
+  ['the key alone, after signing out', { whose: 'nobody', isRunning: false, vault }, key, 'moveIn', 'asks'],
+];
+
+test.each(cases)('%s', (_what, found, brought, way, mustAsk) => {
+  expect(wayIn(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
+});
