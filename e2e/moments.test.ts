@@ -175,6 +175,7 @@ test('a page that closes without a network tells friends at its next start what 
   await card(ada.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).click();
   await card(ada.page, 'Dinner?').getByRole('button', { name: 'Confirm' }).click();
   await card(ben.page, 'Dinner?').getByText('See you at 6').waitFor({ state: 'detached' });
+  await (await appIn(ada.page)).evaluate(({ store }) => store.set('openSheets', []));
 });
 
 test('a channel is the user’s own notebook in every tab, names itself to nobody, and stays away once deleted', async () => {
