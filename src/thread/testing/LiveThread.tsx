@@ -57,7 +57,7 @@ export function createLiveThread(state: Partial<AppState>) {
   );
   services.session = {
     identity: initial.myIdentity,
-    crypto: { encrypt: async (did: Did, text: string) => ({ did, text }) },
+    crypto: { encrypt: async (did: Did, text: string) => ({ did, text }), publicBundle: async () => undefined },
     gateway: {
       isReady: () => gateway.isOnline,
       waitForAuth: async () => gateway.isOnline,

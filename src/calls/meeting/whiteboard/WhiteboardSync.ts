@@ -1,6 +1,6 @@
 /**
- * What stands on the board of one group, for as long as its meeting or its screen is open. Everybody who is there sends all of it to
- * whoever comes later or was disconnected. Each stroke has an id and a time, so all devices show the same strokes in the same order.
+ * The strokes on the board of one group, kept while its meeting or its screen is open. Members send all of them to a member who joins
+ * later or reconnects. Each stroke has an id and a time, so all devices show the same strokes in the same order.
  */
 import type { Did, GroupId } from '../../../foundation/records';
 import { strokesFrom } from './strokePoints';
@@ -15,7 +15,7 @@ export type WhiteboardUser = {
   getMe(): { did: Did; name: string };
   now(): number;
 };
-/** Further ahead no clock is. A stroke from the end of time would leave no time for later ones. */
+/** Messages dated further ahead are ignored, because the strokes after them could not get a later time. */
 const MOST_AHEAD_MS = 86_400_000;
 
 function timeOf(message: WhiteboardSyncMessage): number {
@@ -35,7 +35,7 @@ export type WhiteboardSync = ReturnType<typeof createWhiteboardSync>;
 
 export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   let elements: readonly WhiteboardStroke[] = [];
-  /** Strokes from before are gone, whoever still sends them. */
+  /** Strokes from before this time stay deleted, even if another member sends them again. */
   let clearedAt = -1;
   /** The meeting and the screen. */
   let users = 0;
@@ -79,8 +79,8 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     },
 
     /**
-     * For somebody who has just connected. It goes out under the user's own name, because nobody may speak for others. What several
-     * people send has the same ids, and stands there once.
+     * For a member who has just connected. It is sent under the user's own name, because members may not speak for others. Several
+     * members send the same strokes; the receiver drops duplicates by their ids.
      */
     getHistory(): WhiteboardSyncMessage[] {
       const { did: authorDid, name: authorName } = getMe();

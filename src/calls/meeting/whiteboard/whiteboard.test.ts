@@ -68,7 +68,7 @@ test('everybody sees a stroke where it was drawn, a shape between its ends, and 
   expect([ada, ben, cal].map((board) => board.getElements())).toEqual([[], [], []]);
 });
 
-test('whoever comes later or was disconnected has the same board as the others, and nothing that was cleared comes back', () => {
+test('a member who joins late or reconnects gets the same board as the others, and cleared strokes stay deleted', () => {
   const { ada, ben, cal, disconnect, reconnect, leaveCal } = meeting();
   const dot = (x: number) => ({ ...look, tool: 'pen' as const, points: way(2, (i) => [x + i, 5]) });
   const shown = (board: WhiteboardSync) => board.getElements().map(({ points }) => points[0]?.x);
