@@ -37,13 +37,10 @@ const inkAt = (person: Person, x: number, y: number): Promise<number> =>
 
 async function draw(person: Person, tool: string, way: (readonly [x: number, y: number])[]) {
   await board(person).getByRole('radio', { name: tool }).click();
-  const { x, y, width, height } = (await paper(person).boundingBox())!;
+  const { x, y, width } = (await paper(person).boundingBox())!;
   const { mouse } = person.page;
-  // On a phone the board lies on its side.
-  const at = ([right, down]: readonly [number, number]) =>
-    height > width
-      ? ([x + width - (down * width) / 720, y + (right * height) / 1280] as const)
-      : ([x + (right * width) / 1280, y + (down * height) / 720] as const);
+  const at = (point: readonly [number, number]) =>
+    [x + (point[0] * width) / 1280, y + (point[1] * width) / 1280] as const;
   await mouse.move(...at(way[0]!));
   await mouse.down();
   for (const point of way.slice(1)) await mouse.move(...at(point));

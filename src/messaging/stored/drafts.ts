@@ -155,7 +155,7 @@ export const takeDraft = (store: Store, did: Did, text: string): void =>
 /** Adds a text that is not sent after all. Adding the same text again changes nothing, so a failed attempt can be repeated. */
 export const returnToDraft = (store: Store, did: Did, text: string, replyTo: Composer['replyTo'] = null): void =>
   changeDraft(store, did, (draft) => {
-    if (draft.text.endsWith(text)) return {};
+    if (`\n${draft.text}`.endsWith(`\n${text}`)) return {};
     return { text: joinTexts(draft.text, text), replyTo: draft.text.trim() ? draft.replyTo : replyTo };
   });
 

@@ -105,14 +105,12 @@ const clear = (pen: CanvasRenderingContext2D) => pen.clearRect(0, 0, SURFACE.wid
 
 const rounded = (value: number, steps: number) => Math.round(value * steps) / steps;
 
-/** On the surface, however large it is shown. Higher than wide, it has been turned clockwise. */
+/** On the surface, however large it is shown. */
 function pointAt(pointer: { clientX: number; clientY: number; pressure: number }, canvas: Element): WhiteboardPoint {
-  const { left, right, top, width, height } = canvas.getBoundingClientRect();
-  const down = (pointer.clientY - top) / height;
-  const [x, y] = height > width ? [down, (right - pointer.clientX) / width] : [(pointer.clientX - left) / width, down];
+  const { left, top, width, height } = canvas.getBoundingClientRect();
   return {
-    x: rounded(x * SURFACE.width, 10),
-    y: rounded(y * SURFACE.height, 10),
+    x: rounded(((pointer.clientX - left) * SURFACE.width) / width, 10),
+    y: rounded(((pointer.clientY - top) * SURFACE.height) / height, 10),
     pressure: rounded(pointer.pressure, 100),
   };
 }
