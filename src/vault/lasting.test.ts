@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
-import { blockPeer, saveBlocklist } from '../messaging/contacts/blocklist';
+import { BLOCKLIST_KEY, blockPeer, saveBlocklist } from '../messaging/contacts/blocklist';
 import { readBackupPayload } from '../messaging/stored/backupStore';
 import { ProfileStore } from '../messaging/stored/profileStore';
 import { generate12Words } from './seedDerivation';
@@ -119,6 +119,22 @@ test('whoever cannot start the app and has forgotten the password finds the chat
   await expectAll(page, 'by words');
   await page.unlock('another');
   await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
+});
+
+test('a sign-in that finds no room for who is blocked fails, and the next one brings them back', async () => {
+  const ann = await createAnn();
+  await (await ann.device.start()).signOut();
+  let page = await ann.device.start();
+  const { setItem } = localStorage;
+  localStorage.setItem = (key, value) => {
+    if (key === BLOCKLIST_KEY) throw new DOMException('full', 'QuotaExceededError');
+    setItem(key, value);
+  };
+  await expect(page.unlock('first one')).rejects.toThrow();
+  page = await ann.device.start();
+  expect(page.did()).toBe(null);
+  await page.unlock('first one');
+  await expectAll(page, 'with room again');
 });
 
 test('erasing everything, once begun, goes on after an end at any write', async () => {
