@@ -1,7 +1,25 @@
 import type { Did } from '../../../src/foundation/records';
-import type { Query } from '../../store/store';
-import type { MailFacts } from '../mailboxRoom';
+import type { Query, Value } from '../../store/store';
+import { FILE_PIECE_BYTES, type MailFacts } from '../mailboxRoom';
 import { listOf } from './statements';
+
+/**
+ * So many letters of each kind may give way in one mailbox at once, which makes room for as many. Without a limit, somebody who writes to
+ * hundreds of full mailboxes would have a million rows read, and others wait meanwhile.
+ */
+const MOST_GIVING_WAY = 500;
+
+/** In the order in which they may give way, see `MailFacts`. */
+const GIVING_WAY = `
+  SELECT recipient, letter, size, quiet, strange FROM (
+    SELECT recipient, n AS letter, size, quiet, strange, row_number() OVER (
+      PARTITION BY recipient, quiet ORDER BY quiet = 1 AND size > ${FILE_PIECE_BYTES} DESC, CASE quiet WHEN 1 THEN n ELSE -n END
+    ) AS place
+    FROM mail WHERE recipient = ANY (CAST(? AS text[])) AND (quiet = 1 OR strange = 1)
+  ) AS ordered WHERE place <= ${MOST_GIVING_WAY} ORDER BY recipient, place`;
+const OUTDATED = `
+  SELECT recipient, n AS letter, size, quiet, strange FROM mail
+  WHERE recipient = ANY (CAST(? AS text[])) AND expires_at <= ? ORDER BY recipient, n`;
 
 /** Those of the pairs of a sender and a recipient, with a blank between them, of whom the recipient says so. */
 export async function friendsAmong(query: Query, pairs: readonly string[]): Promise<Set<string>> {
@@ -24,7 +42,7 @@ export function createFacts(query: Query) {
    */
   const outdated = new Map<Did, Row[] | undefined>();
   let outdatedAt = 0;
-  /** All rows of one person: hundreds may have to go from a mailbox of thousands, for each of its writers. */
+  /** The rows of one person: hundreds may have to go from a mailbox of thousands, for each of its writers. */
   const byNumber = new Map<Did, Map<number, Row>>();
   const friends = new Map<string, boolean | undefined>();
   const known = new Map<Did, boolean | undefined>();
@@ -37,15 +55,9 @@ export function createFacts(query: Query) {
     [...answers].flatMap(([key, answer]) => (answer === undefined ? [key] : []));
   const mail = (did: Did) => ask(boxes, did, []);
 
-  async function fill(found: typeof boxes, dids: readonly Did[], expiredAt?: number) {
+  async function fill(found: typeof boxes, dids: readonly Did[], sql: string, ...values: Value[]) {
     if (!dids.length) return;
-    const isWanted = expiredAt === undefined ? '' : 'AND expires_at <= ?';
-    const rows = await query<Row & { recipient: Did }>(
-      `SELECT recipient, n AS letter, size, quiet, strange FROM mail
-       WHERE recipient = ANY (CAST(? AS text[])) ${isWanted} ORDER BY recipient, n`,
-      listOf(dids),
-      ...(expiredAt === undefined ? [] : [expiredAt]),
-    );
+    const rows = await query<Row & { recipient: Did }>(sql, listOf(dids), ...values);
     for (const did of dids) {
       found.set(did, []);
       byNumber.delete(did);
@@ -62,10 +74,7 @@ export function createFacts(query: Query) {
       return ask(outdated, did, []);
     },
     quiet: (did) => mail(did).filter(({ quiet }) => quiet),
-    strange: (did) =>
-      mail(did)
-        .filter(({ strange }) => strange)
-        .reverse(),
+    strange: (did) => mail(did).filter(({ strange }) => strange),
     isFriend: (sender, recipient) => ask(friends, `${sender} ${recipient}`, false),
     isKnown: (did) => ask(known, did, false),
     rowOf(did, letter) {
@@ -78,8 +87,8 @@ export function createFacts(query: Query) {
     async lookUp() {
       const [full, pairs, strangers] = [unanswered(boxes), unanswered(friends), unanswered(known)];
       const searched = unanswered(outdated);
-      await fill(boxes, full);
-      await fill(outdated, searched, outdatedAt);
+      await fill(boxes, full, GIVING_WAY);
+      await fill(outdated, searched, OUTDATED, outdatedAt);
       if (pairs.length) {
         const found = await friendsAmong(query, pairs);
         for (const pair of pairs) friends.set(pair, found.has(pair));
