@@ -465,3 +465,25 @@ test('the sender hears once that somebody is away, until they were there', async
   again.relay(testEnvelope(ann.did, bob.did));
   await again.next('OFFLINE_QUEUED');
 });
+
+test('hundreds of letters give way at once, and not thousands, for which others would wait', async () => {
+  const gateway = await runGateway({ mailboxBytes: 400_000 });
+  const ann = await connectTestClient(gateway.origin);
+  const { identity, did, send, next, close } = await connectTestClient(gateway.origin);
+  send({ action: 'PublishBundle', data: { bundle: { identity_key: identity.identityKey, keys: {} } } });
+  await next('BUNDLE_STORED');
+  await close();
+  for (const envelope of numbered(ann.did, did, 900, { notify: false })) ann.relay(envelope);
+  await ann.receipt();
+  const tries: number[][] = [];
+  for (let i = 0; i < 2; i++) {
+    ann.relay(testEnvelope(ann.did, did, { ct: '.'.repeat(370_000) }));
+    const refused = await ann.receipt();
+    const [row] = await gateway.store.query<{ n: number }>('SELECT count(*) AS n FROM mail');
+    tries.push([refused?.length ?? 0, Number(row!.n)]);
+  }
+  expect(tries).toEqual([
+    [1, 400],
+    [0, expect.any(Number)],
+  ]);
+});

@@ -34,6 +34,11 @@ export type MailFacts = {
 /** Above this size a quiet envelope is a piece of a file, worthless without the others. */
 export const FILE_PIECE_BYTES = 32_768;
 /**
+ * So many letters of each kind may give way in one mailbox at once, which makes room for as many. Without a limit, somebody who writes to
+ * hundreds of full mailboxes would have a million rows read, and others wait meanwhile.
+ */
+export const MOST_GIVING_WAY = 500;
+/**
  * So many letters wait for somebody who never was here: perhaps a friend who signed up without a network, more often
  * nobody at all.
  */
@@ -51,9 +56,10 @@ export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKey
     FROM mail WHERE recipient = ?`);
   const expired = sqlite.read<Row>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
   const quiet = sqlite.read<Row>(`
-    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter`);
+    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter
+    LIMIT ${MOST_GIVING_WAY}`);
   const strange = sqlite.read<Row>(
-    'SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC',
+    `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MOST_GIVING_WAY}`,
   );
   const friendship = sqlite.read('SELECT 1 FROM friends WHERE did = ? AND friend = ?');
   const keys = sqlite.read('SELECT 1 FROM bundles WHERE did = ?');

@@ -1,13 +1,7 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Query, Value } from '../../store/store';
-import { FILE_PIECE_BYTES, type MailFacts } from '../mailboxRoom';
+import { FILE_PIECE_BYTES, type MailFacts, MOST_GIVING_WAY } from '../mailboxRoom';
 import { listOf } from './statements';
-
-/**
- * So many letters of each kind may give way in one mailbox at once, which makes room for as many. Without a limit, somebody who writes to
- * hundreds of full mailboxes would have a million rows read, and others wait meanwhile.
- */
-const MOST_GIVING_WAY = 500;
 
 /** In the order in which they may give way, see `MailFacts`. */
 const GIVING_WAY = `
