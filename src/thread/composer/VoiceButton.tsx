@@ -9,7 +9,7 @@ import { useApp, useServices, useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
-import { classes, IconButton, useEscape } from '../../ui';
+import { Button, classes, IconButton, useEscape } from '../../ui';
 import { formatVoiceTime } from '../media/waveform';
 import type { Ending } from './recordVoice';
 import styles from './VoiceButton.module.css';
@@ -124,7 +124,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
 
   return (
     <>
-      {isRecording && <Recording phase={phase} />}
+      {isRecording && <Recording phase={phase} onCancel={() => end('discard')} />}
       <IconButton
         label={t(phase === 'free' ? 'voice.stopSend' : 'voice.holdAria')}
         className={classes(className, styles.button, isRecording && styles.recording)}
@@ -137,7 +137,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   );
 }
 
-function Recording({ phase }: { phase: 'held' | 'cancelling' | 'free' }) {
+function Recording({ phase, onCancel }: { phase: 'held' | 'cancelling' | 'free'; onCancel(): void }) {
   const t = useT();
   const [seconds, setSeconds] = useState(0);
   useEffect(() => {
@@ -156,7 +156,13 @@ function Recording({ phase }: { phase: 'held' | 'cancelling' | 'free' }) {
           <i key={i} style={{ animationDelay: `${i * 0.05}s` }} />
         ))}
       </span>
-      {phase !== 'free' && <span className={styles.time}>{formatVoiceTime(seconds)}</span>}
+      {phase === 'free' ? (
+        <Button small onClick={onCancel}>
+          {t('common.cancel')}
+        </Button>
+      ) : (
+        <span className={styles.time}>{formatVoiceTime(seconds)}</span>
+      )}
     </div>
   );
 }
