@@ -172,8 +172,15 @@ test('a page that closes without a network tells friends at its next start what 
   await (await appIn(ada.page)).evaluate(({ store }) =>
     store.set('openSheets', [{ id: 1, name: 'moments', about: {} }]),
   );
-  await card(ada.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).click();
-  await card(ada.page, 'Dinner?').getByRole('button', { name: 'Confirm' }).click();
+  const [comment, confirm] = ['See you at 6', 'Confirm deletion'].map((name) =>
+    button(card(ada.page, 'Dinner?'), name),
+  );
+  await comment!.click();
+  await confirm!.waitFor();
+  await ada.page.keyboard.press('Escape');
+  await confirm!.waitFor({ state: 'detached' });
+  await comment!.click();
+  await confirm!.click();
   await card(ben.page, 'Dinner?').getByText('See you at 6').waitFor({ state: 'detached' });
   await (await appIn(ada.page)).evaluate(({ store }) => store.set('openSheets', []));
 });
