@@ -172,15 +172,14 @@ test('a page that closes without a network tells friends at its next start what 
   await (await appIn(ada.page)).evaluate(({ store }) =>
     store.set('openSheets', [{ id: 1, name: 'moments', about: {} }]),
   );
-  const [comment, confirm] = ['See you at 6', 'Confirm deletion'].map((name) =>
-    button(card(ada.page, 'Dinner?'), name),
-  );
-  await comment!.click();
-  await confirm!.waitFor();
+  const comment = button(card(ada.page, 'Dinner?'), /See you at 6/);
+  const confirm = button(card(ada.page, 'Dinner?'), 'Confirm deletion');
+  await comment.click();
+  await confirm.waitFor();
   await ada.page.keyboard.press('Escape');
-  await confirm!.waitFor({ state: 'detached' });
-  await comment!.click();
-  await confirm!.click();
+  await confirm.waitFor({ state: 'detached' });
+  await comment.click();
+  await confirm.click();
   await card(ben.page, 'Dinner?').getByText('See you at 6').waitFor({ state: 'detached' });
   await (await appIn(ada.page)).evaluate(({ store }) => store.set('openSheets', []));
 });
