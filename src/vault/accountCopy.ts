@@ -8,9 +8,17 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase, resolvePublicOrigin } from '../foundation/origin';
 import type { Did } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
-import { type Gateway, hasPhraseCopy, uploadPhraseCopy } from './accountRequests';
+import { comparePhraseCopy, type Gateway, uploadPhraseCopy } from './accountRequests';
 import { createPeopleCopy, type PeopleCopyDeps } from './peopleCopy';
-import { changeVault, getVaultHints, isCopied, placeOfCopy, settlePasswordTime, waitingCopy } from './vaultRecord';
+import {
+  changeVault,
+  getVaultHints,
+  isCopied,
+  isOwnPassword,
+  placeOfCopy,
+  settlePasswordTime,
+  waitingCopy,
+} from './vaultRecord';
 
 export type AccountCopyDeps = PeopleCopyDeps & { fetch?: typeof fetchWithTimeout };
 
@@ -48,10 +56,12 @@ export function createAccountCopy(deps: AccountCopyDeps) {
 
   /** Notes whether the gateway has the phrase. When it has lost it, the copy that lies here waits again. */
   async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
-    const isThere = await hasPhraseCopy(gateway, quorId, settlePasswordTime());
+    const found = await comparePhraseCopy(gateway, quorId, settlePasswordTime());
+    // Without this the user would hear of it only once the vault here has refused the new password.
+    if (found === 'newer password' && isOwnPassword()) dispatchWindowEvent('halvex:vault:password-changed', { quorId });
     // A new one may have been made meanwhile.
     if (waitingCopy()) return;
-    if (!isThere) changeVault({ copiedTo: undefined });
+    if (found === 'missing') changeVault({ copiedTo: undefined });
     // What lies here may be one under a former handle.
     else if (!isCopied()) changeVault({ copy: undefined, copiedTo: placeOfCopy(quorId, gateway.origin) });
   }
