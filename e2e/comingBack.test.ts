@@ -98,7 +98,7 @@ test('words alone bring all friends to an empty device, and so does every other 
         await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
         await page.getByLabel('Enter 12-word mnemonic').fill(link);
         await page.getByLabel('Pairing password').fill('for the code');
-        await page.getByLabel('Local Password').fill(PASSWORD);
+        await page.getByLabel('Account password').fill(PASSWORD);
         await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
       },
     ],

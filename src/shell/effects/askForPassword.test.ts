@@ -15,7 +15,8 @@ test('a gateway that says at every login that the password has changed has it as
         : fetchWithTimeout(...request),
   });
   const prompt = vi.fn(async () => null);
-  askForPassword({ services: { accountVault: page.accountVault, overlays: { prompt } } } as unknown as App);
+  const services = { accountVault: page.accountVault, overlays: { prompt }, mayInterrupt: () => true };
+  askForPassword({ services } as unknown as App);
   await page.installAccount({ secret: generate12Words(), quorId: 'fern', password: 'her own', isNew: true });
   page.enter();
   for (let login = 0; login < 3; login++) await page.online();
