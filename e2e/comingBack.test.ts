@@ -12,13 +12,11 @@ import {
   befriend,
   inMenuOf,
   openRestore,
-  openSettings,
   openThread,
   PASSWORD,
   passWelcome,
   restoreByHandle,
   restoreByWords,
-  revealWords,
   rowsOf,
   signOut,
   signUp,
@@ -26,6 +24,7 @@ import {
   write,
 } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
+import { typeAnswer } from './transferFile';
 
 let app: TestApp;
 // Several begin with the same people.
@@ -120,18 +119,12 @@ test('words alone bring all friends to an empty device, and so does every other 
   await waitForCopy(phone.page, words, dee!.name);
   await phone.context.close();
   await ada.context.setOffline(false);
+  await typeAnswer(ada.page, `The password of @${ada.name} has changed`, 'another one');
+  await ada.page.getByText('This device now uses the new password').waitFor();
   await befriend(ada, eve!);
   await waitForCopy(ada.page, words, dee!.name, eve!.name);
   const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
-
-  // At home the former password still opens the vault, which then asks for the new one.
-  await openSettings(ada.page, 'Transfer & restore');
-  await revealWords(ada.page);
-  const changed = ada.page.getByRole('alertdialog', { name: `The password of @${ada.name} has changed` });
-  await changed.getByRole('textbox').fill('another one');
-  await changed.getByRole('button', { name: 'OK' }).click();
-  await ada.page.getByText('This device now uses the new password').waitFor();
 });
 
 test('where the gateway has no copy of the account, the password makes one', async () => {
