@@ -8,6 +8,7 @@ import { DID_LENGTH } from './credentials';
 import type { Groups } from './groups';
 import { createLanes } from './lanes';
 import type { Call, Wake } from './mail/mailbox';
+import { memoryLimits } from './memoryLimits';
 import { type Push, pushLifetimeMs } from './push';
 import { createQuota } from './rates';
 import type { Settings } from './settings';
@@ -15,6 +16,7 @@ import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 import type { Sources } from './sources';
 import { isThere, one, type Store } from './store/store';
+import { storedLimits } from './storedLimits';
 
 /** An invitation that still stands; it rings once it has a wake id. */
 type Ringing = {
@@ -57,23 +59,12 @@ const NOTHING_SAID: Standing = {
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
 const RING_EVERY_MS = 6_000;
-/**
- * One person may have so many phones ring, since they may call a whole group. All that ring are looked through every
- * second.
- */
-const MOST_CALLS = 500;
 /** So many phones may ring for one network: accounts cost nothing. */
 const MOST_CALLS_FROM_THERE = 2_000;
 /** Clients take an older invitation for a missed call. */
 const RING_MS = 45_000;
-/** Senders and recipients: whoever writes to everybody would fill the memory with those whom it was said to. */
-const MOST_TOLD = 500_000;
 /** 16 bytes as text. */
 const WAKE_ID_LENGTH = 22;
-/** What a wake id takes on the disk, for weeks. */
-const WAKE_BYTES = 200;
-/** No more people may wait to be woken: they would fill the memory. */
-const MOST_UNWOKEN = 5_000;
 /**
  * Letters whose readers are looked up together, and those of them who are woken. As many as come between two commits: of a letter that
  * is written before, it has to be noted afterwards that it wakes nobody.
@@ -128,7 +119,7 @@ export function createAlerts(deps: Deps) {
       did: recipient,
       body: { w: wake, c: true, m: mode, p: pulse },
       topic: wake,
-      source: sources.surroundingsOf(caller),
+      sender: caller,
       isFriend: false,
     });
 
@@ -309,7 +300,7 @@ export function createAlerts(deps: Deps) {
   /** Whether the sender has to hear that they are away, once until they come back. */
   function shallTell({ recipient, wake, isConnected }: Absence, standing: Standing): boolean {
     const { sender, tellSender: asks, isRequest } = wake;
-    if (toldCount >= MOST_TOLD) forgetTold();
+    if (toldCount >= memoryLimits.toldAway.mostOfAll) forgetTold();
     const known = told.get(recipient) ?? new Set();
     const what = isRequest ? `request ${sender}` : sender;
     if (!asks || isConnected || known.has(what)) return false;
@@ -340,7 +331,7 @@ export function createAlerts(deps: Deps) {
   function send({ id, thread, recipient, n, wake, woken, standing, tells }: Prepared) {
     const { sender, call } = wake;
     const { isFriend, hasPhone } = standing;
-    sources.add(sender, WAKE_BYTES);
+    sources.add(sender, storedLimits.wakes.bytes);
     if (tells) {
       tellSender(sender, recipient, id);
       siblings.tell('away', `${sender} ${recipient} ${id}`);
@@ -354,7 +345,7 @@ export function createAlerts(deps: Deps) {
           body: { w: id, p: 0 },
           topic: thread,
           letter: n,
-          source: sources.surroundingsOf(sender),
+          sender,
           isFriend,
           done: woken,
         });
@@ -374,7 +365,7 @@ export function createAlerts(deps: Deps) {
           ? query(
               `INSERT INTO ringing
                SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), '', CAST(? AS TEXT), 0, NULL, CAST(? AS BIGINT)
-               WHERE (SELECT count(*) FROM ringing WHERE caller = ?) < ${MOST_CALLS} ON CONFLICT DO NOTHING`,
+               WHERE (SELECT count(*) FROM ringing WHERE caller = ?) < ${storedLimits.ringing.most} ON CONFLICT DO NOTHING`,
               caller,
               recipient,
               id,
@@ -422,7 +413,7 @@ export function createAlerts(deps: Deps) {
     },
 
     /** Whoever writes to people who are away has to wait until these are being woken. */
-    isBehind: () => unwoken > MOST_UNWOKEN,
+    isBehind: () => unwoken > memoryLimits.unwoken.mostOfAll,
 
     /** The recipient is there again. Resolves when nothing rings any more. */
     present(did: Did): Promise<void> {

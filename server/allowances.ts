@@ -73,6 +73,20 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   }
   chores.every(LOOK_MS, lookAnew);
 
+  let sweptUpTo = '';
+  // Accounts are free, and each of them would leave a row for good.
+  chores.every(LOOK_MS, async () => {
+    const part = await one(
+      query<{ last: Did | null }>(
+        'SELECT max(did) AS last FROM (SELECT did FROM text_usage WHERE did > ? ORDER BY did LIMIT 5000) AS part',
+        sweptUpTo,
+      ),
+    );
+    const from = sweptUpTo;
+    sweptUpTo = part?.last ?? '';
+    if (part?.last) await query('DELETE FROM text_usage WHERE did > ? AND did <= ? AND bytes = 0', from, part.last);
+  });
+
   /** Whoever was not asked about before has left nothing until the database says otherwise, a moment later. */
   function usageOf(did: Did): Usage {
     const found = known.get(did);

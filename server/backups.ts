@@ -8,9 +8,10 @@ import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
+import { storedLimits } from './storedLimits';
 
 /** Each person has so many backups, as far as they fit into the room for them. */
-const MOST_KEPT = 3;
+const { most: MOST_KEPT, bytes: ROW_BYTES } = storedLimits['backups/'];
 const TIME_DIGITS = 15;
 
 type Deps = {
@@ -36,11 +37,12 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
       let problem: Exclude<UploadedBackup, object> | undefined;
       async function* pass() {
         for await (const chunk of body) {
+          const room = chunk.length + (size ? 0 : ROW_BYTES);
           size += chunk.length;
           if (size > settings.backupBytes) problem = 'too large';
-          else if (!disk.hasRoomFor('files') || !sources.hasRoomForFile(did, chunk.length)) problem = 'no room left';
+          else if (!disk.hasRoomFor('files') || !sources.hasRoomForFile(did, room)) problem = 'no room left';
           if (problem) return;
-          giveBack.push(sources.addFile(did, chunk.length));
+          giveBack.push(sources.addFile(did, room));
           hash.update(chunk);
           outline.add(chunk);
           yield chunk;
@@ -71,7 +73,7 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
         const bytes = (await files.find(path))?.size ?? 0;
         total += bytes;
         if (i < MOST_KEPT && total <= settings.backupBytes) continue;
-        sources.addFile(did, -bytes);
+        sources.addFile(did, -bytes - ROW_BYTES);
         await files.remove(path);
       }
       return { cid };

@@ -7,17 +7,18 @@ import type { Clock } from './clock';
 import type { Connection, FrameHandlers } from './connection';
 import { sha256 } from './credentials';
 import type { Disk } from './disk';
+import { memoryLimits } from './memoryLimits';
 import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Sockets } from './sockets';
 import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 import { one, type Store } from './store/store';
+import { storedLimits } from './storedLimits';
 import type { Switches } from './switches';
 
 /** One chunk of a file with its authentication tag. */
 const MOST_BYTES = 768_016;
-const MOST_WAITING = 10;
 /** A file that nobody asked for in so long makes room when its owner needs some. */
 const WANTED_DAYS = 90;
 const DAY_MS = 86_400_000;
@@ -36,9 +37,7 @@ type Deps = {
 };
 
 const dayOf = (time: number) => Math.floor(time / DAY_MS);
-/** A disk gives no file less, and the database needs some for its name. */
-const LEAST_BYTES = 4_096;
-const roomOf = (bytes: number) => Math.max(bytes, LEAST_BYTES);
+const roomOf = (bytes: number) => Math.max(bytes, storedLimits.files.bytes);
 /** At once: more than the largest upload needs. */
 const MOST_LET_GO = 200;
 
@@ -134,7 +133,7 @@ export function createBlobs(deps: Deps) {
 
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {
     // Clients send the next one after the answer; more than a few would only fill the memory.
-    const isFull = (queues.get(connection)?.length ?? 0) >= MOST_WAITING;
+    const isFull = (queues.get(connection)?.length ?? 0) >= memoryLimits.uploads.most;
     if (isFull) return enqueue(connection, later, 0);
     const bytes = readText(data_b64)?.length ?? 0;
     // Whoever has gone meanwhile sends it again, and fills no memory by coming back.

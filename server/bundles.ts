@@ -7,6 +7,7 @@ import { personDid } from './credentials';
 import type { Disk } from './disk';
 import { LITTLE_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
+import { storedLimits } from './storedLimits';
 
 const MOST_BYTES = 512 * 1024;
 const MOST_LOOKED_UP = 16;
@@ -32,7 +33,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
       query<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?', did),
     );
     const old = known?.bytes ?? 0;
-    const added = bytes - old;
+    const added = bytes - old + (known ? 0 : storedLimits.bundles.bytes);
     // Whoever is here already goes on being reached.
     const isNew = added > old;
     if (

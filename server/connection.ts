@@ -10,6 +10,7 @@ import type { Clock } from './clock';
 import { checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
+import { memoryLimits } from './memoryLimits';
 import { createPings } from './pings';
 import { type createCrowdPaces, createPace, type createTally } from './rates';
 import type { Settings } from './settings';
@@ -72,8 +73,6 @@ export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields
 export const BYTES_AS_A_FRAME = 65_536;
 /** So many who ask for all that one of them may are still little for one address. */
 export const USUAL_CROWD = 10;
-/** Whoever takes nothing of what was sent is cut off: all of it is kept elsewhere and comes again on the next connection. */
-const MOST_UNSENT = 16 * 1024 * 1024;
 /** Received from somebody who has not logged in: only a short proof is expected of them. */
 const MOST_OF_STRANGER = 128 * 1024;
 const CHALLENGE_MS = 60_000;
@@ -268,7 +267,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
 
   function sendText(text: string | Buffer) {
     if (socket.readyState !== socket.OPEN) return;
-    if (socket.bufferedAmount > MOST_UNSENT) return cut();
+    if (socket.bufferedAmount > memoryLimits.unsentFrames.bytes) return cut();
     cork(stream);
     socket.send(text, { binary: false });
   }

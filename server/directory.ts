@@ -7,12 +7,11 @@ import { personDid } from './credentials';
 import type { Disk } from './disk';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
+import { storedLimits } from './storedLimits';
 
 export type Entry = { quor_id: string; did: Did; nickname: string; avatar: string };
 
-const MOST_PER_PERSON = 5;
-/** What a handle takes on the disk. */
-const ROW_BYTES = 300;
+const { bytes: ROW_BYTES, most: MOST_PER_PERSON } = storedLimits.handles;
 
 /** A name as people may see it: no control characters, nothing that turns the reading direction, cut to its length. */
 export const plainText = (value: unknown, length: number): string =>

@@ -1,9 +1,12 @@
 /** What the disk has left, and what may still use it. On a full one not even a delivered letter could be removed. */
-import { statfsSync } from 'node:fs';
+import { existsSync, type StatsFs, statfsSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { Allowances } from './allowances';
 import type { Chores } from './chores';
 import type { Settings } from './settings';
+import { sqliteProblem } from './store/sqlite/sqlite';
 import type { Sqlite } from './store/sqlite/sqliteStore';
+import { storedLimits } from './storedLimits';
 
 /** What comes in is taken while this share of `reservedBytes` is left. */
 const left = {
@@ -83,6 +86,29 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
   };
 }
 
+/**
+ * What files can still use there. A disk without free inodes takes no file, however many bytes it has left. Some file
+ * systems, such as btrfs, have no limit for inodes and report none.
+ */
+export function freeBytesOf(folder: string, stat: (path: string) => DiskStat = statfsSync): number {
+  const { bavail, bsize, files, ffree } = stat(folder);
+  const bytes = bavail * bsize;
+  return files ? Math.min(bytes, ffree * storedLimits.files.bytes) : bytes;
+}
+type DiskStat = Pick<StatsFs, 'bavail' | 'bsize' | 'files' | 'ffree'>;
+
+/** Why nothing can be written there, in the words of a host. Undefined when the disk is not the reason, as far as it can tell. */
+export function explainFullDisk(error: unknown, folder: string): string | undefined {
+  // It may be what could not be made.
+  if (!existsSync(folder)) return explainFullDisk(error, dirname(folder));
+  const { bavail, bsize, files, ffree } = statfsSync(folder);
+  const ending = 'Remove something from this disk, or use a larger one, and start again.';
+  // SQLite only says that it cannot open the file.
+  if (files && !ffree) return `The disk under ${folder} has no inodes left: there are too many files on it. ${ending}`;
+  if ((error as { code?: string }).code !== 'ENOSPC' && sqliteProblem(error) !== 'FULL') return undefined;
+  return `The disk under ${folder} is full: ${Math.floor((bavail * bsize) / 1024)} kB are left. ${ending}`;
+}
+
 type Deps = Pick<WatchDeps, 'settings' | 'allowances' | 'say'>;
 
 export function createDisk({
@@ -94,8 +120,7 @@ export function createDisk({
   let lookedAt = 0;
   function look() {
     lookedAt = performance.now();
-    const { bavail, bsize } = statfsSync(dataDir);
-    room.see(bavail * bsize);
+    room.see(freeBytesOf(dataDir));
   }
   look();
   return {

@@ -44,7 +44,7 @@ test('uploads are answered in order, kept once, and never a page of ours', async
 });
 
 test('a full share makes room of files that nobody asked for in 90 days, and of no others', async () => {
-  const gateway = await runGateway({ blobQuotaBytes: 3 * 4_096 });
+  const gateway = await runGateway({ blobQuotaBytes: 3 * 16_384 });
   const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const days = (count: number) => gateway.advance(count * 86_400_000);
   const save = async (client: TestClient, letter: string) => {
@@ -72,7 +72,7 @@ test('a full share makes room of files that nobody asked for in 90 days, and of 
 });
 
 test('who uploads on many lines at once has no more room', async () => {
-  const gateway = await runGateway({ blobQuotaBytes: 3 * 4_096 });
+  const gateway = await runGateway({ blobQuotaBytes: 3 * 16_384 });
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 8 }, () => connectTestClient(gateway.origin, { identity })));
   lines.forEach((line, i) => void put(line, Buffer.alloc(100, i + 1)));

@@ -8,6 +8,7 @@ import type { Did } from '../src/foundation/records';
 import { createAddressReader, type Network, plainAddress, surroundingsOf } from './addresses';
 import { isTangled } from './frames';
 import type { Intake } from './intake';
+import { memoryLimits } from './memoryLimits';
 import { createQuota, createTally } from './rates';
 import { createRounds, type Rounds } from './rounds';
 import type { Settings } from './settings';
@@ -51,8 +52,6 @@ type Outcome<T, Why> = { ok: true; value: T } | { ok: false; why: Why };
 const noBody = { ok: true, value: {} } as const;
 
 const USUAL_BODY_BYTES = 64 * 1024;
-/** Answers that one address has asked for and not taken yet. Files and the page are not copied into memory for each. */
-const MOST_UNSENT = 64 * 1024 * 1024;
 /** Files on their way to one address, and to each person there: each takes some of the memory, also where nobody reads it. */
 const MOST_DOWNLOADS = 200;
 const MOST_DOWNLOADS_OF_ONE = 20;
@@ -134,7 +133,7 @@ export function createHttp(deps: Deps) {
     // Nobody in between can lead people back to plain http.
     ...(settings.publicOrigin?.startsWith('https:') ? { 'Strict-Transport-Security': 'max-age=31536000' } : {}),
   };
-  const unsent = { sums: createTally(), mostOf: ({ times }: Network) => MOST_UNSENT * times };
+  const unsent = { sums: createTally(), mostOf: ({ times }: Network) => memoryLimits.unsentAnswers.bytes * times };
   const downloads = {
     sums: createTally(),
     mostOf: (network: Network) =>

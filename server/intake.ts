@@ -1,10 +1,7 @@
 /** What has begun to come in and not ended yet. */
 import { type Network, networksOf } from './addresses';
+import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
-
-/** So many bytes may be unfinished from one address, and from all together. The largest upload is 2 MB. */
-const MOST_UNFINISHED = 32 * 1024 * 1024;
-const MOST_UNFINISHED_OF_ALL = 128 * 1024 * 1024;
 
 /**
  * Requests and frames that have not come to their end yet: when they fill the memory, the longest of whoever has the most has to go.
@@ -59,8 +56,8 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
       return {
         add(bytes: number) {
           count(part, bytes);
-          const full = totals.over(address, 0, (network) => MOST_UNFINISHED * breadthOf(network));
-          const network = full ?? (total > MOST_UNFINISHED_OF_ALL ? heaviest() : undefined);
+          const full = totals.over(address, 0, (network) => memoryLimits.incoming.bytes * breadthOf(network));
+          const network = full ?? (total > memoryLimits.incoming.bytesOfAll ? heaviest() : undefined);
           if (network) cutLongest(network);
         },
         /** So much has been worked on. */

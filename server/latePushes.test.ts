@@ -84,6 +84,8 @@ test('friends are woken first, one refused phone holds up no other, and a frozen
   const late = createLatePushes({
     store: { query },
     mailbox: { areUnread: async (letters) => letters.map(() => true) },
+    disk: { hasRoomFor: () => true },
+    allowances: { hasRoom: () => true, use() {} },
     chores: { every: (_, run) => void chores.push(run), run: async () => {}, stop() {} },
     clock: { now: () => time, earliest: () => time },
     sockets: () => ({ isOnline: (did) => did === 'frozen' }),
@@ -98,7 +100,16 @@ test('friends are woken first, one refused phone holds up no other, and a frozen
   const names = ['stranger 1', 'stranger 2', 'friend 1', 'friend refused', 'friend 2', 'friend 3'];
   for (const name of names)
     await late.add(
-      { did: name as Did, phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: name.startsWith('f') },
+      {
+        did: name as Did,
+        sender: 's',
+        phone: 'p',
+        host: 'h',
+        thread: 't',
+        wake: 'w',
+        letter: 1,
+        isFriend: name.startsWith('f'),
+      },
       'away',
     );
   const pass = async (ms: number) => {
@@ -118,7 +129,10 @@ test('friends are woken first, one refused phone holds up no other, and a frozen
     ['friend refused'],
   ]);
 
-  await late.add({ did: 'frozen', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true }, 'away');
+  await late.add(
+    { did: 'frozen', sender: 's', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true },
+    'away',
+  );
   // They might just be reading.
   expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
 });
@@ -150,4 +164,44 @@ test('what was written while the database was away is one push for each conversa
       return [service.pushes.length, (await letters()).length];
     })
     .toEqual([1, 0]);
+});
+
+test('waiting pushes take room of who wrote, who has it back once the phones are woken', async () => {
+  const gateway = await runGateway({ pushToLoopback: true, textQuotaBytes: 20_000 });
+  const service = await runPushService();
+  onTestFinished(service.stop);
+  service.state.isAway = true;
+  const ann = await connectTestClient(gateway.origin);
+  const readers: TestClient[] = [];
+  for (let i = 0; i < 8; i++) {
+    const reader = await connectTestClient(gateway.origin);
+    await reader.befriend(ann.did);
+    for (const phone of ['a', 'b', 'c', 'd'])
+      await reader.post('/push/subscribe', { did: reader.did, subscription: service.subscription(`${i} ${phone}`) });
+    await reader.close();
+    readers.push(reader);
+    ann.relay(testEnvelope(ann.did, reader.did));
+    await ann.receipt();
+    // A push is collected for a moment.
+    await new Promise((resolve) => setTimeout(resolve, 500));
+  }
+  const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;
+  expect(await waiting()).toBeGreaterThan(4);
+  expect(await waiting()).toBeLessThan(20);
+
+  service.state.isAway = false;
+  for (const { identity } of readers) {
+    const reader = await connectTestClient(gateway.origin, { identity });
+    await reader.receipt();
+    await reader.receipt();
+    await reader.close();
+  }
+  const room = () =>
+    gateway.store.query<{ bytes: number }>('SELECT bytes FROM text_usage WHERE did = ? AND bytes <> 0', ann.did);
+  await expect
+    .poll(async () => {
+      await gateway.advance(15_000);
+      return [await waiting(), await room()];
+    })
+    .toEqual([0, []]);
 });

@@ -4,16 +4,23 @@
  * gateway may end before it does.
  */
 import type { Did } from '../src/foundation/records';
+import type { Allowances } from './allowances';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
+import type { Disk } from './disk';
 import type { Mailbox } from './mail/mailbox';
 import type { Outcome } from './pushQueue';
 import type { Sockets } from './sockets';
-import type { Store } from './store/store';
+import type { Store, Value } from './store/store';
+import { storedLimits } from './storedLimits';
 
-/** `phone` is a hash of its endpoint at `host`. `thread` and `letter`: the conversation, and the last letter of it. `wake`: what the push says. */
+/**
+ * `phone` is a hash of its endpoint at `host`. `thread` and `letter`: the conversation, and the last letter of it. `wake`: what the push says.
+ * `sender`: who wrote the first letter that waits, for whom the entry counts.
+ */
 export type LatePush = {
   did: Did;
+  sender: Did;
   phone: string;
   host: string;
   thread: string;
@@ -40,10 +47,13 @@ const MOST_UNSURE = 20;
 const MOST_OF_ONE = 100;
 /** What other gateways have left is looked for so often. */
 const LOOK_MS = 30_000;
+const ROW_BYTES = storedLimits.late_pushes.bytes;
 
 type Deps = {
   store: Pick<Store, 'query'>;
   mailbox: Pick<Mailbox, 'areUnread'>;
+  disk: Pick<Disk, 'hasRoomFor'>;
+  allowances: Pick<Allowances, 'hasRoom' | 'use'>;
   chores: Chores;
   clock: Pick<Clock, 'now' | 'earliest'>;
   sockets(): Pick<Sockets, 'isOnline'>;
@@ -56,7 +66,7 @@ type Deps = {
 };
 
 export function createLatePushes(deps: Deps) {
-  const { mailbox, chores, clock, sockets, lifetimeMs, roomAt, post, report } = deps;
+  const { mailbox, disk, allowances, chores, clock, sockets, lifetimeMs, roomAt, post, report } = deps;
   const { query } = deps.store;
   const { now } = clock;
   /** Where somebody waits. */
@@ -65,21 +75,21 @@ export function createLatePushes(deps: Deps) {
   const seen = new Set<string>();
   const inHand = { sure: new Set<string>(), unsure: new Set<string>() };
 
+  /** The database subtracts their bytes from what their senders have stored, by a trigger. */
+  async function removeWhere(which: string, ...values: Value[]): Promise<number> {
+    const gone = await query<{ sender: Did }>(`DELETE FROM late_pushes WHERE ${which} RETURNING sender`, ...values);
+    for (const { sender } of gone) allowances.use(sender, -ROW_BYTES, true);
+    return gone.length;
+  }
+
   /** Unless another letter has come meanwhile. */
   const remove = ({ did, phone, thread, letter }: Place & Pick<LatePush, 'letter'>) =>
-    query(
-      'DELETE FROM late_pushes WHERE did = ? AND phone = ? AND thread = ? AND letter = ? RETURNING did',
-      did,
-      phone,
-      thread,
-      letter,
-    );
+    removeWhere('did = ? AND phone = ? AND thread = ? AND letter = ?', did, phone, thread, letter);
 
   async function wake({ is_friend, tries, ...push }: Row) {
     const outcome = await post({ ...push, isFriend: is_friend === 1 });
     if (outcome === 'away' || (outcome === 'refused' && tries < MOST_TRIES)) return putOff(push, outcome, tries);
-    const gone = await remove(push);
-    return gone.length || putOff(push, 'away', tries);
+    return (await remove(push)) || putOff(push, 'away', tries);
   }
 
   const putOff = (push: Place, outcome: 'refused' | 'away', tries: number) =>
@@ -108,7 +118,7 @@ export function createLatePushes(deps: Deps) {
     const rows = await query<Row>(
       `UPDATE late_pushes SET next_at = ? WHERE host = ? AND ${isDue} AND (did, phone, thread) IN (
          SELECT did, phone, thread FROM late_pushes WHERE host = ? AND ${isDue} ORDER BY is_friend DESC, next_at LIMIT ?
-       ) RETURNING did, phone, host, thread, wake, letter, is_friend, tries`,
+       ) RETURNING did, sender, phone, host, thread, wake, letter, is_friend, tries`,
       now() + IN_HAND_MS,
       host,
       from,
@@ -148,21 +158,23 @@ export function createLatePushes(deps: Deps) {
   };
   chores.every(LOOK_MS, look);
   chores.every(LOOK_MS, () =>
-    query(
-      `DELETE FROM late_pushes WHERE (did, phone, thread) IN (
-         SELECT did, phone, thread FROM late_pushes WHERE since <= ? ORDER BY since LIMIT 5000)`,
+    removeWhere(
+      '(did, phone, thread) IN (SELECT did, phone, thread FROM late_pushes WHERE since <= ? ORDER BY since LIMIT 5000)',
       clock.earliest() - lifetimeMs(),
     ),
   );
 
   return {
     look,
-    /** Resolves when it is kept. */
-    async add({ did, phone, host, thread, wake, letter, isFriend }: LatePush, why: keyof typeof WAITS) {
+    /** Resolves when it is stored, or when its sender has no room left: then nobody wakes this phone for the letter. */
+    async add({ did, sender, phone, host, thread, wake, letter, isFriend }: LatePush, why: keyof typeof WAITS) {
+      if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, ROW_BYTES)) return;
+      // Before anything is written: many at once would all find the same room. The next look at the sum corrects it where no entry is new.
+      allowances.use(sender, ROW_BYTES, true);
       await query(
-        `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since)
+        `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
-           CAST(? AS BIGINT), CAST(? AS BIGINT)
+           CAST(? AS BIGINT), CAST(? AS BIGINT), CAST(? AS TEXT)
          WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MOST_OF_ONE}
          ON CONFLICT (did, phone, thread) DO UPDATE
          SET wake = excluded.wake, letter = excluded.letter, is_friend = late_pushes.is_friend | excluded.is_friend`,
@@ -175,6 +187,7 @@ export function createLatePushes(deps: Deps) {
         Number(isFriend),
         now() + WAITS[why],
         now(),
+        sender,
         Number(isFriend),
         did,
       );

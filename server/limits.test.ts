@@ -14,6 +14,7 @@ import { createAddressQuota, createCrowdPaces, createPace, createQuota } from '.
 import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
+import { storedLimits } from './storedLimits';
 import { openFiles, runGateway } from './testing/runGateway';
 import {
   connectTestClient,
@@ -308,15 +309,15 @@ test('what frames ask of a database in this process holds up nobody until all of
   expect(pairs).toEqual([]);
 });
 
-/** On a disk with room for a thousand bytes. */
-function smallSources(now: () => number = () => 0, say: (line: string) => void = () => {}) {
+/** On a disk with room for a thousand bytes, or `free`. */
+function smallSources(now: () => number = () => 0, say: (line: string) => void = () => {}, free = 1_000) {
   const chores = createChores(now, (error) => expect.unreachable(String(error)));
   onTestFinished(chores.stop);
   const sources = createSources({
     settings: { ...defaultSettings(), blobQuotaBytes: 0, textQuotaBytes: 0 },
     chores,
     sockets: () => ({ isOnline: () => false, dids: () => [] }),
-    freeBytes: () => 1_000,
+    freeBytes: () => free,
     now,
     say,
   });
@@ -396,7 +397,7 @@ test('wide characters take the room that they need, and give back no more', asyn
     await put(ann.did, rev, wide);
     await publish(connection, { bundle: { identity_key: 'k', wide } });
   }
-  expect(kept).toBe(18_000 + '{"identity_key":"k","wide":""}'.length);
+  expect(kept).toBe(18_000 + '{"identity_key":"k","wide":""}'.length + storedLimits.bundles.bytes);
 });
 
 test('what is here already grows no further than the share of its address', async () => {
@@ -426,7 +427,7 @@ test('what is here already grows no further than the share of its address', asyn
 });
 
 test('backups that never come to their end take the room of their address', async () => {
-  const { sources } = smallSources();
+  const { sources } = smallSources(undefined, undefined, 1_000_000);
   const disk = { hasRoomFor: () => true, freeBytes: () => 1_000 };
   const { save } = createBackups({
     disk,
@@ -437,17 +438,17 @@ test('backups that never come to their end take the room of their address', asyn
   });
   const begin = () => {
     const body = new PassThrough();
-    body.write('x'.repeat(60));
+    body.write('x'.repeat(30_000));
     return { body, saved: save('did:quor:a', body) };
   };
   const first = begin();
-  await expect.poll(() => sources.hasRoom('did:quor:b', 41)).toBe(false);
+  await expect.poll(() => sources.hasRoom('did:quor:b', 41_000)).toBe(false);
   expect(await begin().saved).toBe('no room left');
   // Who goes on elsewhere leaves nothing behind at the former address.
   sources.met('did:quor:a', '192.0.2.1');
   first.body.destroy(new Error('the line broke'));
   await expect(first.saved).rejects.toThrow('the line broke');
-  expect(sources.hasRoom('did:quor:b', 100)).toBe(true);
+  expect(sources.hasRoom('did:quor:b', 100_000)).toBe(true);
 });
 
 test('what never comes to its end cannot fill the memory', () => {

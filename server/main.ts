@@ -2,6 +2,7 @@
 import cluster from 'node:cluster';
 import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
+import { explainFullDisk } from './disk';
 import { startGateway } from './gateway';
 import { type Started, startProcesses, tellFirst, whenFirstEnds } from './processes';
 import { type Settings, settingsFromEnvironment } from './settings';
@@ -10,6 +11,8 @@ import { sqliteProblem } from './store/sqlite/sqlite';
 /** What a host can do something about, in their words. */
 function explain(error: unknown, dataDir: string): string {
   const { code, message } = error as { code?: string; message?: string };
+  const fullDisk = explainFullDisk(error, dataDir);
+  if (fullDisk) return fullDisk;
   if (code === 'EADDRINUSE') return 'The port is taken, perhaps by another Halvex. Set PORT to choose another one.';
   if (code === 'EACCES') return `This user may not do that: ${message}`;
   if (code === 'ENOTFOUND' || code === 'EADDRNOTAVAIL') return `HOST must be an address of this machine: ${message}`;

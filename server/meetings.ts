@@ -6,14 +6,13 @@
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers, gatewayOf } from './connection';
+import { memoryLimits } from './memoryLimits';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
 const STAY_MS = 600_000;
 const MOST_OTHERS = 3;
 const MOST_DATA = 16 * 1_024;
-/** One connection may be in so many meetings at once. */
-const MOST_MEETINGS = 8;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
 type Deps = { siblings: Siblings; chores: Chores; sockets(): Sockets; now(): number };
@@ -39,7 +38,7 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
   function enter(place: string, id: string) {
     leave(place, id);
     const [oldest] = idsOf.get(place) ?? [];
-    if (oldest && idsOf.get(place)!.size >= MOST_MEETINGS) leave(place, oldest);
+    if (oldest && idsOf.get(place)!.size >= memoryLimits.meetings.most) leave(place, oldest);
     const places = meetings.get(id) ?? new Map<string, number>();
     const [longestSilent] = places.keys();
     if (longestSilent && places.size > MOST_OTHERS) leave(longestSilent, id);

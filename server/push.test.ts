@@ -329,6 +329,7 @@ test('the gateway posts to no address of its own surroundings', async () => {
     'https://2130706433/1',
     'https://localhost/1',
     'fcm://token',
+    `https://${'a.'.repeat(130)}org/1`,
     7,
   ];
   for (const endpoint of endpoints) expect(await subscribe(client, { endpoint, keys }), String(endpoint)).toBe(400);

@@ -5,31 +5,35 @@ import { isIP } from 'node:net';
 import { generateRequestDetails, generateVAPIDKeys } from 'web-push';
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
+import type { Allowances } from './allowances';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { fingerprint, secretFrom, sha256 } from './credentials';
 import type { Disk } from './disk';
 import { createLatePushes, RETURNING_MS } from './latePushes';
 import type { Mailbox } from './mail/mailbox';
+import { memoryLimits } from './memoryLimits';
 import { isPrivateAddress } from './networks';
 import { createPublicLookup } from './publicLookup';
 import { createPushQueue, type Outcome } from './pushQueue';
+import { createTally } from './rates';
+import type { Refusals } from './refusals';
 import { createRounds } from './rounds';
 import type { Settings } from './settings';
 import type { Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Store } from './store/store';
+import { storedLimits } from './storedLimits';
 
 /** `w` wake id, `c` call, `m` its mode, `p` how often this event was pushed before. */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
 type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string };
-/** `topic`: the conversation or call. `letter`: its number for this person, unless it is a call. `source`: the network of whoever wakes them. */
-type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; source: string; isFriend: boolean };
+/** `topic`: the conversation or call. `letter`: its number for this person, unless it is a call. `sender`: who wakes them. */
+type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; sender: Did; isFriend: boolean };
 
 const DAY_MS = 86_400_000;
 /** Push services keep nothing longer. */
 const MOST_PUSH_DAYS = 28;
-const MOST_PER_PERSON = 10;
 /** Browsers need 87 characters for the longer one. */
 const MOST_OF_A_KEY = 100;
 /**
@@ -39,8 +43,8 @@ const MOST_OF_A_KEY = 100;
 const MOST_ANSWERED = 16 * 1024;
 const MOST_ANNOUNCED = 10;
 const COLLECTING_MS = 300;
-/** What a subscription takes on the disk besides its address. */
-const ROW_BYTES = 500;
+/** The longest name that DNS knows. */
+const MOST_OF_A_HOST = 253;
 
 /** As long as the mail that they are about: a phone may have been off for a week. */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
@@ -53,7 +57,9 @@ type Deps = {
   /** Tests run a push service on this machine. */
   allowLoopback: boolean;
   disk: Disk;
-  sources: Pick<Sources, 'hasRoom' | 'add'>;
+  sources: Pick<Sources, 'hasRoom' | 'add' | 'surroundingsOf'>;
+  allowances: Pick<Allowances, 'hasRoom' | 'use'>;
+  noteRefusal: Refusals;
   chores: Chores;
   clock: Clock;
   mailbox: Pick<Mailbox, 'areUnread'>;
@@ -62,7 +68,7 @@ type Deps = {
 };
 
 export async function createPush(deps: Deps) {
-  const { store, settings, publicOrigin, allowLoopback, disk, sources, clock, report } = deps;
+  const { store, settings, publicOrigin, allowLoopback, disk, sources, noteRefusal, clock, report } = deps;
   const { query } = store;
   // A new key would make every client subscribe anew.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
@@ -86,6 +92,7 @@ export async function createPush(deps: Deps) {
   function isAcceptable(endpoint: unknown): endpoint is string {
     if (typeof endpoint !== 'string' || endpoint.length > 2_000 || !URL.canParse(endpoint)) return false;
     const { protocol, hostname } = new URL(endpoint);
+    if (hostname.length > MOST_OF_A_HOST) return false;
     if (allowLoopback) return protocol === 'https:' || protocol === 'http:';
     const host = hostname.replace(/^\[|\]$/g, '');
     return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
@@ -143,8 +150,9 @@ export async function createPush(deps: Deps) {
     );
   const phoneOf = ({ endpoint }: Subscription) => fingerprint(endpoint);
 
-  const sendTo = (subscription: Subscription, { did, body, topic, source, isFriend }: Outgoing) =>
-    new Promise<Outcome>((end) =>
+  const sendTo = (subscription: Subscription, { did, body, topic, sender, isFriend }: Outgoing) =>
+    new Promise<Outcome>((end) => {
+      const source = sources.surroundingsOf(sender);
       queue.add({
         did,
         source,
@@ -152,38 +160,58 @@ export async function createPush(deps: Deps) {
         rank: body.c ? 'call' : isFriend ? 'friend' : 'other',
         run: (patienceMs) => nextRound(source).then(() => post(subscription, body, topic, patienceMs)),
         end,
-      }),
-    );
+      });
+    });
 
   const late = createLatePushes({
     ...deps,
     lifetimeMs: () => pushLifetimeMs(settings),
     roomAt: queue.roomAt,
-    async post({ did, phone, thread, wake, isFriend }) {
+    async post({ did, sender, phone, thread, wake, isFriend }) {
       const subscription = (await phonesOf([did])).find((one) => phoneOf(one) === phone);
-      return (
-        subscription && sendTo(subscription, { did, body: { w: wake, p: 0 }, topic: thread, source: '', isFriend })
-      );
+      return subscription && sendTo(subscription, { did, body: { w: wake, p: 0 }, topic: thread, sender, isFriend });
     },
   });
 
   // What was late when the gateway ended.
   await late.look();
 
+  /** Phones that are just being woken, by the network of those who wake them. */
+  const inHand = createTally();
+  async function wakeInTurn(subscription: Subscription, push: Outgoing): Promise<boolean> {
+    const source = sources.surroundingsOf(push.sender);
+    const full = inHand.over(source, 1, ({ times }) => memoryLimits.phones.most * times);
+    if (full && push.letter !== undefined) {
+      noteRefusal(full.name, 'wakes so many phones that some hear nothing', 'HALVEX_FRAMES_PER_SECOND');
+      return false;
+    }
+    inHand.add(source, 1);
+    try {
+      return await wakePhone(subscription, push, source);
+    } finally {
+      inHand.add(source, -1);
+    }
+  }
+
   /** True when the phone hears of it. A call rings now or never, and whatever else its service does not take is kept until it does. */
-  async function wakePhone(subscription: Subscription, push: Outgoing): Promise<boolean> {
-    const { did, body, topic: thread, letter, isFriend } = push;
+  async function wakePhone(subscription: Subscription, push: Outgoing, source: string): Promise<boolean> {
+    const { did, sender, body, topic: thread, letter, isFriend } = push;
     if (letter === undefined) return (await sendTo(subscription, push)) === 'taken';
     const { host } = new URL(subscription.endpoint);
-    const one = { did, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
+    const one = { did, sender, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
     // What was written while the database was away comes over many lines, and to several gateways.
     if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < RETURNING_MS) {
       await late.add(one, 'returning');
       return false;
     }
+    // One letter may be for thousands of phones, whose services take nothing: others come between.
+    await nextRound(source);
     if (await late.join(one)) return false;
     const outcome = await sendTo(subscription, push);
-    if (outcome === 'refused' || outcome === 'away') await late.add(one, outcome);
+    if (outcome === 'refused' || outcome === 'away') {
+      await nextRound(source);
+      await late.add(one, outcome);
+    }
     return outcome === 'taken';
   }
 
@@ -203,7 +231,7 @@ export async function createPush(deps: Deps) {
       };
       if (!left) end();
       for (const subscription of theirs)
-        wakePhone(subscription, push).then(
+        wakeInTurn(subscription, push).then(
           (isTaken) => {
             left--;
             if (isTaken || !left) end();
@@ -229,7 +257,7 @@ export async function createPush(deps: Deps) {
       if (Math.max(p256dh.length, auth.length) > MOST_OF_A_KEY) return 'unusable';
       if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16)
         return 'unusable';
-      const bytes = ROW_BYTES + endpoint.length;
+      const bytes = storedLimits.subscriptions.bytes + endpoint.length;
       const isNew = !(await query('SELECT 1 FROM subscriptions WHERE endpoint = ?', endpoint)).length;
       if (isNew && !(disk.hasRoomFor('mail') && sources.hasRoom(did, bytes))) return 'no room left';
       const newest = await one(
@@ -247,7 +275,7 @@ export async function createPush(deps: Deps) {
       );
       await query(
         `DELETE FROM subscriptions WHERE did = ? AND endpoint NOT IN
-          (SELECT endpoint FROM subscriptions WHERE did = ? ORDER BY subscribed_at DESC LIMIT ${MOST_PER_PERSON})`,
+          (SELECT endpoint FROM subscriptions WHERE did = ? ORDER BY subscribed_at DESC LIMIT ${storedLimits.subscriptions.most})`,
         did,
         did,
       );

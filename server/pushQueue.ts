@@ -3,6 +3,7 @@
  * of the places, calls go first and friends before strangers, and all hosts that have not answered yet have a few places together.
  */
 import type { Did } from '../src/foundation/records';
+import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
 /** Who goes first, and who is the last to give way. */
@@ -41,10 +42,6 @@ const MOST_OF_ONE = 10;
 const MOST_OF_SOURCE = 60;
 /** So many may be under way to hosts that have not answered yet. */
 const MOST_UNSURE = 20;
-const MOST_WAITING_OF_ONE = 200;
-/** When more than that wait, each person has a tenth of the room. */
-const MOST_WAITING = 20_000;
-const MOST_HOSTS = 10_000;
 const PATIENCE_MS = 15_000;
 const UNSURE_PATIENCE_MS = 5_000;
 const FIRST_REST_MS = 2_000;
@@ -79,7 +76,7 @@ export function createPushQueue({ now, report }: Deps) {
     const found = hosts.get(host) ?? fresh;
     // The one that was used last is forgotten last.
     hosts.delete(host);
-    if (hosts.size >= MOST_HOSTS) hosts.delete(hosts.keys().next().value!);
+    if (hosts.size >= memoryLimits.pushHosts.mostOfAll) hosts.delete(hosts.keys().next().value!);
     hosts.set(host, found);
     return found;
   }
@@ -198,7 +195,7 @@ export function createPushQueue({ now, report }: Deps) {
   function add(job: Job) {
     const line = lines.get(job.did) ?? { running: new Set(), waiting: [] };
     lines.set(job.did, line);
-    const most = waiting < MOST_WAITING ? MOST_WAITING_OF_ONE : MOST_WAITING_OF_ONE / 10;
+    const most = waiting < memoryLimits.pushes.mostOfAll ? memoryLimits.pushes.most : memoryLimits.pushes.most / 10;
     insert(line.waiting, job);
     waiting++;
     if (line.waiting.length > most) {

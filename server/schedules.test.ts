@@ -9,6 +9,7 @@ import { type Chance, createChance } from '../src/crypto/core/testing/chance';
 import type { CipherEnvelope, Did } from '../src/foundation/records';
 import type { GatewayAction } from '../src/gateway/wire';
 import { groupIdOf } from '../src/protocol/groups/groupId';
+import { storedLimits } from './storedLimits';
 import { type FragileHost, startFragileHost, type Trouble } from './testing/fragileHost';
 import { commit, founding } from './testing/groupCommits';
 import { runPushService } from './testing/runPushService';
@@ -20,7 +21,7 @@ const STEPS = 30;
 const PATIENCE_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 /** Small, so that boxes fill up. */
 const MOST_MAIL = 100;
-const MOST_FILE_BYTES = 6 * 4_096;
+const MOST_FILE_BYTES = 6 * 16_384;
 
 type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
 type Text = {
@@ -364,10 +365,11 @@ async function checkBooks(world: World) {
   await settle(world, 'letters that nobody waits for', () => query(asks.orphans));
   await settle(world, 'mail without its letter', () => query(asks.lost));
   if (host.isShared) await settle(world, 'wrong counts of mailboxes', () => query(miscounted));
-  const copies = `SELECT did, octet_length(encrypted_blob) AS bytes FROM vault_copies WHERE is_counted = 1
-    UNION ALL SELECT sender, octet_length(payload_hex) FROM commits`;
+  const others = `SELECT did, octet_length(encrypted_blob) AS bytes FROM vault_copies WHERE is_counted = 1
+    UNION ALL SELECT sender, octet_length(payload_hex) FROM commits
+    UNION ALL SELECT sender, ${storedLimits.late_pushes.bytes} FROM late_pushes`;
   await settle(world, 'room that is not what lies there', async () => {
-    const there = [...(await query<Room>(asks.room)), ...(await query<Room>(copies))];
+    const there = [...(await query<Room>(asks.room)), ...(await query<Room>(others))];
     const noted = await query<Room>(asks.noted);
     const sumOf = (rows: Room[], { identity }: Person) =>
       rows.reduce((sum, { did, bytes }) => sum + (did === identity.did ? Number(bytes) : 0), 0);
@@ -452,7 +454,7 @@ async function checkThings(world: World, when: string) {
   }
   const files = await store.query<{ did: Did; count: number }>('SELECT did, count(*) AS count FROM files GROUP BY did');
   for (const { did, count } of files)
-    if (count * 4_096 > MOST_FILE_BYTES) world.problems.push(`${did} has left ${count} files`);
+    if (count * 16_384 > MOST_FILE_BYTES) world.problems.push(`${did} has left ${count} files`);
 }
 
 /** Whatever a clock was, each gateway knows the time soon after it was set right. */

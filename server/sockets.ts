@@ -15,6 +15,7 @@ import {
   USUAL_CROWD,
 } from './connection';
 import { cutHeaviest } from './cutHeaviest';
+import { memoryLimits } from './memoryLimits';
 import { createCrowdPaces, createTally } from './rates';
 import type { Refusals } from './refusals';
 import type { Settings } from './settings';
@@ -42,8 +43,6 @@ const MAX_FRAME_BYTES = 2 * 1024 * 1024;
  * all fetch their mail at the same moment: the others come later, and everybody else between.
  */
 export const MOST_SENT_NOW = 4 * 1024 * 1024;
-/** Not taken yet by those to whom it was sent. */
-const MOST_UNSENT_TO_ALL = 256 * 1024 * 1024;
 /** Connections of one person. */
 const MOST_PLACES = 20;
 /** Neither at once, since clients reconnect without a pause after a socket that opened, nor never, since they would wait. */
@@ -136,7 +135,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         sockets.get(socket)!.cut();
       },
     });
-  deps.chores.every(1_000, () => giveWay(MOST_UNSENT_TO_ALL, (socket) => socket.bufferedAmount));
+  deps.chores.every(1_000, () => giveWay(memoryLimits.unsentFrames.bytesOfAll, (socket) => socket.bufferedAmount));
 
   // A file takes minutes on a slow line. Pongs and heartbeats wait behind it there, so the bytes themselves have to speak.
   deps.chores.every(RECEIVING_MS, () => {

@@ -2,6 +2,7 @@
  * Everybody shares one thread. Frames of those who ask for little are handled as they come. All others wait in line, behind
  * those who ask for less: whoever keeps the gateway busy holds up nobody but themselves.
  */
+import { memoryLimits } from './memoryLimits';
 
 /** In frames, lately. No app asks for so much in everyday use. */
 export const LITTLE = 20;
@@ -20,8 +21,6 @@ const LONG_MS = 50;
 const MOST_REST_MS = 500;
 /** Nobody needed it for so long. */
 const QUIET_MS = 10;
-/** No client of ours has so much to say at once. */
-const MOST_WAITING = 1_000;
 
 /** A frame, or the rest of the work on the one before. */
 type Job = Buffer | (() => void);
@@ -162,7 +161,7 @@ export function createTurns(flush: () => void) {
             hasOthers = true;
             line.handle(frame);
           } else wait(frame, 'push');
-          return line.jobs.length <= MOST_WAITING;
+          return line.jobs.length <= memoryLimits.frames.most;
         },
         /** What is long is done in pieces: the next one comes before all later frames, but others may come between. */
         next(piece: () => void) {

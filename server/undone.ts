@@ -1,16 +1,12 @@
 /** The frames of one connection on which the database still works. */
 import type { Network } from './addresses';
 import type { Intake } from './intake';
+import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
 /** Before a frame was read, so many bytes let expect the work of one more: a long list may touch thousands of rows. */
 export const BYTES_AS_LONG = 8_192;
-/**
- * Of one address, each by its cost and size. They stay in memory when whoever sent them has gone: until there are fewer, those who wait in
- * line go on waiting.
- */
-const MOST_UNDONE = 2_500;
-const mostUndone = ({ times }: Network) => MOST_UNDONE * times;
+const mostUndone = ({ times }: Network) => memoryLimits.undone.most * times;
 
 type Options = {
   address: string;

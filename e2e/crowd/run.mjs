@@ -2,7 +2,7 @@
 // `--runs 5 --seconds 120` for longer, `--kill database` restarts PostgreSQL instead, and `crowd.ts` lists what else can end.
 // `--sqlite` runs the one gateway of a small host. `--town 10000` takes over the folder of such a gateway with so many people, who then
 // look after what is theirs. `--house 2000` has so many people behind one address, on a gateway with the usual limits and `--gateways`
-// processes.
+// processes. `--siege pushes` lets somebody attack 200 people, also with `files` and `marks`; TMPDIR may lie on a small disk.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -24,6 +24,7 @@ const { values } = parseArgs({
     sqlite: { type: 'boolean', default: false },
     town: { type: 'string' },
     house: { type: 'string' },
+    siege: { type: 'string' },
   },
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
@@ -31,7 +32,11 @@ const number = (name) => Number(values[name]);
 
 const folder = join(root, 'build', 'crowd');
 mkdirSync(folder, { recursive: true });
-const input = { gateway: join(root, 'server/main.ts'), people: join(root, 'e2e/crowd/people.ts') };
+const input = {
+  gateway: join(root, 'server/main.ts'),
+  people: join(root, 'e2e/crowd/people.ts'),
+  attacker: join(root, 'e2e/crowd/attacker.ts'),
+};
 await build({
   configFile: false,
   root,
@@ -46,12 +51,22 @@ const vite = await createServer({
   server: { middlewareMode: true, ws: false, watch: null },
   optimizeDeps: { noDiscovery: true },
 });
-if (values.town || values.house) {
-  const { takeOverTown } = await vite.ssrLoadModule('/e2e/crowd/takeOver.ts');
-  const { fillHouse } = await vite.ssrLoadModule('/e2e/crowd/house.ts');
-  const problems = values.house
-    ? await fillHouse({ people: number('house'), processes: number('gateways'), folder, log: console.log })
-    : await takeOverTown({ people: number('town'), gateways: number('gateways'), folder, log: console.log });
+async function playScene() {
+  const load = (name) => vite.ssrLoadModule(`/e2e/crowd/${name}.ts`);
+  const common = { folder, log: console.log };
+  if (values.siege) {
+    const { besiege } = await load('siege');
+    return besiege({ ...common, attack: values.siege, seconds: number('seconds'), sqlite: values.sqlite });
+  }
+  if (values.house) {
+    const { fillHouse } = await load('house');
+    return fillHouse({ ...common, people: number('house'), processes: number('gateways') });
+  }
+  const { takeOverTown } = await load('takeOver');
+  return takeOverTown({ ...common, people: number('town'), gateways: number('gateways') });
+}
+if (values.town || values.house || values.siege) {
+  const problems = await playScene();
   for (const problem of problems.slice(0, 20)) console.log(`PROBLEM ${problem}`);
   console.log(problems.length ? `${problems.length} problems` : 'everybody found everything');
   process.exit(problems.length ? 1 : 0);

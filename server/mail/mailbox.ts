@@ -10,9 +10,11 @@ import { fingerprint, sha256 } from '../credentials';
 import type { Disk } from '../disk';
 import type { Settings } from '../settings';
 import type { Sockets } from '../sockets';
+import type { Sources } from '../sources';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
+import type { AcceptedRows } from './acceptedRows';
 import { createMailboxRoom, factsFrom, shareFor } from './mailboxRoom';
-import { createRepeats } from './repeats';
+import { type AcceptedLetter, createRepeats } from './repeats';
 
 /** After a kill everybody is back by then. Longer, and texts could be slipped in above the answers of others. */
 const SENT_AGAIN_WITHIN_MS = 60_000;
@@ -45,12 +47,15 @@ export type Letter = {
   wake?: Wake;
   /** Known while it is filed: others cannot be read without it, so it finds room where they find none. */
   isService?: boolean;
+  /** Of no use for somebody who is away, so nothing is stored for them: neither the letter nor that it came. */
+  isFleeting?: boolean;
 };
 /** `mark`: the fingerprint by which it is recognised when it comes again. */
 type Reader = { recipient: Did; mark: string; isToWake: boolean };
 /** A letter that is not written yet. */
 type Held = {
   letter: Letter;
+  accepted: AcceptedLetter;
   sender: Did;
   size: number;
   quiet: boolean;
@@ -75,6 +80,9 @@ export type FiledNow = {
   place: 'here' | 'elsewhere' | 'away';
   n: number;
 };
+
+/** What became of a fleeting letter for somebody who is away. */
+export const NOT_NEEDED: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
 
 /** `mostBytes`: the first letter comes whatever its size. `fromFriends`: the others are left out. */
 export type PageOptions = { mostBytes?: number; fromFriends?: boolean };
@@ -157,6 +165,8 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'now' | 'earliest' | 'latest'>;
   sockets(): Pick<Sockets, 'isOnline'>;
+  sources: Pick<Sources, 'surroundingsOf'>;
+  acceptedRows: Pick<AcceptedRows, 'sourceOf' | 'add'>;
 };
 
 export type OwnMailbox = Mailbox & {
@@ -166,7 +176,8 @@ export type OwnMailbox = Mailbox & {
 };
 
 /** The mailbox of a gateway that stands alone. */
-export function createMailbox({ sqlite, settings, disk, allowances, chores, clock, sockets }: Deps): OwnMailbox {
+export function createMailbox(deps: Deps): OwnMailbox {
+  const { sqlite, settings, disk, allowances, chores, clock, sockets, sources, acceptedRows } = deps;
   const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?, ?)');
   // Lists of numbers as JSON: a statement for each letter would cost more than all the rest of removing it.
@@ -208,7 +219,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
    * writes the whole letter again.
    */
   const lost = new Map<number, { size: number; readers: number }>();
-  const repeats = createRepeats({ sqlite, chores, clock });
+  const repeats = createRepeats({ sqlite, rows: acceptedRows, chores, clock });
 
   const heldAt = (n: number) => (n < firstHeld ? undefined : held[n - firstHeld]);
   const heldFor = (recipient: Did, n: number) => heldAt(n)?.readers.find((reader) => reader.recipient === recipient);
@@ -216,16 +227,19 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
   function writeHeld() {
     for (const one of held) {
       if (!one) continue;
-      const { letter, sender, size, quiet, readers } = one;
+      const { letter, accepted, sender, size, quiet, readers } = one;
       const { n, key, acceptedAt, expiresAt, envelope, wake } = letter;
       const wakes = wake && readers.some(({ isToWake }) => isToWake) ? wakeText(wake) : null;
       insertLetter(n, key, acceptedAt, expiresAt, readers.length, envelope, sender, wakes);
       allowances.use(sender, size + readers.length * ROOM_PER_READER);
-      for (const { recipient, mark, isToWake } of readers) {
+      repeats.keep(
+        accepted,
+        readers.map(({ mark }) => mark),
+      );
+      for (const { recipient, isToWake } of readers) {
         const strange = !quiet && room.isStrange(sender, recipient, size);
         if (strange) room.boxOf(recipient).strange++;
         insertMail(recipient, n, size, Number(quiet), Number(strange), expiresAt, Number(isToWake));
-        repeats.keep(mark);
       }
     }
     held = [];
@@ -292,19 +306,24 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
     file(letter, sender, recipients, quiet) {
       const { n } = letter;
       const size = sizeOf(letter);
+      const print = fingerprint(letter.key);
       const readers: Reader[] = [];
       const filed: [Did, Filed][] = [];
       /** Most of what is for people who are there is gone again before it is written. */
       let bytes = 0;
       for (const recipient of recipients) {
         const mark = markOf(letter, recipient);
-        const takenAt = repeats.takenAt(mark);
+        const takenAt = repeats.takenAt(print, mark);
         if (takenAt !== undefined) {
           letter.acceptedAt = timeBeside(letter.acceptedAt, takenAt);
           filed.push([recipient, { takenAt }]);
           continue;
         }
         const isOnline = sockets().isOnline(recipient);
+        if (letter.isFleeting && !isOnline) {
+          filed.push([recipient, NOT_NEEDED]);
+          continue;
+        }
         let stored = false;
         let dropped = 0;
         let isFull = false;
@@ -321,15 +340,19 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
         if (stored) readers.push({ recipient, mark, isToWake: letter.wake !== undefined });
         filed.push([recipient, { stored, dropped, isFull, place: isOnline ? 'here' : 'away', n }]);
       }
-      for (const { recipient, mark } of readers) {
+      for (const { recipient } of readers) {
         const box = room.boxOf(recipient);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
-        repeats.add(mark, letter.acceptedAt);
       }
       if (!held.length) firstHeld = n;
-      held[n - firstHeld] = readers.length ? { letter, sender, size, quiet, readers } : undefined;
+      held[n - firstHeld] = undefined;
+      if (readers.length) {
+        const marks = readers.map(({ mark }) => mark);
+        const accepted = repeats.add(sources.surroundingsOf(sender), print, marks, letter.acceptedAt);
+        held[n - firstHeld] = { letter, accepted, sender, size, quiet, readers };
+      }
       holding.mark(bytes);
       return filed;
     },
@@ -355,7 +378,7 @@ export function createMailbox({ sqlite, settings, disk, allowances, chores, cloc
         const [reader] = waiting.readers.splice(at, 1);
         if (!waiting.readers.length) held[n - firstHeld] = undefined;
         // What comes once more stands with its sender where its reader has it; of an edit it must be known that it had been there in time.
-        if (waiting.letter.isService || !waiting.quiet) repeats.keep(reader!.mark);
+        if (waiting.letter.isService || !waiting.quiet) repeats.keep(waiting.accepted, [reader!.mark]);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
       remove(recipient, written);

@@ -173,6 +173,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
         };
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs, wake);
     letter.isService = isService;
+    letter.isFleeting = isFleeting;
 
     const costFor = (readers: number) =>
       Math.max(0, readers - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME);
@@ -207,7 +208,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
         // What its sender sees as failed must not be read all the same.
         if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
         if (!stored || (dropped && place === 'away')) tellFull(from, recipient, { stored, dropped });
-        if (isFleeting && stored && place === 'away') mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
+        if (isFleeting && stored && place === 'away' && n)
+          mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
         if (call && (stored || call.action !== 'invite')) alerted.push(alerts.noteCall(from.did, recipient, call));
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);

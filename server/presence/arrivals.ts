@@ -4,10 +4,8 @@
  */
 import type { Did } from '../../src/foundation/records';
 import type { Connection } from '../connection';
+import { memoryLimits } from '../memoryLimits';
 import { HOUR_MS } from './sights';
-
-/** More would fill the memory: accounts cost nothing. */
-const MOST = 100_000;
 
 /** `leftAt` counts once nobody is here any more. */
 type Arrival = { showsAt: number; here: Set<Connection>; leftAt: number };
@@ -25,7 +23,8 @@ export function createArrivals({ now, random }: { now(): number; random(): numbe
       known?.here.add(connection);
       if (known) return true;
       const waitMs = Math.floor(random() * HOUR_MS);
-      if (!waitMs || Math.abs(now() - lastSeen) < HOUR_MS || arrivals.size >= MOST) return false;
+      if (!waitMs || Math.abs(now() - lastSeen) < HOUR_MS || arrivals.size >= memoryLimits.arrivals.mostOfAll)
+        return false;
       arrivals.set(did, { showsAt: now() + waitMs, here: new Set([connection]), leftAt: 0 });
       return true;
     },

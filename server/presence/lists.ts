@@ -7,13 +7,12 @@ import type { Rounds } from '../rounds';
 import type { Siblings } from '../siblings';
 import type { Sources } from '../sources';
 import { isThere, one, type Store } from '../store/store';
+import { storedLimits } from '../storedLimits';
 
 /** Written at once: more would hold up the others. */
 const CHANGES_AT_ONCE = 200;
 /** Among those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
 const MOST_FUZZY = 2_000;
-/** What one name in a list takes on the disk. */
-const ROW_BYTES = 100;
 const SWEEP_MS = 600_000;
 /** Less than an hour, so that whoever has just left is not said to be gone for longer. */
 const MOST_EARLIER_MS = 50 * 60_000;
@@ -28,6 +27,7 @@ export type Row = {
   is_friend: unknown;
 };
 
+type ListTable = 'visible' | 'other_friends';
 /** In one list of a person. */
 type Difference = { gone: Did[]; added: Did[] };
 /** What somebody says anew. `isNarrower`: others may have lost sight of them. */
@@ -108,7 +108,7 @@ export function createLists({
   function differenceOf(did: Did, before: ReadonlySet<Did>, wanted: ReadonlySet<Did>): Difference {
     const gone = [...before].filter((one) => !wanted.has(one));
     const news = [...wanted].filter((one) => !before.has(one));
-    return { gone, added: hasRoom(did, news.length * ROW_BYTES) ? news : [] };
+    return { gone, added: hasRoom(did, news.length * storedLimits.visible.bytes) ? news : [] };
   }
 
   /** A list of thousands takes many rounds, in which others have their turns. */
@@ -119,13 +119,13 @@ export function createLists({
     });
 
   // Lists as JSON: a statement for each entry would cost more than all the rest.
-  function add(table: string, did: Did, added: Did[]) {
-    sources.add(did, added.length * ROW_BYTES);
+  function add(table: ListTable, did: Did, added: Did[]) {
+    sources.add(did, added.length * storedLimits[table].bytes);
     const sql = `INSERT INTO ${table} SELECT CAST(? AS TEXT), value FROM json_each(?) WHERE true ON CONFLICT DO NOTHING`;
     return writeInPieces(did, added, sql);
   }
-  function remove(table: string, column: string, did: Did, gone: Did[]) {
-    sources.add(did, -gone.length * ROW_BYTES);
+  function remove(table: ListTable, column: string, did: Did, gone: Did[]) {
+    sources.add(did, -gone.length * storedLimits[table].bytes);
     const sql = `DELETE FROM ${table} WHERE did = ? AND ${column} IN (SELECT value FROM json_each(?))`;
     return writeInPieces(did, gone, sql);
   }
@@ -152,8 +152,8 @@ export function createLists({
 
     async write(did: Did, mode: PresenceMode, { visible, others, isNew, lastSeen }: Omit<Change, 'isNarrower'>) {
       // Accounts cost nothing, and each leaves a row for good.
-      if (isNew && !hasRoom(did, ROW_BYTES)) return;
-      if (isNew) sources.add(did, ROW_BYTES);
+      if (isNew && !hasRoom(did, storedLimits.presence.bytes)) return;
+      if (isNew) sources.add(did, storedLimits.presence.bytes);
       // Whoever goes from one list to the other is a friend all the time.
       await add('visible', did, visible.added);
       await add('other_friends', did, others.added);

@@ -20,9 +20,10 @@ import type { Siblings } from '../siblings';
 import type { Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import type { Store } from '../store/store';
+import { storedLimits } from '../storedLimits';
 import { createArrivals } from './arrivals';
 import { createLists } from './lists';
-import { createSights, MOST_ALLOWED, type Person, type Told } from './sights';
+import { createSights, type Person, type Told } from './sights';
 
 /** So many are as much work as another frame. */
 const CHANGES_AS_A_FRAME = 50;
@@ -267,7 +268,7 @@ export function createPresence(deps: Deps) {
     if (!MODES.includes(mode)) return;
     const { did } = connection;
     const read = (list: unknown, besides: ReadonlySet<Did>) => {
-      const entries = Array.isArray(list) ? list.slice(0, MOST_ALLOWED) : [];
+      const entries = Array.isArray(list) ? list.slice(0, storedLimits.visible.most) : [];
       return new Set(
         entries.map(personDid).filter((one) => one !== undefined && one !== did && !besides.has(one)) as Did[],
       );

@@ -1,9 +1,9 @@
 /** What each person here sees of the others, as the answers of the database say. Knows no database itself, and nothing here waits. */
 import type { Did, PresenceMode, PresenceState } from '../../src/foundation/records';
 import type { Connection } from '../connection';
+import { storedLimits } from '../storedLimits';
 import type { Row } from './lists';
 
-export const MOST_ALLOWED = 5_000;
 export const HOUR_MS = 3_600_000;
 /** Nobody is told about a longer absence. */
 const MOST_HOURS = 72;
@@ -109,7 +109,7 @@ export function createSights({ now, tell }: Deps) {
       const isSeen = viewer.sees.has(row.did);
       // Whoever has changed no list is seen by the same people as before.
       const is_friend = row.is_friend ?? isSeen;
-      if (isSeen || is_friend || (row.mode === 'fuzzy' && viewer.sees.size < MOST_ALLOWED))
+      if (isSeen || is_friend || (row.mode === 'fuzzy' && viewer.sees.size < storedLimits.visible.most))
         show(viewer, row.did, sightOf({ ...row, is_friend }), told);
     },
 

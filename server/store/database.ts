@@ -4,6 +4,7 @@ import type { Chores } from '../chores';
 import type { Clock } from '../clock';
 import type { Disk } from '../disk';
 import type { Mailbox, Wake } from '../mail/mailbox';
+import type { Refusals } from '../refusals';
 import type { Settings } from '../settings';
 import type { Siblings } from '../siblings';
 import type { Sockets } from '../sockets';
@@ -25,6 +26,7 @@ export type MailboxDeps = DatabaseDeps & {
   disk: Disk;
   allowances: Allowances;
   sources: Pick<Sources, 'surroundingsOf'>;
+  noteRefusal: Refusals;
   absent(recipient: Did, n: number, wake: Wake, woken: () => void): Promise<void>;
 };
 

@@ -16,7 +16,7 @@ import {
   isCopied,
   isOwnPassword,
   placeOfCopy,
-  settlePasswordTime,
+  settleDates,
   waitingCopy,
 } from './vaultRecord';
 
@@ -39,7 +39,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const copy = waitingCopy();
     // Another account may have come meanwhile.
     if (copy?.did !== did) return true;
-    const setAt = settlePasswordTime();
+    const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     const isFiled = 'filedSince' in answer;
     // Another one may have been made meanwhile.
@@ -56,7 +56,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
 
   /** Notes whether the gateway has the phrase. When it has lost it, the copy that lies here waits again. */
   async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
-    const found = await comparePhraseCopy(gateway, quorId, settlePasswordTime());
+    const found = await comparePhraseCopy(gateway, quorId, settleDates());
     // Without this the user would hear of it only once the vault here has refused the new password.
     if (found === 'newer password' && isOwnPassword()) dispatchWindowEvent('halvex:vault:password-changed', { quorId });
     // A new one may have been made meanwhile.
@@ -91,6 +91,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     // Only a login proves whose copy it is; the next one comes here again.
     if (!login) return false;
     const gateway = { httpBase: resolveHttpBase(), fetch, headers, origin: resolvePublicOrigin(), login };
+    settleDates();
     // First the people: where the gateway has no place for them, they travel in the phrase's copy.
     const people = await syncPeople(gateway, account);
     if (people === 'failed') return false;

@@ -23,6 +23,8 @@ export type Filing = {
   /** What its envelope takes on the disk. */
   size: number;
   sender: Did;
+  /** The number of its network in the table `accepted`. */
+  source: number;
   recipients: readonly Did[];
   /** Where this is a part of a letter: those of all its parts. */
   readers?: readonly Did[];
@@ -252,7 +254,7 @@ export function createCarefulFiling(deps: Deps) {
            r TEXT, n BIGINT, k TEXT, f TEXT, a BIGINT, x BIGINT, s INTEGER, q SMALLINT, u SMALLINT, w TEXT, l BIGINT, e TEXT)
          RETURNING sender, size, letter
        ), noted AS (${noteRoom('filed')}), known AS (
-         INSERT INTO accepted SELECT * FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) ON CONFLICT DO NOTHING
+         INSERT INTO accepted SELECT * FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS int[])) ON CONFLICT DO NOTHING
        )
        UPDATE people SET last = box.last, count = box.count, bytes = box.bytes, quiet = box.quiet, strange = box.strange
        FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS int[]))
@@ -276,6 +278,7 @@ export function createCarefulFiling(deps: Deps) {
       ),
       listOf(draft.entries.map(({ mark }) => mark)),
       listOf(draft.entries.map(({ filing }) => filing.cameAt)),
+      listOf(draft.entries.map(({ filing }) => filing.source)),
       listOf(changed),
       listOf(changed.map((did) => last.get(did) ?? people.get(did)!.last)),
       listOf(boxes.map(({ count }) => count)),

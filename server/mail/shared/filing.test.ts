@@ -28,6 +28,7 @@ function start(
   } as never);
 }
 const letterTo = (recipient: Did, envelope = '{}'): Filing => ({
+  source: 0,
   letter: { n: 0, key: recipient, acceptedAt: 0, expiresAt: 1, envelope },
   cameAt: 0,
   size: envelope.length,

@@ -5,7 +5,7 @@
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
-import { type Filed, markOf } from '../mailbox';
+import { type Filed, markOf, NOT_NEEDED } from '../mailbox';
 import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf, ROOM_PER_READER } from './statements';
@@ -58,7 +58,10 @@ const FILE = `
   ), box AS (
     INSERT INTO people AS p (did, last, count, bytes, quiet)
     SELECT did, count, count, bytes, quiet
-    FROM unnest(CAST(? AS text[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[])) AS given (did, count, bytes, quiet)
+    FROM unnest(CAST(? AS text[]), CAST(? AS int[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS int[]))
+      AS given (did, count, bytes, quiet, lasting)
+    -- Fleeting letters are only for people who are connected.
+    WHERE lasting > 0 OR EXISTS (SELECT 1 FROM people WHERE people.did = given.did AND people.places <> '')
     ON CONFLICT (did) DO UPDATE
     SET last = p.last + excluded.last, count = p.count + excluded.count, bytes = p.bytes + excluded.bytes,
       quiet = p.quiet + excluded.quiet
@@ -92,8 +95,9 @@ const FILE = `
   ), noted AS (
     ${noteRoom('filed', 'apart')}
   ), known AS (
-    INSERT INTO accepted (id, at)
-    SELECT id, at FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS text[])) AS one (id, at, reader)
+    INSERT INTO accepted (id, at, source)
+    SELECT id, at, source
+    FROM unnest(CAST(? AS text[]), CAST(? AS bigint[]), CAST(? AS int[]), CAST(? AS text[])) AS one (id, at, source, reader)
     WHERE (SELECT before FROM numbered) ->> reader IS NOT NULL
   )
   SELECT * FROM box`;
@@ -225,6 +229,7 @@ export async function createFiling(deps: FilingDeps) {
       for (const [did] of filed) news.get(did)!.isToRead = true;
       const isFiled = new Set(filed.map(([did]) => did));
       const recipients = filing.recipients.filter((did) => !isFiled.has(did));
+      if (filing.letter.isFleeting) return [...filed, ...recipients.map((did): [Did, Filed] => [did, NOT_NEEDED])];
       return askRules({ ...filing, recipients, isAgain: isAgain || filing.isAgain }).then((more) => [
         ...filed,
         ...more,
@@ -265,7 +270,7 @@ export async function createFiling(deps: FilingDeps) {
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
     const mostThere = Math.floor(settings.mailboxCount * SHARE_OF_READERS);
-    const boxes = new Map<Did, { count: number; bytes: number; quiet: number }>();
+    const boxes = new Map<Did, { count: number; bytes: number; quiet: number; lasting: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
     const [texts, textsApart] = [createPieces(), createPieces()];
@@ -280,17 +285,18 @@ export async function createFiling(deps: FilingDeps) {
       }
       const wake = letter.wake ? texts.add(JSON.stringify(letter.wake)) : NO_PIECE;
       for (const recipient of recipients) {
-        const box = boxes.get(recipient) ?? { count: 0, bytes: 0, quiet: 0 };
+        const box = boxes.get(recipient) ?? { count: 0, bytes: 0, quiet: 0, lasting: 0 };
         boxes.set(recipient, box);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
+        box.lasting += Number(!letter.isFleeting);
         mail.push({ filing, recipient, place: box.count, id, text, wake });
       }
     }
     if (!boxes.size) return { results: batch.map(() => []), news: new Map() };
     const people = [...boxes.keys()].sort();
-    const box = (name: 'count' | 'bytes' | 'quiet') => listOf(people.map((did) => boxes.get(did)![name]));
+    const box = (name: 'count' | 'bytes' | 'quiet' | 'lasting') => listOf(people.map((did) => boxes.get(did)![name]));
     const column = (of: (row: Row) => string | number) => listOf(mail.map(of));
     const columnApart = (of: (row: (typeof apart)[number]) => string | number) => listOf(apart.map(of));
     const rows = await postgres.inTime.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
@@ -300,6 +306,7 @@ export async function createFiling(deps: FilingDeps) {
       box('count'),
       box('bytes'),
       box('quiet'),
+      box('lasting'),
       mostThere,
       most.count,
       most.bytes,
@@ -327,6 +334,7 @@ export async function createFiling(deps: FilingDeps) {
       columnApart(({ text }) => text.length),
       column(({ filing, recipient }) => markOf(filing.letter, recipient)),
       column(({ filing }) => filing.cameAt),
+      column(({ filing }) => filing.source),
       column(({ recipient }) => recipient),
     );
     const filed = new Map(rows.map((row) => [row.did, row]));

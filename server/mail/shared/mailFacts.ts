@@ -24,6 +24,8 @@ export function createFacts(query: Query) {
    */
   const outdated = new Map<Did, Row[] | undefined>();
   let outdatedAt = 0;
+  /** All rows of one person: hundreds may have to go from a mailbox of thousands, for each of its writers. */
+  const byNumber = new Map<Did, Map<number, Row>>();
   const friends = new Map<string, boolean | undefined>();
   const known = new Map<Did, boolean | undefined>();
   const ask = <K, V>(answers: Map<K, V | undefined>, key: K, otherwise: V): V => {
@@ -44,7 +46,10 @@ export function createFacts(query: Query) {
       listOf(dids),
       ...(expiredAt === undefined ? [] : [expiredAt]),
     );
-    for (const did of dids) found.set(did, []);
+    for (const did of dids) {
+      found.set(did, []);
+      byNumber.delete(did);
+    }
     for (const row of rows) found.get(row.recipient)!.push(row);
   }
 
@@ -63,8 +68,13 @@ export function createFacts(query: Query) {
         .reverse(),
     isFriend: (sender, recipient) => ask(friends, `${sender} ${recipient}`, false),
     isKnown: (did) => ask(known, did, false),
-    rowOf: (did, letter) =>
-      [boxes, outdated].flatMap((rows) => rows.get(did) ?? []).find((row) => row.letter === letter),
+    rowOf(did, letter) {
+      const rows =
+        byNumber.get(did) ??
+        new Map([boxes, outdated].flatMap((found) => found.get(did) ?? []).map((row) => [row.letter, row]));
+      byNumber.set(did, rows);
+      return rows.get(letter);
+    },
     async lookUp() {
       const [full, pairs, strangers] = [unanswered(boxes), unanswered(friends), unanswered(known)];
       const searched = unanswered(outdated);

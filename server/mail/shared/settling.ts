@@ -9,6 +9,7 @@ import { createLoop, GIVE_BACK, type Gone, LAZILY, listOf } from './statements';
 
 const PAUSE_MS = 50;
 const SWEEP_MS = 10_000;
+const PEOPLE_AT_ONCE = 5_000;
 /** The place of so many letters is offered to new ones. The database itself does so once a minute, and would have to grow meanwhile. */
 const FREE_AFTER = 2_000;
 
@@ -124,21 +125,27 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     lookedUpTo = part!.last ?? 0;
   });
   let lookedAtPeopleUpTo = '';
-  // Those who were only written to, under DIDs that perhaps nobody has.
-  chores.every(10_000, async () => {
+  /** Removes people who were only written to, under DIDs that perhaps nobody has, and answers how many they were. */
+  async function sweepPeople(): Promise<number> {
     const [part] = await query<{ last: Did | null }>(
-      'SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT 5000) AS part',
+      `SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT ${PEOPLE_AT_ONCE}) AS part`,
       lookedAtPeopleUpTo,
     );
-    if (part!.last !== null)
-      await query(
-        `DELETE FROM people USING ${LAZILY} WHERE did > ? AND did <= ? AND count = 0 AND places = ''
-         AND NOT EXISTS (SELECT 1 FROM mail WHERE recipient = people.did)
-         AND NOT EXISTS (SELECT 1 FROM bundles WHERE bundles.did = people.did)`,
-        lookedAtPeopleUpTo,
-        part!.last,
-      );
+    const from = lookedAtPeopleUpTo;
     lookedAtPeopleUpTo = part!.last ?? '';
+    if (part!.last === null) return 0;
+    const gone = await query(
+      `DELETE FROM people USING ${LAZILY} WHERE did > ? AND did <= ? AND count = 0 AND places = ''
+       AND NOT EXISTS (SELECT 1 FROM mail WHERE recipient = people.did)
+       AND NOT EXISTS (SELECT 1 FROM bundles WHERE bundles.did = people.did) RETURNING 1`,
+      from,
+      part!.last,
+    );
+    return gone.length;
+  }
+  // Somebody who writes to invented DIDs leaves thousands of them in a second.
+  chores.every(SWEEP_MS, async () => {
+    while ((await sweepPeople()) > PEOPLE_AT_ONCE / 10);
   });
   chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', clock.earliest() - DAY_MS));
   let swept = { recipient: '', n: 0 };

@@ -6,9 +6,11 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import { inPieces } from '../../inPieces';
+import type { Refusals } from '../../refusals';
 import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Sources } from '../../sources';
+import { createAcceptedRows } from '../acceptedRows';
 import { DAY_MS, keyOf, type Mailbox, sizeOf, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
@@ -22,15 +24,17 @@ export type SharedMailboxDeps = Omit<FilingDeps, 'onNews' | 'onGone' | 'siblings
   siblings: Siblings;
   chores: Chores;
   sources: Pick<Sources, 'surroundingsOf'>;
+  noteRefusal: Refusals;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
   absent(recipient: Did, n: number, wake: Wake, woken: () => void): Promise<void>;
 };
 
 export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mailbox> {
-  const { siblings, settings, sockets, clock, postgres, report } = deps;
+  const { siblings, settings, sources, sockets, clock, postgres, report } = deps;
   const { own } = siblings;
   let onNews: Parameters<Mailbox['onNews']>[0] = () => {};
 
+  const acceptedRows = createAcceptedRows({ ...deps, query: postgres.query });
   const places = createPlaces({
     ...deps,
     own,
@@ -80,15 +84,20 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       envelope,
       wake,
     }),
-    file: (letter, sender, recipients, quiet) =>
-      file({
+    async file(letter, sender, recipients, quiet) {
+      const network = sources.surroundingsOf(sender);
+      const filed = await file({
         letter,
         cameAt: letter.acceptedAt,
         size: sizeOf(letter),
         sender,
+        source: acceptedRows.sourceOf(network),
         recipients: [...recipients],
         quiet,
-      }),
+      });
+      acceptedRows.add(network, filed.filter(([, result]) => 'n' in result && result.n > 0).length);
+      return filed;
+    },
     after(did, after, take, options) {
       (options?.fromFriends ? readingOfFriends : reading).read({ did, after, take, ...options });
       if (!places.has(did)) places.move(did);

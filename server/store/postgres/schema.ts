@@ -1,3 +1,8 @@
+import { storedLimits } from '../../storedLimits';
+
+const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
+const LEAST_FILE_BYTES = storedLimits.files.bytes;
+
 /**
  * The tables that several gateways share. A change is a new entry at the end: the table `version` counts the entries it has seen.
  * Gateways are updated one after the other, and those that still wait for it use the new tables, too: a change may add what they do not
@@ -59,8 +64,8 @@ export const schema: readonly string[] = [
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes BIGINT NOT NULL);
   CREATE FUNCTION count_file() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
     IF TG_OP <> 'INSERT' THEN
-      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, 4096) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
-      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, 4096))
+      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, ${LEAST_FILE_BYTES}) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
+      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, ${LEAST_FILE_BYTES}))
       ON CONFLICT (did) DO UPDATE SET bytes = file_room.bytes + excluded.bytes; END IF; RETURN NULL; END $$;
   CREATE TRIGGER files_counted AFTER INSERT OR DELETE OR UPDATE OF did, bytes ON files FOR EACH ROW EXECUTE FUNCTION count_file();
   -- What lies in folders where a gateway stands alone: files and backups. Without a name: not whole yet.
@@ -130,7 +135,11 @@ export const schema: readonly string[] = [
   ALTER TABLE mail ALTER envelope SET STORAGE EXTERNAL;
   ALTER TABLE letters ALTER envelope SET STORAGE EXTERNAL;
   -- Hashes of the delivery ids of a day, to recognise what is sent again.
-  CREATE TABLE accepted (id TEXT COLLATE "C" PRIMARY KEY, at BIGINT NOT NULL);
+  CREATE TABLE accepted (
+    id TEXT COLLATE "C" PRIMARY KEY,
+    at BIGINT NOT NULL,
+    source INTEGER NOT NULL DEFAULT 0   -- the number of a network that floods the gateway
+  );
   CREATE INDEX accepted_by_time ON accepted USING brin (at);
 
   -- Invitations to a call that still stand. They ring once there is a wake id.
@@ -201,8 +210,13 @@ export const schema: readonly string[] = [
     tries INTEGER NOT NULL,
     next_at BIGINT NOT NULL,
     since BIGINT NOT NULL,
+    sender TEXT NOT NULL,          -- who wrote the letter: it counts for them
     PRIMARY KEY (did, phone, thread)
   );
+  CREATE FUNCTION count_late_push() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+    INSERT INTO text_changes SELECT CASE TG_OP WHEN 'INSERT' THEN NEW.sender ELSE OLD.sender END,
+      CASE TG_OP WHEN 'INSERT' THEN ${LATE_PUSH_BYTES} ELSE -${LATE_PUSH_BYTES} END; RETURN NULL; END $$;
+  CREATE TRIGGER late_pushes_counted AFTER INSERT OR DELETE ON late_pushes FOR EACH ROW EXECUTE FUNCTION count_late_push();
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);
   `,

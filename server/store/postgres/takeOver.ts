@@ -93,6 +93,8 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   // A slow disk here must not look like a gateway that has died.
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
   for (const table of TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
+  // Triggers have noted what `text_usage` has already.
+  await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
   // Files are written without waiting for the disk.

@@ -1,4 +1,5 @@
 /** Mail lies otherwise here than where a gateway stands alone: by its readers, each of whom has numbers of their own. */
+import { printsIn } from '../../mail/repeats';
 import type { Database } from '../sqlite/sqlite';
 
 /** An envelope for several people lies apart. */
@@ -15,12 +16,12 @@ const people = `
 
 function* accepted(db: Database) {
   const seen = new Set<string>();
-  for (const row of db.prepare('SELECT at, hashes FROM accepted').iterate()) {
-    const { at, hashes } = row as { at: number; hashes: string };
-    for (const id of hashes.split(' ')) {
-      if (!id || seen.has(id)) continue;
+  for (const row of db.prepare('SELECT at, letters FROM accepted').iterate()) {
+    const { at, letters } = row as { at: number; letters: string };
+    for (const id of letters.split(' ').flatMap((letter) => printsIn(letter).slice(1))) {
+      if (seen.has(id)) continue;
       seen.add(id);
-      yield { id, at };
+      yield { id, at, source: 0 };
     }
   }
 }

@@ -1,6 +1,7 @@
 /** Everything a gateway keeps that stands alone: SQLite and files in its data folder. */
 import { join } from 'node:path';
 import { createDisk } from '../../disk';
+import { createAcceptedRows } from '../../mail/acceptedRows';
 import { createMailbox } from '../../mail/mailbox';
 import { noSiblings } from '../../siblings';
 import type { Database, DatabaseDeps } from '../database';
@@ -48,7 +49,11 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
       return disk;
     },
     openMailbox(mailboxDeps) {
-      const mailbox = createMailbox({ ...mailboxDeps, sqlite });
+      const mailbox = createMailbox({
+        ...mailboxDeps,
+        sqlite,
+        acceptedRows: createAcceptedRows({ ...mailboxDeps, query: store.query }),
+      });
       forgetMail = mailbox.reload;
       // Behind the mail, which changes it, and with it.
       sqlite.holdBack(() => {

@@ -1,3 +1,8 @@
+import { storedLimits } from '../../storedLimits';
+
+const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
+const LEAST_FILE_BYTES = storedLimits.files.bytes;
+
 /** The gateway's tables. A change is a new entry at the end: the file's `user_version` counts the entries it has seen. */
 export const schema: readonly string[] = [
   `
@@ -26,8 +31,10 @@ export const schema: readonly string[] = [
     unwoken INTEGER NOT NULL,      -- its reader has still to be woken
     PRIMARY KEY (recipient, letter)
   ) STRICT, WITHOUT ROWID;
-  -- Fingerprints of the delivery ids of the last day, a row for each commit, to recognise what is sent again. Read into memory at the start.
-  CREATE TABLE accepted (at INTEGER NOT NULL, hashes TEXT NOT NULL) STRICT;
+  -- Fingerprints of the letters of the last day and of their readers, to recognise what is sent again. Read into memory at the start.
+  -- A row for each commit: "source" is 0, or the number of a network that floods the gateway.
+  CREATE TABLE accepted (at INTEGER NOT NULL, source INTEGER NOT NULL, letters TEXT NOT NULL) STRICT;
+  CREATE INDEX accepted_floods ON accepted (source, at) WHERE source <> 0;
 
   CREATE TABLE bundles (did TEXT PRIMARY KEY, bundle TEXT NOT NULL) STRICT, WITHOUT ROWID;
 
@@ -95,14 +102,14 @@ export const schema: readonly string[] = [
   -- What the files of each person take, the smallest like any other.
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
   CREATE TRIGGER file_came AFTER INSERT ON files BEGIN
-    INSERT INTO file_room VALUES (new.did, max(new.bytes, 4096)) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${LEAST_FILE_BYTES})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE TRIGGER file_went AFTER DELETE ON files BEGIN
-    UPDATE file_room SET bytes = bytes - max(old.bytes, 4096) WHERE did = old.did;
+    UPDATE file_room SET bytes = bytes - max(old.bytes, ${LEAST_FILE_BYTES}) WHERE did = old.did;
   END;
   CREATE TRIGGER file_changed AFTER UPDATE OF did, bytes ON files BEGIN
-    UPDATE file_room SET bytes = bytes - max(old.bytes, 4096) WHERE did = old.did;
-    INSERT INTO file_room VALUES (new.did, max(new.bytes, 4096)) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    UPDATE file_room SET bytes = bytes - max(old.bytes, ${LEAST_FILE_BYTES}) WHERE did = old.did;
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${LEAST_FILE_BYTES})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   -- What each person has left here besides files: letters that wait, commits, copies of the account.
   CREATE TABLE text_usage (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
@@ -148,8 +155,15 @@ export const schema: readonly string[] = [
     tries INTEGER NOT NULL,
     next_at INTEGER NOT NULL,
     since INTEGER NOT NULL,
+    sender TEXT NOT NULL,          -- who wrote the letter: it counts for them
     PRIMARY KEY (did, phone, thread)
   ) STRICT, WITHOUT ROWID;
+  CREATE TRIGGER late_push_came AFTER INSERT ON late_pushes BEGIN
+    INSERT INTO text_usage VALUES (new.sender, ${LATE_PUSH_BYTES}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+  END;
+  CREATE TRIGGER late_push_went AFTER DELETE ON late_pushes BEGIN
+    INSERT INTO text_usage VALUES (old.sender, -${LATE_PUSH_BYTES}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+  END;
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);
   `,

@@ -32,6 +32,8 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
     allowances: { hasRoom: () => true, use: () => {} },
     sockets,
     clock: createClock(now),
+    sources: { surroundingsOf: () => '192.0.2.1' },
+    acceptedRows: { sourceOf: () => 0, add() {} },
   });
   const close = () => {
     chores.stop();

@@ -1,0 +1,110 @@
+/** Tries to fill one thing at the gateway, with many accounts from one address. Runs in a process of its own: `attacker.js ORIGIN KIND`. */
+import { createECDH, randomBytes } from 'node:crypto';
+import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
+import type { Did } from '../../src/foundation/records';
+
+export const ATTACKER = '203.0.113.66';
+const headers = { 'X-Forwarded-For': ATTACKER };
+const [origin = '', kind = ''] = process.argv.slice(2);
+const ACCOUNTS = 40;
+/** The most that a letter may have. */
+const READERS = 250;
+const PHONES = 10;
+const SENT_AT_ONCE = 8;
+
+const enter = (identity = createTestIdentity()) => connectTestClient(origin, { identity, headers });
+
+function sendToAll(from: TestClient, recipients: Did[], fields: Record<string, unknown>) {
+  const envelope = testEnvelope(from.did, recipients[0]!, fields);
+  from.send({ action: 'RelayFanout', data: { envelope, recipients, notify: fields.notify !== false } });
+}
+
+/** Each account goes on until it is cut off, and then comes back. */
+async function repeat(work: (client: TestClient) => Promise<unknown>) {
+  const go = async () => {
+    for (;;)
+      try {
+        const client = await enter();
+        while (client.socket.readyState === 1) {
+          await Promise.race([work(client), client.closed]);
+          client.events.length = 0;
+        }
+      } catch {
+        await new Promise((resolve) => setTimeout(resolve, 500));
+      }
+  };
+  await Promise.all(Array.from({ length: ACCOUNTS }, go));
+}
+/** `next` counts the events that it has seen, so it cannot be used where they are dropped. */
+const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 1) =>
+  new Promise<void>((resolve) => {
+    let left = times;
+    const hear = (data: Buffer) => {
+      if (!isAnswer(data.toString()) || --left) return;
+      client.socket.off('message', hear);
+      resolve();
+    };
+    client.socket.on('message', hear);
+  });
+/** Names all that came as saved, so that it takes no room any more. */
+async function receipt(client: TestClient) {
+  const saved = client.mail().map(({ delivery_id }) => delivery_id!);
+  client.send({ action: 'Heartbeat', data: { client_timestamp: 1, saved } });
+  await heard(client, (text) => text.includes('HEARTBEAT_PONG'));
+}
+
+const attacks: Record<string, () => Promise<unknown>> = {
+  async files() {
+    await repeat(async (client) => {
+      for (let i = 0; i < SENT_AT_ONCE; i++)
+        client.send({ action: 'PutBlob', data: { data_b64: randomBytes(12).toString('base64') } });
+      await heard(client, (text) => /BLOB|RATE/.test(text), SENT_AT_ONCE);
+    });
+  },
+
+  /** Letters that take no room: their readers are here and save them at once, or were invented and never get them. */
+  async marks() {
+    const here = new Set<Did>();
+    await repeat(async (client) => {
+      here.add(client.did);
+      const invented = Array.from({ length: READERS }, () => `did:quor:${randomBytes(16).toString('hex')}`);
+      for (let i = 0; i < 4; i++) {
+        sendToAll(client, invented, { notify: false, fleeting: true });
+        sendToAll(client, [...here].slice(-READERS), { notify: false });
+      }
+      await receipt(client);
+    });
+  },
+
+  /** Friends of many accounts have phones whose push services do not exist. */
+  async pushes() {
+    const senders = Array.from({ length: 200 }, () => createTestIdentity());
+    const ecdh = createECDH('prime256v1');
+    ecdh.generateKeys();
+    const keys = { p256dh: ecdh.getPublicKey('base64url'), auth: randomBytes(16).toString('base64url') };
+    const readers: Did[] = [];
+    for (let i = 0; i < READERS; i++) {
+      const reader = await enter();
+      await reader.befriend(...senders.map(({ did }) => did));
+      for (let phone = 0; phone < PHONES; phone++) {
+        const host = `p${phone}.${'a'.repeat(60)}.${'b'.repeat(60)}.${'c'.repeat(60)}.${'d'.repeat(50)}.invalid`;
+        const subscription = { endpoint: `https://${host}/${reader.did}`, keys };
+        await reader.post('/push/subscribe', { did: reader.did, subscription }, headers);
+      }
+      readers.push(reader.did);
+      await reader.close();
+    }
+    process.send?.('ready');
+    for (;;)
+      for (const identity of senders) {
+        const sender = await enter(identity).catch(() => undefined);
+        if (!sender) continue;
+        sendToAll(sender, readers, {});
+        await Promise.race([receipt(sender), sender.closed]);
+        sender.socket.terminate();
+      }
+  },
+};
+if (kind !== 'pushes') process.send?.('ready');
+process.on('disconnect', () => process.exit());
+await attacks[kind]?.();

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { explainFullDisk, freeBytesOf } from './disk';
+import { temporaryFolder } from './testing/runGateway';
+
+test('a disk has as much room as its bytes and its inodes allow', () => {
+  const free = { bavail: 1_000, bsize: 4_096 };
+  const cases: [what: string, stat: { files: number; ffree: number }, bytes: number][] = [
+    ['inodes for more than its bytes', { files: 65_536, ffree: 60_000 }, 4_096_000],
+    ['bytes for more than its inodes', { files: 65_536, ffree: 10 }, 163_840],
+    ['no inodes left', { files: 65_536, ffree: 0 }, 0],
+    ['a file system that counts no inodes', { files: 0, ffree: 0 }, 4_096_000],
+  ];
+  for (const [what, stat, bytes] of cases)
+    expect(
+      freeBytesOf('', () => ({ ...free, ...stat })),
+      what,
+    ).toBe(bytes);
+});
+
+test('a host reads that the disk is full, also where the data folder could not be made', () => {
+  const folder = `${temporaryFolder()}/not/there`;
+  const explain = (code: string) => explainFullDisk(Object.assign(new Error(), { code }), folder);
+  expect(explain('ENOSPC')).toMatch(/ is full: \d+ kB are left/);
+  expect(explain('SQLITE_FULL')).toMatch(/ is full/);
+  expect(explain('EACCES')).toBeUndefined();
+});

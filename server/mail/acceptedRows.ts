@@ -1,0 +1,87 @@
+/**
+ * Limits the table `accepted`, by which letters that are sent again are recognised. Its rows do not say from where a letter came, or they would
+ * show who shares an address. Only a network that floods the gateway gets a number, which stands in its rows, so that its oldest can go.
+ */
+import { randomInt } from 'node:crypto';
+import type { Chores } from '../chores';
+import type { Clock } from '../clock';
+import type { Refusals } from '../refusals';
+import type { Query } from '../store/store';
+import { storedLimits } from '../storedLimits';
+
+const DAY_MS = 86_400_000;
+const LOOK_MS = 10_000;
+/** From this part of the limit on, a network has a number. */
+const FLOOD = 1 / 10;
+
+/** `parts`: how many deliveries were accepted until when, the oldest first. */
+type Flood = { source: number; total: number; deletedUntil: number; parts: { until: number; count: number }[] };
+
+export type AcceptedRowsDeps = {
+  query: Query;
+  chores: Chores;
+  clock: Pick<Clock, 'now' | 'earliest'>;
+  noteRefusal: Refusals;
+};
+export type AcceptedRows = ReturnType<typeof createAcceptedRows>;
+
+export function createAcceptedRows(
+  { query, chores, clock, noteRefusal }: AcceptedRowsDeps,
+  most: number = storedLimits.accepted.most,
+) {
+  /** Deliveries of each network since this was last cleared. */
+  const counts = new Map<string, number>();
+  const floods = new Map<string, Flood>();
+  chores.every(DAY_MS, () => counts.clear());
+
+  chores.every(LOOK_MS, async () => {
+    for (const [network, flood] of floods) {
+      const { source, parts, deletedUntil } = flood;
+      let until = 0;
+      if (flood.total > most)
+        noteRefusal(
+          network || 'somebody whose address no proxy names',
+          'sends so much that the gateway forgets a part of it: letters from there may arrive twice',
+          'HALVEX_FRAMES_PER_SECOND',
+        );
+      while (parts[0] && (flood.total > most || parts[0].until <= clock.earliest() - DAY_MS)) {
+        flood.total -= parts[0].count;
+        until = parts.shift()!.until;
+      }
+      parts.push({ until: clock.now(), count: 0 });
+      if (!flood.total) floods.delete(network);
+      if (!until) continue;
+      flood.deletedUntil = until;
+      // The second condition lets SQLite use its index, and the third one PostgreSQL.
+      await query(
+        'DELETE FROM accepted WHERE source = ? AND source <> 0 AND at > ? AND at <= ?',
+        source,
+        deletedUntil,
+        until,
+      );
+    }
+  });
+
+  return {
+    /** What stands in the rows of deliveries from there: mostly 0. */
+    sourceOf: (network: string): number => floods.get(network)?.source ?? 0,
+    /** So many more deliveries from there have rows. */
+    add(network: string, deliveries: number): void {
+      const flood = floods.get(network);
+      if (flood) {
+        flood.total += deliveries;
+        const part = flood.parts.at(-1)!;
+        part.count += deliveries;
+        part.until = clock.now();
+        return;
+      }
+      const count = (counts.get(network) ?? 0) + deliveries;
+      counts.set(network, count);
+      if (count > most * FLOOD) {
+        counts.delete(network);
+        const parts = [{ until: clock.now(), count }];
+        floods.set(network, { source: randomInt(1, 2 ** 31), total: count, deletedUntil: 0, parts });
+      }
+    },
+  };
+}
