@@ -12,11 +12,13 @@ import {
   befriend,
   inMenuOf,
   openRestore,
+  openSettings,
   openThread,
   PASSWORD,
   passWelcome,
   restoreByHandle,
   restoreByWords,
+  revealWords,
   rowsOf,
   signOut,
   signUp,
@@ -119,12 +121,17 @@ test('words alone bring all friends to an empty device, and so does every other 
   await waitForCopy(phone.page, words, dee!.name);
   await phone.context.close();
   await ada.context.setOffline(false);
-  await typeAnswer(ada.page, `The password of @${ada.name} has changed`, 'another one');
-  await ada.page.getByText('This device now uses the new password').waitFor();
   await befriend(ada, eve!);
   await waitForCopy(ada.page, words, dee!.name, eve!.name);
   const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
+
+  // At home the former password still opens the vault. The app asks for the new one once the sheet is closed.
+  await openSettings(ada.page, 'Transfer & restore');
+  await revealWords(ada.page);
+  await ada.page.keyboard.press('Escape');
+  await typeAnswer(ada.page, `The password of @${ada.name} has changed`, 'another one');
+  await ada.page.getByText('This device now uses the new password').waitFor();
 });
 
 test('where the gateway has no copy of the account, the password makes one', async () => {

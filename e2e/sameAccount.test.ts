@@ -18,7 +18,6 @@ import {
   write,
 } from './steps';
 import { type Person, startAppForFile } from './testApp';
-import { answer } from './transferFile';
 
 const app = await startAppForFile();
 
@@ -123,9 +122,6 @@ test('a handle, a password and a name that were chosen on one device hold on the
   // Its user takes it in hand.
   await laptop.page.keyboard.press('Shift');
   await eventually(async () => expect([...(await namesOn(laptop)), ...(await peopleOn(laptop))]).toEqual(shown));
-  // The new password is asked for at once. Whoever closes that question can still come in with it.
-  await laptop.page.getByRole('alertdialog', { name: `The password of @${handle} has changed` }).waitFor();
-  await answer(laptop.page, 'Cancel');
   await signOut(laptop.page);
   await laptop.page.getByLabel('Local Password').fill(password);
   await laptop.page.getByRole('button', { name: 'Unlock Halvex' }).click();

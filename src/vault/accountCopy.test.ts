@@ -135,17 +135,12 @@ test('a device that still has the former password hears of it, and takes over th
   phone.enter();
   expect(await phone.online()).toBe(true);
 
-  const told = vi.fn();
-  page = await laptop.start();
-  onWindowEvent('halvex:vault:password-changed', told);
-  await page.online();
-  expect(told, 'while its vault is locked').toHaveBeenCalledOnce();
-
   page = await laptop.start();
   await page.unlock('first one');
+  const told = vi.fn();
   onWindowEvent('halvex:vault:password-changed', told);
   expect(await page.online()).toBe(false);
-  expect(told, 'once its vault is open').toHaveBeenCalledTimes(2);
+  expect(told).toHaveBeenCalledOnce();
   expect(await page.accountVault.takeOverPassword('first one')).toBe('wrong password');
   expect(await page.accountVault.takeOverPassword('the new one')).toBe(null);
   page = await laptop.start();

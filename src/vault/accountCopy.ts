@@ -8,17 +8,9 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { resolveHttpBase, resolvePublicOrigin } from '../foundation/origin';
 import type { Did } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
-import { comparePhraseCopy, type Gateway, uploadPhraseCopy } from './accountRequests';
+import { type Gateway, hasPhraseCopy, uploadPhraseCopy } from './accountRequests';
 import { createPeopleCopy, type PeopleCopyDeps } from './peopleCopy';
-import {
-  changeVault,
-  getVaultHints,
-  isCopied,
-  isOwnPassword,
-  placeOfCopy,
-  settleDates,
-  waitingCopy,
-} from './vaultRecord';
+import { changeVault, getVaultHints, isCopied, placeOfCopy, settleDates, waitingCopy } from './vaultRecord';
 
 export type AccountCopyDeps = PeopleCopyDeps & { fetch?: typeof fetchWithTimeout };
 
@@ -56,12 +48,10 @@ export function createAccountCopy(deps: AccountCopyDeps) {
 
   /** Notes whether the gateway has the phrase. When it has lost it, the copy that lies here waits again. */
   async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
-    const found = await comparePhraseCopy(gateway, quorId, settleDates());
-    // Without this the user would hear of it only once the vault here has refused the new password.
-    if (found === 'newer password' && isOwnPassword()) dispatchWindowEvent('halvex:vault:password-changed', { quorId });
+    const isThere = await hasPhraseCopy(gateway, quorId, settleDates());
     // A new one may have been made meanwhile.
     if (waitingCopy()) return;
-    if (found === 'missing') changeVault({ copiedTo: undefined });
+    if (!isThere) changeVault({ copiedTo: undefined });
     // What lies here may be one under a former handle.
     else if (!isCopied()) changeVault({ copy: undefined, copiedTo: placeOfCopy(quorId, gateway.origin) });
   }

@@ -72,16 +72,11 @@ export async function findPhraseCopy(
   return { quorId: filedUnder, passwordSetAt: readTime(fields?.password_set_at) ?? 0 };
 }
 
-/** Whether that copy lies under this handle, and how its password compares with the one that was set here at that time. */
-export async function comparePhraseCopy(
-  gateway: Gateway,
-  quorId: string,
-  passwordSetAt: number,
-): Promise<'missing' | 'there' | 'newer password'> {
+/** Whether that one lies under this handle, and opens with the password that was set at that time or with a later one. */
+export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSetAt: number): Promise<boolean> {
   const found = await findPhraseCopy(gateway, quorId);
   // The gateway dates nothing later than by its own clock, which this device knows from answers that may take this long.
-  if (found?.quorId !== quorId || found.passwordSetAt + REQUEST_LIMIT_MS <= passwordSetAt) return 'missing';
-  return passwordSetAt && found.passwordSetAt > passwordSetAt ? 'newer password' : 'there';
+  return found?.quorId === quorId && found.passwordSetAt + REQUEST_LIMIT_MS > passwordSetAt;
 }
 
 /** `rev` counts its versions. Without a text it is the one that was asked about. */
