@@ -176,12 +176,14 @@ test('a screen reader, which presses and releases at once, records a voice note,
   const before = await play.count();
   const press = (name: string) => ada.page.getByRole('button', { name, exact: true }).click();
   const recording = ada.page.getByText(/^1s/);
-  for (const ending of ['Cancel', 'Stop and send']) {
-    await press('Hold to talk');
-    await recording.waitFor();
-    await press(ending);
-    await recording.waitFor({ state: 'detached' });
-  }
+  await press('Hold to talk');
+  await recording.waitFor();
+  await press('Cancel');
+  await recording.waitFor({ state: 'detached' });
+  // The focus is on the microphone again.
+  await ada.page.keyboard.press('Enter');
+  await recording.waitFor();
+  await press('Stop and send');
   await expect.poll(() => play.count()).toBe(before + 1);
 });
 
