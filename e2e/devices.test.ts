@@ -137,6 +137,8 @@ test('a device that is not in use says which chats go on elsewhere, and counts n
     await leaveThread(page);
     await write(fin.page, `to ${name}`);
     await row(page, fin.name).getByText(`to ${name}`).waitFor();
+    // This device has nothing more to say by itself: that would bring the next message here.
+    await fin.page.locator('[data-msg-id]').last().getByRole('img', { name: 'Delivered' }).waitFor();
   }
   await goesOn(fin.name);
 });
