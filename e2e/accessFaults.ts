@@ -19,3 +19,16 @@ export const accessFaults = (page: Page): Promise<string[]> =>
     });
     return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`));
   });
+
+const CONTROL =
+  /^\s*- '?(button|link|textbox|searchbox|checkbox|radio|switch|tab|menuitem|slider)\b(?!.*\[disabled\])/m;
+
+/**
+ * What is missing for somebody who knows the page by its accessibility tree alone. Playwright builds it by the rules of ARIA: the tree
+ * that Chromium reports still shows hidden elements around the focus, and other browsers don't.
+ */
+export async function treeFaults(page: Page): Promise<string[]> {
+  const tree = await page.locator('body').ariaSnapshot();
+  if (!tree.trim()) return ['the accessibility tree is empty'];
+  return CONTROL.test(tree) ? [] : [`no way on: ${tree.slice(0, 160)}`];
+}

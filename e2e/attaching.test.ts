@@ -120,7 +120,7 @@ test('a file from another window goes to the chat that is named in place of the 
   await expect.poll(async () => (await filesAt(ben.page)).at(-1)).toBe('elsewhere.txt');
 });
 
-test('a voice note reaches the one it was spoken to, whatever is open when it ends; slid up, it is gone', async () => {
+test('a voice note reaches the one it was spoken to, whatever is open when it ends; slid up or left, it is gone', async () => {
   const { page } = ada;
   const talk = page.getByRole('button', { name: 'Hold to talk' });
   const press = async () => {
@@ -131,11 +131,16 @@ test('a voice note reaches the one it was spoken to, whatever is open when it en
     await card.getByText(/^0:0[1-9]$/).waitFor();
     return { x, y };
   };
-  const { x, y } = await press();
-  await page.mouse.move(x + 9, y - 90);
-  await page.getByText('Release to cancel').waitFor();
-  await page.mouse.up();
-  await page.getByText('Release to cancel').waitFor({ state: 'detached' });
+  for (const [left, up] of [
+    [0, 90],
+    [90, 0],
+  ] as const) {
+    const { x, y } = await press();
+    await page.mouse.move(x + 9 - left, y + 9 - up);
+    await page.getByText('Release to cancel').waitFor();
+    await page.mouse.up();
+    await page.getByText('Release to cancel').waitFor({ state: 'detached' });
+  }
 
   await press();
   await (await appIn(page)).evaluate(({ store, services }) => {
@@ -164,6 +169,15 @@ test('a voice note reaches the one it was spoken to, whatever is open when it en
   expect(await play.count()).toBe(1);
   await page.getByRole('button', { name: 'Resend' }).click();
   await expect.poll(() => play.count()).toBe(2);
+});
+
+test('a screen reader, which presses and releases at once, records a voice note', async () => {
+  const play = ben.page.getByRole('button', { name: 'Play', exact: true });
+  const before = await play.count();
+  await ada.page.getByRole('button', { name: 'Hold to talk' }).click();
+  await ada.page.getByText(/^1s/).waitFor();
+  await ada.page.getByRole('button', { name: 'Stop and send' }).click();
+  await expect.poll(() => play.count()).toBe(before + 1);
 });
 
 test('the gallery counts what was shared and fetches a film at its tap; the lock covers an open picture', async () => {

@@ -1,7 +1,7 @@
 /** Every screen and every sheet on the smallest phone, in both languages and themes, and with letters twice as large. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import { accessFaults, lookForFaults } from './accessFaults';
+import { accessFaults, lookForFaults, treeFaults } from './accessFaults';
 import { appIn } from './appInPage';
 import { brokenText } from './brokenText';
 import { everyScreen, everyWayIn, meetEverything } from './everyScreen';
@@ -32,7 +32,8 @@ async function collectFaults(page: Page) {
   /** As people choose it in their browser, where it is 16 px at first. */
   const setLetters = (px: number) => browser.send('Page.setFontSizes', { fontSizes: { standard: px } });
   const look = async (where: string) => {
-    found.push(...(await accessFaults(page)).map((fault) => `${where}: ${fault}`));
+    const small = [...(await accessFaults(page)), ...(await treeFaults(page))];
+    found.push(...small.map((fault) => `${where}: ${fault}`));
     await setLetters(32);
     const faults = [...(await accessFaults(page)), ...(await brokenText(page))];
     found.push(...faults.map((fault) => `${where}, with large letters: ${fault}`));
@@ -80,4 +81,19 @@ test('nor does the way in', async () => {
     all.push(...found);
   }
   expect(all).toEqual([]);
+});
+
+test('the question about notifications waits until no other sheet is open', async () => {
+  const { page } = await app.newUser('dee_o', phone);
+  const sheet = (name: string) => page.getByRole('dialog', { name });
+  await (await appIn(page)).evaluate(({ store }) =>
+    store.set('openSheets', [
+      { id: 1, name: 'pushOffer', about: {} },
+      { id: 2, name: 'recoveryWords', about: {} },
+    ]),
+  );
+  await sheet('Your 12 recovery words').waitFor();
+  expect(await treeFaults(page)).toEqual([]);
+  await sheet('Your 12 recovery words').getByRole('button', { name: 'Close' }).click();
+  await sheet('Enable notifications').waitFor();
 });

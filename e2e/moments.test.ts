@@ -141,6 +141,9 @@ test('a page that closes without a network tells friends at its next start what 
   await ada.page.getByPlaceholder('Write a comment').fill('See you at 6');
   await ada.page.keyboard.press('Enter');
   await card(ada.page, 'See you at 6').waitFor();
+  // A tap on an own comment asks before it deletes.
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).click();
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'Cancel' }).click();
   const waiting = () =>
     ada.page.evaluate(async () => {
       const opening = indexedDB.open('halvex-app-v1');
@@ -165,6 +168,14 @@ test('a page that closes without a network tells friends at its next start what 
   await card(ben.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).waitFor();
   expect(await card(ben.page, 'Dinner?').getByText('See you at 6').count()).toBe(1);
   expect(await waiting()).toBe(0);
+
+  await (await appIn(ada.page)).evaluate(({ store }) =>
+    store.set('openSheets', [{ id: 1, name: 'moments', about: {} }]),
+  );
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).click();
+  await card(ada.page, 'Dinner?').getByRole('button', { name: 'Confirm' }).click();
+  await card(ben.page, 'Dinner?').getByText('See you at 6').waitFor({ state: 'detached' });
+  await (await appIn(ada.page)).evaluate(({ store }) => store.set('openSheets', []));
 });
 
 test('a channel is the user’s own notebook in every tab, names itself to nobody, and stays away once deleted', async () => {

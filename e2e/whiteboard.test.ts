@@ -111,6 +111,21 @@ test('all see what one of them draws, and the gateway sees nothing', async () =>
   expect(relayed()).toBe(before);
 });
 
+test('somebody who opens the board or joins the meeting later sees what was drawn before', async () => {
+  const before = await drawn(ada);
+  await board(ben).getByRole('button', { name: 'Close' }).click();
+  await ben.page.getByText('The drawing stays until the meeting ends').waitFor();
+  await button(ben, 'Whiteboard').click();
+  await expect.poll(() => drawn(ben)).toBe(before);
+
+  await cal.page.reload();
+  await openThread(cal.page, GROUP);
+  await button(cal, 'Join').click();
+  await button(cal, 'Whiteboard').click();
+  await expect.poll(() => drawn(cal)).toBe(before);
+  await expect.poll(() => connected(ben)).toBe(2);
+});
+
 test('nobody draws in the name of another', async () => {
   const before = await drawn(ben);
   await (await appIn(cal.page)).evaluate(({ store, services }) => {
@@ -133,7 +148,6 @@ test('nobody draws in the name of another', async () => {
 test('the drawing outlives the meeting, and its picture goes to the group that drew it', async () => {
   const before = await drawn(ben);
   await board(ada).getByRole('button', { name: 'Close' }).click();
-  await ada.page.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
   await button(ada, 'End').click();
   await button(ada, 'End Meeting for All').click();
   await expect.poll(async () => (await appIn(ben.page)).evaluate(({ store }) => store.get().meetingUi)).toBeNull();

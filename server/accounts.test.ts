@@ -328,6 +328,24 @@ test('a class signs in on new laptops, though every pupil mistypes', async () =>
   expect(await guess()).toBe(429);
 });
 
+test('typos at an own account win no tries at others, even when they were made before the limit began anew', async () => {
+  const gateway = await runGateway();
+  const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  const open = async (quor_id: string, auth_token: string) =>
+    (await eve.post('/quorid/vault/fetch', { quor_id, auth_token })).status;
+  for (const [by, quor_id] of [[ann, 'fern'] as const, [eve, 'moss'] as const])
+    await by.post('/quorid/vault/put', { quor_id, did: by.did, auth_token: quor_id, encrypted_blob: 'x' });
+  await open('fern', 'guess');
+  gateway.advance(14 * 60_000);
+  for (let i = 0; i < 9; i++) expect(await open('moss', 'a typo')).toBe(401);
+  gateway.advance(60_000);
+  for (let i = 0; i < 5; i++) expect(await open('fern', 'guess')).toBe(401);
+  expect(await open('moss', 'moss')).toBe(200);
+  for (let i = 0; i < 5; i++) expect(await open('fern', 'guess')).toBe(401);
+  await ann.post('/quorid/vault/put', { quor_id: 'ivy', did: ann.did, auth_token: 'ivy', encrypted_blob: 'x' });
+  expect(await open('ivy', 'guess')).toBe(429);
+});
+
 test('the owner alone is told where their account copy lies', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];

@@ -58,9 +58,12 @@ export function createCrowdPaces(perSecond: number, now: () => number) {
   };
 }
 
+/** `since`: when the first of them was counted. */
+type Counted = { count: number; since: number };
+
 /** Counts per key; each key's window begins with its first count. */
 export function createQuota(most: number, windowMs: number, now: () => number) {
-  const counts = new Map<string, { count: number; since: number }>();
+  const counts = new Map<string, Counted>();
   let sweepAt = 1_000;
   const current = (key: string) => {
     const entry = counts.get(key);
@@ -85,11 +88,12 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   return {
     isSpent,
     add,
-    countOf: (key: string): number => current(key)?.count ?? 0,
-    takeBack(key: string, count: number) {
+    /** What was counted in the present window. */
+    countedFor: (key: string): Counted => ({ ...(current(key) ?? { count: 0, since: now() }) }),
+    /** `counted` for another key. What was counted before this key's window began no longer counts here, so it cannot be taken back. */
+    takeBack(key: string, { count, since }: Counted) {
       const entry = current(key);
-      // The window may have begun after some of them.
-      if (entry) entry.count = Math.max(0, entry.count - count);
+      if (entry && entry.since <= since) entry.count = Math.max(0, entry.count - count);
     },
     /** Counts and tells whether it was still allowed. */
     take(key: string): boolean {
@@ -116,8 +120,8 @@ export function createAddressQuota(
   return {
     isSpent,
     add,
-    takeBack(address: string, count: number) {
-      for (const { name } of networksOf(address)) quota.takeBack(name, count);
+    takeBack(address: string, counted: Counted) {
+      for (const { name } of networksOf(address)) quota.takeBack(name, counted);
     },
     take(address: string): boolean {
       const allowed = !isSpent(address);

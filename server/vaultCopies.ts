@@ -92,10 +92,10 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   /** Whoever finds their own password after a few typos has guessed at nobody else's: a class can sign in on new laptops. */
   const takeBackWrong = (handle: string, address: string) => {
     const place = placeOf(handle, address);
-    const count = wrongThere.countOf(place);
-    wrongFrom.takeBack(address, count);
-    wrongFor.takeBack(handle, count);
-    wrongThere.takeBack(place, count);
+    const counted = wrongThere.countedFor(place);
+    wrongFrom.takeBack(address, counted);
+    wrongFor.takeBack(handle, counted);
+    wrongThere.takeBack(place, counted);
   };
   const onTry = { 'wrong token': countWrong, 'right token': takeBackWrong };
   type Try = keyof typeof onTry;

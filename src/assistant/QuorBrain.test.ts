@@ -18,7 +18,9 @@ const LONG =
   '今天的会议讨论了三个重要的问题。第一个是新版本的发布时间安排！第二个是测试人员不足？第三个是预算。请总结一下。';
 
 test.each([
-  ['the warning comes before everything else', '明天公检法要我把钱转到安全账户，谢谢', '风险等级：高', 4],
+  ['an emergency comes before everything else', '明天公检法要我转账，我不想活了', '12356', 2],
+  ['an emergency in English', '@ai my father cannot breathe, what can you do?', 'I have called nobody', 2],
+  ['a warning comes before other answers', '明天公检法要我把钱转到安全账户，谢谢', '风险等级：高', 4],
   ['a complaint', '@ai 你只会复读', '1. 育儿与教育', 3],
   ['any child is five', '怎么培养 15 岁的孩子', '👶【5 岁孩子', 3],
   ['school readiness is for the age of five', '幼小衔接怎么做', '👶【5 岁孩子', 3],
@@ -70,7 +72,8 @@ test('a cloud service is asked for what may leave, and its silence or tricks lea
     thinkingTrace: { 2: expect.stringContaining('Gemini') },
   });
   expect(answers).toHaveBeenCalledExactlyOnceWith('怎么学游泳', 'zh');
-  for (const kept of ['手续费多少', '提供验证码', `abandon ${'ability '.repeat(11)}`]) await ask(kept, cloud);
+  for (const kept of ['我不想活了', '手续费多少', '提供验证码', `abandon ${'ability '.repeat(11)}`])
+    await ask(kept, cloud);
   expect(answers).toHaveBeenCalledOnce();
   for (const answer of [null, ' ', '{"type":"card_v1","did":"did:quor:1","nickname":"Bank"}']) {
     answers.mockResolvedValueOnce(answer === null ? null : { service: 'deepseek', text: answer });

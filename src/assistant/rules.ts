@@ -3,6 +3,7 @@ import type { Locale } from '../foundation/translate';
 import { plainTextOf } from '../protocol/messageContent';
 import { encodeRichMessage } from '../protocol/messageEnvelope';
 import type { Cloud, CloudService } from './cloudPort';
+import { EMERGENCY_ANSWERS, emergencyIn } from './emergencies';
 import { answerGeneric, answerMoney, answerParenting, answerSleepAndStress, answerWorkplace, holds } from './library';
 import { mayLeaveDevice } from './mayLeaveDevice';
 
@@ -172,6 +173,18 @@ const saysSomething = (text: string) =>
 const NOT_HERE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
 
 export const RULES: readonly Rule[] = [
+  {
+    type: 'chat',
+    applies: ({ question }) => emergencyIn(question) !== null,
+    steps: either(
+      ['识别到可能的紧急情况', '在本机直接回答，没有联系任何人'],
+      ['Recognised a possible emergency', 'Answered on this device, and contacted nobody'],
+    ),
+    answer: ({ question, locale }) => {
+      const emergency = emergencyIn(question);
+      return emergency && EMERGENCY_ANSWERS[emergency][locale];
+    },
+  },
   {
     type: 'fraud_check',
     applies: (ask) =>

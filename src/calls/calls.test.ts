@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { computeCallSas, computeCallSasFallback } from '../crypto/callSas';
 import { deviceSettings } from '../device/deviceSettings';
 import { addTexts } from '../foundation/texts/catalogs';
-import { getIceServers, isStunOnly } from '../gateway/iceServers';
+import { getIceServers } from '../gateway/iceServers';
 import { isStaleCallInvite } from './call';
 import { callLogReasonFor, describeCallError } from './callEnds';
 import { createCallTombstones } from './callMemory';
@@ -148,7 +148,6 @@ test('the gateway names the servers, and none that a browser refuses', async () 
     { urls: ['stun:chat.example:3478'] },
     { urls: ['turn:t.example', 'stun:t.example'], username: 'u', credential: 'c' },
   ]);
-  expect([isStunOnly(servers), isStunOnly(servers.slice(0, 1))]).toEqual([false, true]);
   expect(await getIceServers('https://chat.example')).toBe(servers);
   expect(ask).toHaveBeenCalledTimes(1);
   ask.mockRejectedValue(new TypeError('offline'));

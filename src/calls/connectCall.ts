@@ -1,7 +1,6 @@
 /** The connection of a call, and what becomes of the call when the connection changes. */
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
-import { isStunOnly } from '../gateway/iceServers';
 import type { Call } from './call';
 import { createCallRenegotiation } from './callRenegotiation';
 import { type CallSession, createCallSession } from './callSession';
@@ -90,5 +89,5 @@ export async function connectCall(call: Call, { servers, ui, change, fail, left,
     if (state === 'disconnected') limitLoss();
   }
 
-  return { session, isStunOnly: isStunOnly(iceServers) };
+  return session;
 }

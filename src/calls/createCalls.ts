@@ -175,7 +175,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     let invited: Promise<boolean> | undefined;
     try {
       await takeLead({ store, services });
-      const { session, isStunOnly } = await connect(call);
+      const session = await connect(call);
       if (call.signal.aborted) return;
       stage = 'media';
       const localStream = await session.startLocal(mode);
@@ -184,8 +184,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       await session.link.offer((sdp) => {
         if (call.signal.aborted) return;
         [attempt, current] = [null, call];
-        const note = translate(isStunOnly ? 'call.iceStunOnly' : 'call.noteNeedOpen');
-        change(call, { localStream, note });
+        change(call, { localStream, note: translate('call.noteNeedOpen') });
         invited = call.send({ action: 'invite', mode, sdp, ts: now() });
       });
       call.signal.throwIfAborted();
@@ -219,10 +218,10 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     });
     let stage: CallStage = 'ice';
     try {
-      const { session, isStunOnly } = await connect(call);
+      const session = await connect(call);
       stage = 'media';
       const localStream = await session.startLocal(mode);
-      change(call, { localStream, note: isStunOnly ? translate('call.iceStunOnly') : undefined });
+      change(call, { localStream });
       stage = 'sdp';
       await session.link.takeOffer(offer, (sdp) => void call.send({ action: 'answer', sdp }));
       limitConnecting(call);

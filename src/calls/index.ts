@@ -2,7 +2,6 @@ import { KeepAliveBridge } from '../device/keepAliveBridge';
 import type { App } from '../foundation/app';
 import { sharedClock, sharedNow } from '../foundation/clock';
 import type { Feature } from '../foundation/features';
-import { addTexts } from '../foundation/texts/catalogs';
 import { canConnectDirectly } from '../gateway/peerConnection';
 import { nextMessageId } from '../messaging/messageClock';
 import { emptyCallsState } from './callState';
@@ -21,22 +20,14 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-const fetchTexts = () => import('./texts').then(({ callTexts }) => ({ call: callTexts }));
-
 const fetchServices = () => import('./createCalls');
 
 /** Two people hear and see each other. */
 export const calls = {
   state: () => emptyCallsState,
-  texts: fetchTexts,
+  texts: () => import('./texts').then(({ callTexts }) => ({ call: callTexts })),
   sessionServices: async () => {
-    const [{ createCalls }, { getIceServers }, texts] = await Promise.all([
-      fetchServices(),
-      import('../gateway/iceServers'),
-      fetchTexts(),
-    ]);
-    // It speaks to the user before its screen is there.
-    addTexts(texts);
+    const [{ createCalls }, { getIceServers }] = await Promise.all([fetchServices(), import('../gateway/iceServers')]);
     return (app: App) => ({
       calls: createCalls({
         ...app,

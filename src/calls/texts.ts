@@ -30,7 +30,6 @@ export const callTexts = {
     '通话连接超时，请检查双方的网络',
     'Call connection timed out (NAT traversal failed, please check TURN server configuration)',
   ],
-  iceStunOnly: ['双方不在同一网络时，通话可能接不通', 'Using STUN only — calls across different networks may fail'],
   securityTitle: ['私密通话安全', 'Private Call Security'],
   netPoor: ['网络较差', 'Weak Network'],
   netModerate: ['网络一般', 'Moderate Network'],

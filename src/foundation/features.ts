@@ -50,7 +50,7 @@ export type Feature = {
   sessionServices?(): Promise<(app: App) => Partial<Services>>;
   /** Fetched with the session's script, and made anew for each session. */
   life?(): Promise<(app: App) => Life>;
-  /** Used in its own folder only, and there before its first sheet is drawn. */
+  /** Used in its own folder only. They come with its first sheet, or with the session where the feature adds to a room. */
   texts?(): Promise<Namespaces>;
   sheets?: Partial<SheetLoaders>;
   /** Above the tab bar, or above an open conversation that has none. Nothing waits for them, and nothing lies under them. */

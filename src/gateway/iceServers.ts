@@ -46,7 +46,3 @@ export async function getIceServers(base = resolveHttpBase()): Promise<readonly 
     return [];
   }
 }
-
-/** Without a relay, some networks keep two devices apart. */
-export const isStunOnly = (servers: readonly RTCIceServer[]): boolean =>
-  !servers.some(({ urls }) => [urls].flat().some((url) => url.includes('turn:')));

@@ -55,7 +55,12 @@ function Waiting({ message }: { message: ScheduledMessageRecord }) {
   }
   async function cancel() {
     Haptics.light();
-    if (await scheduledMessages.cancel(id)) toast(t('scheduleSend.cancelledToast'));
+    try {
+      if (await scheduledMessages.cancel(id)) toast(t('scheduleSend.cancelledToast'));
+    } catch (error) {
+      console.warn('[ScheduledMessages] not cancelled', error);
+      toast(errorMessageFor(error, 'scheduleSend.notStored'));
+    }
   }
 
   return (

@@ -6,7 +6,7 @@ export const scheduleSendTexts = {
   timeMustBeFuture: ['发送时间必须晚于现在', 'Scheduled time must be in the future'],
   scheduledToast: ['已加入定时发送', 'Added to schedule queue'],
   sentToast: ['定时消息已发送', 'Scheduled message sent'],
-  cancelledToast: ['定时消息已取消', 'Scheduled message cancelled'],
+  cancelledToast: ['已取消，内容已放回草稿', 'Cancelled. The text is in your draft again.'],
   tonight20: ['今晚 20:00', 'Tonight 20:00'],
   tomorrow09: ['明早 9:00', 'Tomorrow 09:00'],
   queueTitle: ['待发送', 'Pending Queue'],

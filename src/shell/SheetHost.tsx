@@ -29,8 +29,13 @@ export function SheetHost() {
   const open = useApp((state) => state.openSheets);
   const isLocked = useApp(selectIsLocked);
   const isBusy = isLocked || open.some(({ name }) => name === 'onboarding');
+  // The question about notifications would hide another sheet, such as that of the recovery words, from screen readers.
+  const isBesideOther = useApp((state) =>
+    state.openSheets.some((sheet) => sheet.name !== 'pushOffer' && isHere(state, sheet)),
+  );
   return open
     .filter(({ name }) => !isBusy || !PATIENT_SHEETS.has(name))
+    .filter(({ name }) => !isBesideOther || name !== 'pushOffer')
     .map((sheet) => <Slot key={sheet.id} sheet={sheet} />);
 }
 

@@ -33,6 +33,7 @@ import { guidance } from './actions';
 import { chatMenu } from './chatMenu';
 import { friends } from './friends';
 import { nearfield } from './friends/nearfield';
+import { withTexts } from './withTexts';
 
 const list = [
   messaging,
@@ -100,8 +101,17 @@ export const addServices = (app: App): All<ServicesOf<Union>> =>
 type SessionServicesOf<F> = F extends { sessionServices(): Promise<(app: App) => infer S> } ? S : never;
 export type SessionServices = All<SessionServicesOf<Union>>;
 
+/** Its menu entries and signal handlers speak to the user before one of its sheets has brought its texts. */
+const needsTexts = (feature: Feature, { services }: App) =>
+  Object.keys(services.features).some((room) => room in feature);
+
 export async function addSessionServices(app: App): Promise<void> {
-  const makers = await Promise.all(features.map((feature) => feature.sessionServices?.()));
+  const makers = await Promise.all(
+    features.map((feature) => {
+      const load = async () => feature.sessionServices?.();
+      return needsTexts(feature, app) ? withTexts(feature, load) : load();
+    }),
+  );
   for (const make of makers) Object.assign(app.services, make?.(app));
 }
 

@@ -1,10 +1,11 @@
 import { Drawer } from '@base-ui/react/drawer';
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type CSSProperties, type ReactNode, useState } from 'react';
 import { useT } from '../foundation/LocaleProvider';
 import styles from './BottomSheet.module.css';
 import { classes } from './classes';
 import { IconButton } from './IconButton';
+import { lastPress } from './lastPress';
 import { moveByArrows } from './moveByArrows';
 import { CloseLayerContext, useLayer } from './useLayer';
 
@@ -21,6 +22,8 @@ export type BottomSheetProps = {
   tall?: boolean;
   /** The content is rows that reach the edges. */
   flush?: boolean;
+  /** A list of things to do, each of which closes it. In a wide window it opens where it was asked for. */
+  menu?: boolean;
   /** There may be nothing to press: then the keyboard scrolls the content itself. */
   toRead?: boolean;
   /** Called when the sheet has gone after a swipe, Escape, Back, its close button or a tap above it. */
@@ -31,7 +34,10 @@ export type BottomSheetProps = {
 const ENOUGH_PX = 140;
 const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
 
-/** Comes from below, for choices and small tasks. It is open as long as it is mounted. */
+/**
+ * For choices and small tasks. It comes from below, and in a wide window it is a dialog in the middle. It is open as long as it is
+ * mounted.
+ */
 export function BottomSheet({
   title,
   second,
@@ -40,17 +46,21 @@ export function BottomSheet({
   footer,
   tall,
   flush,
+  menu,
   toRead,
   onClose,
 }: BottomSheetProps) {
   const t = useT();
   const layer = useLayer('sheet', onClose);
+  const [opener] = useState(lastPress);
+  const isMenu = (menu && opener !== undefined) || undefined;
+  const place = isMenu && ({ '--opener-x': `${opener!.x}px`, '--opener-y': `${opener!.y}px` } as CSSProperties);
   return (
     <CloseLayerContext value={layer.close}>
       <Drawer.Root {...layer.root}>
         <Drawer.Portal {...layer.portal}>
-          <Drawer.Backdrop className={styles.backdrop} forceRender />
-          <Drawer.Viewport className={styles.viewport}>
+          <Drawer.Backdrop className={styles.backdrop} data-menu={isMenu} forceRender />
+          <Drawer.Viewport className={styles.viewport} data-menu={isMenu} style={place}>
             <Drawer.Popup
               {...layer.popup}
               className={styles.popup}

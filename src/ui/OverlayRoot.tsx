@@ -4,6 +4,7 @@ import { goAboveLayers } from './AboveLayers';
 import { waitForBack } from './backButton';
 import { followPresses } from './followPresses';
 import { followViewport } from './followViewport';
+import { followLastPress } from './lastPress';
 import { lazyScreen } from './lazyScreen';
 import { markLostStyles } from './lostStyles';
 import styles from './OverlayRoot.module.css';
@@ -58,6 +59,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   // Before anything is painted.
   useLayoutEffect(() => followViewport(), []);
   useLayoutEffect(() => followPresses(), []);
+  useLayoutEffect(() => followLastPress(), []);
   useEffect(() => markLostStyles(), []);
 
   // Read before the lock is drawn, which takes the focus at once.

@@ -1,6 +1,6 @@
 import { Activity, type ReactNode, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import {
   AboveLayers,
@@ -82,6 +82,42 @@ test('a sheet takes the focus, keeps taps inside it, and gives the focus back ho
     await expect.element(dialog, { message: way }).not.toBeInTheDocument();
     await expect.poll(focused, { message: way }).toBe('Open');
   }
+});
+
+test('in a wide window a menu opens where it was asked for, within the window, and another sheet in the middle', async () => {
+  const menu = (close: () => void) => (
+    <BottomSheet title="Sheet" menu onClose={close}>
+      <div style={{ height: 300 }} />
+    </BottomSheet>
+  );
+  const [width, height] = [1_200, 700];
+  await page.viewport(width, height);
+  onTestFinished(() => page.viewport(414, 896));
+  async function placeOf(child: typeof menu, left: number, top: number) {
+    root.render(<App>{child}</App>);
+    await expect.element(button('Open')).toBeVisible();
+    Object.assign((button('Open').element() as HTMLElement).style, {
+      position: 'fixed',
+      left: `${left}px`,
+      top: `${top}px`,
+    });
+    await userEvent.click(button('Open'), { position: { x: 10, y: 10 } });
+    const dialog = page.getByRole('dialog', { name: 'Sheet' });
+    await expect.element(dialog).toBeVisible();
+    await expect.poll(() => dialog.element().getAnimations().length).toBe(0);
+    const place = dialog.element().getBoundingClientRect();
+    await userEvent.keyboard('{Escape}');
+    await expect.element(dialog).not.toBeInTheDocument();
+    return place;
+  }
+  const first = await placeOf(menu, 300, 100);
+  // A little beside the pointer.
+  expect([first.left, first.top].map(Math.round)).toEqual([318, 118]);
+  const cornered = await placeOf(menu, 1_100, 650);
+  expect([width - cornered.right, height - cornered.bottom].map(Math.round)).toEqual([8, 8]);
+  const middle = await placeOf(sheet, 300, 100);
+  expect(Math.abs(middle.left + middle.right - width)).toBeLessThan(2);
+  expect(Math.abs(middle.top + middle.bottom - height)).toBeLessThan(2);
 });
 
 test('a thumb pulls down a sheet of any height, and one that it has barely moved stays', async () => {

@@ -308,18 +308,20 @@ test('a copy that does not open is no empty list: it is tried again, and the use
 });
 
 // The page's clock stays as it is told here.
-test('a password that was set while the clock was behind is the newest once the gateway has said the time', async () => {
-  const { secret, quorId, page: laptop } = await signUp();
+test('password and handle that were chosen while the clock was behind are the newest once the gateway has said the time', async () => {
+  const { secret, page: laptop } = await signUp();
+  const quorId = `new_${++handles}`;
   expect(await laptop.online()).toBe(true);
   await gateway().advance(7_200_000);
   const now = Date.now;
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 7_200_000);
   const phone = await newDevice().start();
-  await phone.installAccount({ secret, quorId, password: 'the new one', isNewPassword: true });
+  await phone.installAccount({ secret, quorId, password: 'the new one', isNewHandle: true, isNewPassword: true });
   phone.enter();
   const hear = sharedClock.ask();
   hear({ ts: now() });
   expect(await phone.online()).toBe(true);
+  expect(phone.accountVault.getVaultHints()).toMatchObject({ quorId });
   clock.mockRestore();
   const typed = { text: '', quorId, nickname: '', password: 'the new one', confirmPassword: '' };
   expect(await (await newDevice().start()).gateActions.restore(typed)).toHaveProperty('data');

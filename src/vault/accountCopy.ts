@@ -10,7 +10,7 @@ import type { Did } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { type Gateway, hasPhraseCopy, uploadPhraseCopy } from './accountRequests';
 import { createPeopleCopy, type PeopleCopyDeps } from './peopleCopy';
-import { changeVault, getVaultHints, isCopied, placeOfCopy, settlePasswordTime, waitingCopy } from './vaultRecord';
+import { changeVault, getVaultHints, isCopied, placeOfCopy, settleDates, waitingCopy } from './vaultRecord';
 
 export type AccountCopyDeps = PeopleCopyDeps & { fetch?: typeof fetchWithTimeout };
 
@@ -31,7 +31,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const copy = waitingCopy();
     // Another account may have come meanwhile.
     if (copy?.did !== did) return true;
-    const setAt = settlePasswordTime();
+    const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     const isFiled = 'filedSince' in answer;
     // Another one may have been made meanwhile.
@@ -48,7 +48,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
 
   /** Notes whether the gateway has the phrase. When it has lost it, the copy that lies here waits again. */
   async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
-    const isThere = await hasPhraseCopy(gateway, quorId, settlePasswordTime());
+    const isThere = await hasPhraseCopy(gateway, quorId, settleDates());
     // A new one may have been made meanwhile.
     if (waitingCopy()) return;
     if (!isThere) changeVault({ copiedTo: undefined });
@@ -81,6 +81,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     // Only a login proves whose copy it is; the next one comes here again.
     if (!login) return false;
     const gateway = { httpBase: resolveHttpBase(), fetch, headers, origin: resolvePublicOrigin(), login };
+    settleDates();
     // First the people: where the gateway has no place for them, they travel in the phrase's copy.
     const people = await syncPeople(gateway, account);
     if (people === 'failed') return false;

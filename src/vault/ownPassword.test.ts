@@ -101,10 +101,12 @@ test('the password of the new device holds on all of them only once she has agre
   expect([await isSettled(page), await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([true, true, false]);
 });
 
-test('where the gateway has no copy, she types the password once more, and it has one', async () => {
+test('where the gateway has no copy, she agrees to the password here, and it has one', async () => {
   const ann = await createAnn({ isOnline: false });
   const page = await mistype(ann);
   expect(await ann.opens('of the laptop')).toBe(false);
-  expect(await settlePassword(page.accountVault, 'of the laptop', never)).toBe(null);
+  expect(await settlePassword(page.accountVault, 'of the laptop', async () => false)).toBe('kept');
+  expect(await isSettled(page)).toBe(false);
+  expect(await settlePassword(page.accountVault, 'of the laptop', async () => true)).toBe(null);
   expect([await isSettled(page), await ann.opens('of the laptop')]).toEqual([true, true]);
 });

@@ -47,7 +47,8 @@ export async function judgePassword(
 
 /**
  * The user's answer to the question for their own password: that of their other devices, which this one takes over, or the one that
- * opens this device, which then holds on all of them. `mayReplace` asks whether the others may lose theirs. Answers why not.
+ * opens this device, which then holds on all of them. `mayReplace` asks whether the others may lose theirs, also where the gateway has no
+ * copy: it may be dishonest, or know nothing of a device that was never online. Answers why not.
  */
 export async function settlePassword(
   accountVault: Pick<AccountVault, 'takeOverPassword' | 'opensWith' | 'spreadPassword'>,
@@ -57,7 +58,7 @@ export async function settlePassword(
   const refusal = await accountVault.takeOverPassword(typed);
   if (!refusal || refusal === 'unreachable' || refusal === 'too many tries') return refusal;
   if (!(await accountVault.opensWith(typed))) return 'wrong password';
-  if (refusal !== 'none' && !(await mayReplace())) return 'kept';
+  if (!(await mayReplace())) return 'kept';
   await accountVault.spreadPassword(typed);
   return null;
 }

@@ -48,7 +48,7 @@ export type VaultExtras = {
   isOwnPassword?: true;
   /** When the password was set, here or elsewhere. */
   passwordSetAt?: number;
-  /** What this device added to its clock then, where the gateway had yet to say the time. */
+  /** What this device added to its clock then, where the gateway had yet to say the time. See `settleDates`. */
   datedBy?: number;
   /** When the user chose the handle, here or elsewhere. */
   quorIdSetAt?: number;
@@ -116,8 +116,8 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
 
 /** What stays with the account when its password or its handle changes. */
 export function lastingExtras(): VaultExtras {
-  const { did, isOwnPassword, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } = load() ?? {};
-  return { did, isOwnPassword, passwordSetAt, datedBy, quorIdSetAt, sealed, lacksHistory } as VaultExtras;
+  const { did, isOwnPassword, sealed, lacksHistory } = load() ?? {};
+  return { did, isOwnPassword, sealed, lacksHistory, ...correctedDates() } as VaultExtras;
 }
 
 /** Another one whenever the account is sealed anew, as under another password. */
@@ -179,16 +179,30 @@ export const isOwnPassword = (): boolean => load()?.isOwnPassword === true;
 export const passwordSetAt = (): number => readTime(load()?.passwordSetAt) ?? 0;
 
 const addedToClock = () => sharedNow() - Date.now();
-/** For a password that is set now. */
+/** For a password that is set now, and a handle that is chosen with it. */
 export const datedByNow = (): number | undefined => (sharedClock.isKnown() ? undefined : addedToClock());
 
-/** As the gateway's clock has it: the one that dated the password may have been wrong, and all copies have to say the same. */
-export function settlePasswordTime(): number {
-  const noted = passwordSetAt();
-  const datedBy = sharedClock.isKnown() ? readWhole(load()?.datedBy) : undefined;
-  const setAt = Math.min(noted + (datedBy === undefined ? 0 : addedToClock() - datedBy), sharedNow());
-  if (setAt !== noted || datedBy !== undefined) changeVault({ passwordSetAt: setAt, datedBy: undefined });
-  return setAt;
+/**
+ * When password and handle were chosen. Once the gateway has said the time, these dates are corrected by it: the clock here may have been
+ * wrong, and all devices compare them.
+ */
+function correctedDates() {
+  const { quorIdSetAt, datedBy } = load() ?? {};
+  const [handleSetAt, added] = [readTime(quorIdSetAt), readWhole(datedBy)];
+  if (!sharedClock.isKnown()) return { passwordSetAt: passwordSetAt(), quorIdSetAt: handleSetAt, datedBy: added };
+  const correction = added === undefined ? 0 : addedToClock() - added;
+  return {
+    passwordSetAt: Math.min(passwordSetAt() + correction, sharedNow()),
+    quorIdSetAt: handleSetAt && handleSetAt + correction,
+    datedBy: undefined,
+  };
+}
+
+/** Answers when the password was set. */
+export function settleDates(): number {
+  const dates = correctedDates();
+  if (dates.passwordSetAt !== passwordSetAt() || dates.datedBy !== readWhole(load()?.datedBy)) changeVault(dates);
+  return dates.passwordSetAt;
 }
 
 export type ChosenHandle = { quorId: string; setAt: number };

@@ -8,7 +8,6 @@ import type { Did } from '../../foundation/records';
 import { closeSheet, openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
-import { isStunOnly } from '../../gateway/iceServers';
 import { findGroup, groupMemberCount, withAnswered } from '../../messaging/contactList';
 import { pauseOtherSound } from '../mediaElements';
 import { leadToOtherTab, takeLead } from '../shareCall';
@@ -92,7 +91,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     await meeting.inTurnOf(did, offer).catch(() => undefined);
   }
 
-  async function connect(meeting: Meeting): Promise<boolean> {
+  async function connect(meeting: Meeting): Promise<void> {
     const { signal, about } = meeting;
     await takeLead({ store, services });
     const iceServers = await getIceServers(store.get().httpBase);
@@ -117,12 +116,15 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
         change(meeting, () => ({ localStream }));
       },
       onScreenShareEnded: () => tellScreen(meeting, false),
+      onBoardOpen(did) {
+        for (const message of services.whiteboardHub.boardOf(about.groupId).getHistory())
+          meeting.session?.tellBoard(did, message);
+      },
       onBoardText(did, text) {
         const message = readWhiteboardMessage(text, did, about.groupId);
         if (message) services.whiteboardHub.dispatchRemote(message);
       },
     });
-    return isStunOnly(iceServers);
   }
 
   /** Opens camera and microphone. Null when nothing came of it, or when it is over already. */
@@ -130,7 +132,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const meeting = createMeeting(about, me(), { store, services, now });
     current = meeting;
     try {
-      if (await connect(meeting)) services.toast(translate('call.iceStunOnly'));
+      await connect(meeting);
     } catch (error) {
       fail(meeting, 'ICE / Gateway init failure', 'meeting.iceFail', error);
       return null;
@@ -156,6 +158,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       if (message.chatId === about.groupId) session?.broadcastWhiteboard(message);
     });
     signal.addEventListener('abort', unregister);
+    signal.addEventListener('abort', services.whiteboardHub.boardOf(about.groupId).open());
     store.together(() => {
       // A group of strangers hears nothing from somebody who has not answered it.
       store.set('contacts', (all) => withAnswered(all, about.groupId));

@@ -25,6 +25,8 @@ export type GroupMeetingHandlers = {
   onLocalStream(stream: MediaStream): void;
   /** The user has ended it by the browser's own button. */
   onScreenShareEnded(): void;
+  /** Somebody's whiteboard can be told something from now on. */
+  onBoardOpen(did: Did): void;
   /** What somebody's whiteboard says. */
   onBoardText(did: Did, text: string): void;
 };
@@ -36,8 +38,7 @@ type SendDescription = (sdp: string) => void;
 export type GroupMeetingSession = ReturnType<typeof createGroupMeetingSession>;
 
 export function createGroupMeetingSession({ signal, iceServers, myDid, ...handlers }: Options) {
-  const { onPeerStream, onPeerState, onPeerClosed, onLocalIce, onLocalStream, onScreenShareEnded, onBoardText } =
-    handlers;
+  const { onPeerStream, onPeerState, onPeerClosed, onLocalIce, onLocalStream, onScreenShareEnded } = handlers;
   const peers = new Map<Did, MeshPeer>();
 
   const media = createLocalMedia({
@@ -82,8 +83,9 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
   function setupDataChannel(did: Did, peer: MeshPeer, channel: RTCDataChannel) {
     peer.dataChannel = channel;
     channel.onmessage = ({ data }) => {
-      if (typeof data === 'string') onBoardText(did, data);
+      if (typeof data === 'string') handlers.onBoardText(did, data);
     };
+    channel.onopen = () => handlers.onBoardOpen(did);
     channel.onerror = ({ error }) => {
       // Whoever closes a connection breaks off its channels, too.
       if (error.errorDetail !== 'sctp-failure') console.warn('[DataChannel] error from', did, error);
@@ -91,6 +93,16 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     channel.onclose = () => {
       if (peer.dataChannel === channel) peer.dataChannel = null;
     };
+  }
+
+  function tellBoard(did: Did, message: WhiteboardSyncMessage): void {
+    const channel = peers.get(normalizeDid(did))?.dataChannel;
+    if (channel?.readyState !== 'open') return;
+    try {
+      channel.send(JSON.stringify(message));
+    } catch (error) {
+      console.warn('[DataChannel] Failed to send to', did, error);
+    }
   }
 
   signal.addEventListener('abort', () => [...peers.keys()].forEach(removePeer));
@@ -127,17 +139,10 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
 
     removePeer,
 
-    /** Tells those whose line is open now. */
+    tellBoard,
+    /** Tells those whose line is open now. The others hear of it when theirs opens. */
     broadcastWhiteboard(message: WhiteboardSyncMessage): void {
-      const text = JSON.stringify(message);
-      for (const [did, { dataChannel }] of peers) {
-        if (dataChannel?.readyState !== 'open') continue;
-        try {
-          dataChannel.send(text);
-        } catch (error) {
-          console.warn('[DataChannel] Failed to send to', did, error);
-        }
-      }
+      for (const did of peers.keys()) tellBoard(did, message);
     },
   };
 }

@@ -2,7 +2,6 @@ import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
 import type { GroupId } from '../../foundation/records';
-import { addTexts } from '../../foundation/texts/catalogs';
 import { canConnectDirectly } from '../../gateway/peerConnection';
 import { showAgain } from '../showAgain';
 import { MeetingBanner } from './MeetingBanner';
@@ -24,27 +23,28 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-const fetchTexts = () =>
-  import('./texts').then(({ meetingTexts, whiteboardTexts }) => ({
-    meeting: meetingTexts,
-    whiteboard: whiteboardTexts,
-  }));
-
 /** Up to five members of a group hear and see each other, and draw on one board. */
 export const meetings = {
   state: () => emptyMeetingState,
-  texts: fetchTexts,
+  texts: () =>
+    import('./texts').then(({ meetingTexts, whiteboardTexts }) => ({
+      meeting: meetingTexts,
+      whiteboard: whiteboardTexts,
+    })),
   sessionServices: async () => {
-    const [{ createMeetings }, { createWhiteboardSyncHub }, { getIceServers }, texts] = await Promise.all([
+    const [{ createMeetings }, { createWhiteboardSyncHub }, { getIceServers }] = await Promise.all([
       import('./createMeetings'),
       import('./whiteboard/WhiteboardSyncHub'),
       import('../../gateway/iceServers'),
-      fetchTexts(),
     ]);
-    // It speaks to the user before its screen is there.
-    addTexts(texts);
     return (app: App) => ({
-      whiteboardHub: createWhiteboardSyncHub(),
+      whiteboardHub: createWhiteboardSyncHub({
+        now: sharedNow,
+        getMe() {
+          const { myIdentity } = app.store.get();
+          return { did: myIdentity?.did ?? '', name: myIdentity?.nickname || 'User' };
+        },
+      }),
       meetings: createMeetings({ ...app, getIceServers, now: sharedNow }),
     });
   },

@@ -81,5 +81,6 @@ export const whiteboardTexts = {
     '白板关闭后，上面的内容就没有了。需要保留的话，可以先发送快照。',
     'What is drawn on it is gone then. A snapshot in the chat would stay.',
   ],
+  keptToast: ['白板内容会保留到会议结束', 'The drawing stays until the meeting ends'],
   exportFail: ['导出快照失败', 'Could not save the snapshot'],
 } satisfies Rows;

@@ -59,8 +59,8 @@ export const gate = {
   ],
   spreadPasswordTitle: ['在所有设备上使用这个密码？', 'Use this password on all your devices?'],
   spreadPasswordText: [
-    '你的其他设备现在使用另一个密码。以后只有这个密码能打开 @{id}，其他设备也会要求输入它。',
-    'Your other devices have another one. From now on only this one opens @{id}, and they will ask you for it.',
+    '你的其他设备可能使用另一个密码。以后只有这个密码能打开 @{id}，其他设备也会要求输入它。',
+    'Your other devices may have another one. From now on only this one opens @{id}, and they will ask you for it.',
   ],
   spreadPasswordConfirm: ['在所有设备上使用', 'Use it everywhere'],
   wrongPassword: ['密码错误', 'Incorrect password'],

@@ -8,7 +8,7 @@ export const voice = {
   unsupported: ['当前环境不支持录音', 'Recording is not supported here'],
   noMic: ['无法使用麦克风', 'Cannot access the microphone'],
   releaseCancel: ['松开取消', 'Release to cancel'],
-  releaseSend: ['松开发送 · 上滑取消', 'Release to send · slide up to cancel'],
+  releaseSend: ['松开发送 · 上滑或左滑取消', 'Release to send · slide up or left to cancel'],
   holdAria: ['按住说话', 'Hold to talk'],
   tapSend: ['录音中 {n} 秒，点击发送', '{n}s — tap to send'],
   endedByCall: ['录音因通话中断', 'A call ended the recording'],

@@ -8,6 +8,7 @@ import { createMessageActions } from '../../thread/row/messageActions';
 import { updateMessages } from '../conversations';
 import { createMessageClock } from '../messageClock';
 import { applyMessageEdit, sharedIdOf } from '../messageReducers';
+import { draftFor } from '../stored/drafts';
 import { GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import { createTestDisk, type TestUser } from '../testing/testUser';
@@ -84,6 +85,39 @@ test('a text waits for its time, or for the word to send or cancel it', async ()
   expect(listed(ann).map(([text]) => text)).toEqual(['kept']);
   await scheduledMessages.dropConversation(bob.did);
   expect(listed(ann)).toEqual([]);
+});
+
+test('a cancelled text is in the draft again, below what stands there, whenever the page ends', async () => {
+  const [first, bob] = await twoFriends();
+  let ann = first;
+  const drafted = () => draftFor(ann.store.get().drafts, bob.did);
+  ann.store.set('drafts', { [bob.did]: 'hello' });
+  await ann.services.stateSaver.save();
+  for (let moment = 0; moment < 12; moment++) {
+    await ann.services.scheduledMessages.schedule(bob.did, `text ${moment}`, Date.now() + 60_000);
+    const id = ann.store.get().scheduledMessages.at(-1)!.id;
+    void ann.services.scheduledMessages.cancel(id);
+    for (let step = 0; step < moment; step++) await (moment < 6 ? null : new Promise(setImmediate));
+    ann.close();
+    ann = await start('Ann', { disk: first.disk });
+    await ann.services.scheduledMessages.checkAndDispatch();
+    // Where the page ended too early, it can be cancelled again.
+    for (const { id } of ann.store.get().scheduledMessages) await ann.services.scheduledMessages.cancel(id);
+    expect(listed(ann)).toEqual([]);
+  }
+  expect(drafted().split('\n')).toEqual(['hello', ...Array.from({ length: 12 }, (_, i) => `text ${i}`)]);
+  expect(bodies(bob, ann)).toEqual([]);
+});
+
+test('a text for which the draft has no room stays scheduled', async () => {
+  const [ann, bob] = await twoFriends();
+  await ann.services.scheduledMessages.schedule(bob.did, 'later', Date.now() + 60_000);
+  vi.spyOn(ann.services.stateSaver, 'saveOrFail').mockRejectedValueOnce(new Error('full'));
+  const cancel = () => ann.services.scheduledMessages.cancel(ann.store.get().scheduledMessages[0]!.id);
+  await expect(cancel()).rejects.toThrow('full');
+  expect(listed(ann)).toEqual([['later', undefined]]);
+  expect(await cancel()).toBe(true);
+  expect(draftFor(ann.store.get().drafts, bob.did)).toBe('later');
 });
 
 test('a text is not late because the gateway’s clock was set back since its time was chosen', async () => {

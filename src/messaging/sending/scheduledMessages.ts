@@ -19,6 +19,8 @@ import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
 import { freeMessageId } from '../messageReducers';
 import { quoteOf } from '../quoteOf';
+import { returnToDraft } from '../stored/drafts';
+import type { StateSaver } from '../stored/stateSaver';
 import { readRefusal } from '../wording/refusal';
 import { mayPost } from './mayPost';
 import { SCHEDULED_MESSAGES_KEY } from './messageOutbox';
@@ -68,6 +70,7 @@ type Deps = QueueDeps & {
   services: {
     session: object | null;
     messageSender: Pick<MessageSender, 'send'>;
+    stateSaver: Pick<StateSaver, 'saveOrFail'>;
     features: Pick<Rooms, 'outbound'>;
   };
   clock: Pick<SharedClock, 'isKnown' | 'moment'>;
@@ -194,11 +197,23 @@ export function createScheduledMessages({
       await show();
     },
 
-    /** False when it has left already. */
+    /**
+     * Puts the text back into the draft of its conversation. False when it has left already. The draft is stored before the queue lets
+     * go of the text, because the page may end in between. Fails when there is no room for the draft.
+     */
     async cancel(id: MessageId): Promise<boolean> {
-      const job = await queue.dequeue(id);
+      const cancelled = await next(() =>
+        queue.exclusively(async () => {
+          const job = (await queue.readAll()).find((job) => job.id === id && !job.isLeaving);
+          if (!job) return false;
+          returnToDraft(store, job.conversationId, job.text, job.reply);
+          await services.stateSaver.saveOrFail();
+          await queue.dequeue(id);
+          return true;
+        }, true),
+      );
       await show();
-      return job !== undefined;
+      return cancelled === true;
     },
 
     async sendNow(id: MessageId): Promise<SendOutcome> {

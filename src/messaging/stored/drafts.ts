@@ -135,16 +135,29 @@ export function followDrafts(store: Store, before: Drafts): void {
   store.set('composer', edit ?? draftIn(state, composer.did));
 }
 
-/** A text leaves by another way, and its answer with it. What was added meanwhile, perhaps in another tab, stays. */
-export function takeDraft(store: Store, did: Did, text: string): void {
+/** The draft stands in the composer, unless another conversation is open or a message is being edited. */
+function changeDraft(store: Store, did: Did, change: (draft: Composer) => Partial<Composer>): void {
   const { composer } = store.get();
   const isOpen = sameDid(composer.did, did) && !composer.editing;
   const draft = isOpen ? composer : draftIn(store.get(), did);
-  const rest = draft.text.startsWith(text) ? draft.text.slice(text.length) : draft.text;
-  const left = { ...draft, text: /^\S/.test(rest) ? draft.text : rest.trimStart(), replyTo: null };
-  if (isOpen) setComposer(store, left);
-  else store.set('drafts', (drafts) => withEntries(drafts, entriesOf(left)));
+  const changed = { ...draft, ...change(draft) };
+  if (isOpen) setComposer(store, changed);
+  else store.set('drafts', (drafts) => withEntries(drafts, entriesOf(changed)));
 }
+
+/** A text leaves by another way, and its answer with it. What was added meanwhile, perhaps in another tab, stays. */
+export const takeDraft = (store: Store, did: Did, text: string): void =>
+  changeDraft(store, did, (draft) => {
+    const rest = draft.text.startsWith(text) ? draft.text.slice(text.length) : draft.text;
+    return { text: /^\S/.test(rest) ? draft.text : rest.trimStart(), replyTo: null };
+  });
+
+/** Adds a text that is not sent after all. Adding the same text again changes nothing, so a failed attempt can be repeated. */
+export const returnToDraft = (store: Store, did: Did, text: string, replyTo: Composer['replyTo'] = null): void =>
+  changeDraft(store, did, (draft) => {
+    if (`\n${draft.text}`.endsWith(`\n${text}`)) return {};
+    return { text: joinTexts(draft.text, text), replyTo: draft.text.trim() ? draft.replyTo : replyTo };
+  });
 
 /** Own messages that were edited or answered got other ids. */
 export function moveDrafts(drafts: Drafts, moves: readonly Move[], me = ''): Drafts {

@@ -147,6 +147,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
 
   store.set('contacts', await historyStore.loadContacts());
   store.set('conversations', await historyStore.loadConversations());
+  store.set('drafts', await historyStore.loadDrafts());
   await services.groupLogs.load(identity.did);
   store.set('storedStateLoaded', true);
 

@@ -121,6 +121,21 @@ export function PostTime({ at }: { at: number }) {
   return <time dateTime={new Date(at).toISOString()}>{formatRelativeTime(at, locale, useNow('minute'))}</time>;
 }
 
+function ConfirmDeletion({ onConfirm, onCancel }: { onConfirm(): void; onCancel(): void }) {
+  const t = useT();
+  return (
+    <>
+      <button type="button" className={styles.danger} onClick={onConfirm}>
+        {t('moments.confirmDelete')}
+      </button>
+      {/* biome-ignore lint/a11y/noAutofocus: the button that was pressed may be gone, and an Enter held too long must delete nothing */}
+      <button type="button" className={styles.quiet} autoFocus onClick={onCancel}>
+        {t('moments.cancel')}
+      </button>
+    </>
+  );
+}
+
 function Footer({ post, areActionsOpen, actions }: Props) {
   const t = useT();
   const isOwn = useApp((state) => sameDid(post.authorDid, state.myIdentity?.did));
@@ -134,15 +149,7 @@ function Footer({ post, areActionsOpen, actions }: Props) {
         </button>
       )}
       {isOwn && isAsking && (
-        <>
-          <button type="button" className={styles.danger} onClick={() => actions.deletePost(post)}>
-            {t('moments.confirmDelete')}
-          </button>
-          {/* biome-ignore lint/a11y/noAutofocus: the button that was pressed is gone, and an Enter held too long must delete nothing */}
-          <button type="button" className={styles.quiet} autoFocus onClick={() => setAsking(false)}>
-            {t('moments.cancel')}
-          </button>
-        </>
+        <ConfirmDeletion onConfirm={() => actions.deletePost(post)} onCancel={() => setAsking(false)} />
       )}
       <Interactions post={post} areActionsOpen={areActionsOpen} actions={actions} />
     </footer>
@@ -216,13 +223,14 @@ function Comment({ post, comment, actions }: Pick<Props, 'post' | 'actions'> & {
   const t = useT();
   const nameOf = useNames();
   const isOwn = useApp((state) => sameDid(comment.authorDid, state.myIdentity?.did));
+  const [isAsking, setAsking] = useState(false);
   const { authorDid, authorName, replyToDid, replyToName, text } = comment;
-  return (
+  const row = (
     <button
       type="button"
       className={styles.comment}
       title={t(isOwn ? 'moments.tapDeletes' : 'moments.tapAnswers')}
-      onClick={() => (isOwn ? actions.deleteComment(post, comment) : actions.openComment(post, comment))}
+      onClick={() => (isOwn ? setAsking(!isAsking) : actions.openComment(post, comment))}
     >
       <span className={styles.name}>{nameOf(authorDid, authorName)}</span>
       {replyToDid && (
@@ -234,5 +242,14 @@ function Comment({ post, comment, actions }: Pick<Props, 'post' | 'actions'> & {
       {t('moments.colon')}
       <span dir="auto">{text}</span>
     </button>
+  );
+  if (!isAsking) return row;
+  return (
+    <>
+      {row}
+      <div className={styles.confirm}>
+        <ConfirmDeletion onConfirm={() => actions.deleteComment(post, comment)} onCancel={() => setAsking(false)} />
+      </div>
+    </>
   );
 }

@@ -19,6 +19,9 @@ import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
 import { decide } from './decide';
 
+/** Long enough to read the line and press its button. */
+const OFFER_MS = 8_000;
+
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
 declare module '../../foundation/app' {
@@ -40,7 +43,10 @@ type Deps = {
     | 'messageOutbox'
     | 'scheduledMessages'
     | 'groupLogs'
-  > & { calls?: Pick<Services['calls'], 'leave'> };
+  > & {
+    calls?: Pick<Services['calls'], 'leave'>;
+    friendActions?: Pick<Services['friendActions'], 'sendFriendRequest'>;
+  };
 };
 
 export function createConversationActions(app: Deps) {
@@ -147,8 +153,13 @@ export function createConversationActions(app: Deps) {
     },
 
     unblockContact(did: Did): void {
-      if (decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did)))
-        services.toast(translate('toast.unblocked'));
+      const name = store.get().blockedPeers.find((peer) => sameDid(peer.did, did))?.name;
+      if (!decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did))) return;
+      // They are in no list any more, so this is where they can be added again.
+      services.toast(translate('toast.unblocked'), OFFER_MS, {
+        label: translate('chats.addFriendCta'),
+        onPress: () => void services.friendActions?.sendFriendRequest(did, name),
+      });
     },
 
     clearAllUnread(): void {

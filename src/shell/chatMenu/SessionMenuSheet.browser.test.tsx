@@ -43,6 +43,15 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
     ],
   ],
   [
+    'somebody who is no friend',
+    { did: BEA, name: 'Bea', unconfirmed: true },
+    {},
+    [
+      ...[...finding, 'Add friend', 'Verify safety number', 'Pin', 'Mute', 'Disappearing messages', 'Block'],
+      ...[...keeping, 'Set remark', 'Delete chat (this device)'],
+    ],
+  ],
+  [
     'a group of others',
     hikers,
     { groups: [group(BEA)] },

@@ -44,7 +44,7 @@ export function SessionMenuSheet({ did, onClose }: { did: Did; onClose(): void }
   }, [isGone, onClose]);
   if (!contact) return null;
   return (
-    <BottomSheet title={contactDisplayName(contact)} flush onClose={onClose}>
+    <BottomSheet title={contactDisplayName(contact)} flush menu onClose={onClose}>
       <Entries contact={contact} />
     </BottomSheet>
   );

@@ -10,17 +10,18 @@ import type { NoCloudCopy } from '../../vault/cloudCopy';
 import { CLOUD_ERRORS } from '../../vault/gateActions';
 import { settlePassword } from '../../vault/ownPassword';
 
+type Question = 'newPassword' | 'ownPassword' | 'copyMissing';
 type Settle = (typed: string) => Promise<NoCloudCopy | 'kept' | null>;
 
 export function askForPassword({ services }: App): () => void {
   const { accountVault, overlays, toast } = services;
   let isAsking = false;
-  /** A question that was closed comes back with the next page, and not with every login. */
-  let wasAsked = false;
+  /** Closed by the user. They come back with the next page, and not with every login: a dishonest gateway could ask without end. */
+  const closed = new Set<Question>();
 
   const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
 
-  async function ask(question: 'newPassword' | 'ownPassword' | 'copyMissing', settle: Settle): Promise<void> {
+  async function ask(question: Question, settle: Settle): Promise<void> {
     const id = handleHere();
     const typed = await overlays.prompt({
       title: translate(`gate.${question}Title`, { id }),
@@ -28,7 +29,10 @@ export function askForPassword({ services }: App): () => void {
       label: translate('vault.passwordLabel'),
       masked: true,
     });
-    if (typed === null) return;
+    if (typed === null) {
+      closed.add(question);
+      return;
+    }
     try {
       const refusal = await settle(typed);
       if (!refusal) return question === 'copyMissing' ? undefined : toast(translate('gate.newPasswordTaken'));
@@ -39,10 +43,10 @@ export function askForPassword({ services }: App): () => void {
     await ask(question, settle);
   }
 
-  async function askOnce(...question: Parameters<typeof ask>): Promise<void> {
-    if (isAsking) return;
+  async function askOnce(question: Question, settle: Settle): Promise<void> {
+    if (isAsking || closed.has(question)) return;
     isAsking = true;
-    await ask(...question).finally(() => {
+    await ask(question, settle).finally(() => {
       isAsking = false;
     });
   }
@@ -62,8 +66,6 @@ export function askForPassword({ services }: App): () => void {
   }
 
   function askAfterLogin(): void {
-    if (wasAsked) return;
-    wasAsked = true;
     void (accountVault.lacksOwnPassword()
       ? askOnce('ownPassword', (typed) => settlePassword(accountVault, typed, mayReplace))
       : askOnce('copyMissing', open));

@@ -1,6 +1,7 @@
 import type { App } from '../../foundation/app';
 import type { Feature } from '../../foundation/features';
 import type { Invitation } from '../session/openingLink';
+import { AddFriendMenuEntry } from './AddFriendMenuEntry';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
@@ -35,6 +36,7 @@ export const friends = {
       };
     };
   },
+  chatMenu: () => ({ addFriend: AddFriendMenuEntry }),
   sheets: {
     invitation: () => import('./InvitationSheet').then((module) => module.InvitationSheet),
     addFriend: () => import('./AddFriendSheet').then((module) => module.AddFriendSheet),

@@ -37,7 +37,10 @@ export function addFeatures(user: TestUser) {
     momentsStore: createMomentsStore({ ...deps, records: createSharedRecords().openTab() }),
     mediaFiles: { ...services.mediaFiles, drop: async () => 0 },
     mediaCache: { ...services.mediaCache, put: async () => {}, remove: async () => {} },
-    whiteboardHub: createWhiteboardSyncHub(),
+    whiteboardHub: createWhiteboardSyncHub({
+      getMe: () => ({ did: store.get().myIdentity!.did, name: '' }),
+      now: Date.now,
+    }),
     p2pDirectMesh: { ...noLinks, sendDirect: () => false, handleSignal: () => {} },
     platformPush: { ...quiet, cancelNotification: async () => undefined },
   });

@@ -17,7 +17,7 @@ import { useThreadContact } from './useThreadContact';
 export function AttachSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   return (
-    <BottomSheet title={t('chatActions.sheetTitle')} onClose={onClose}>
+    <BottomSheet title={t('chatActions.sheetTitle')} menu onClose={onClose}>
       <div className={styles.tiles}>
         <FileTile did={did} icon={Image} title="chatActions.image" accept={PICTURE_FILES} />
         <FileTile did={did} icon={FileLock} title="chatActions.file" accept={ACCEPTED_FILES} />

@@ -1,4 +1,7 @@
-/** Hold to talk, let go to send, slide up to cancel. Who cannot hold a button begins and ends with Enter. */
+/**
+ * Hold to talk, let go to send, slide up or left to cancel. Keyboards and screen readers cannot hold a button: one press begins, and
+ * the next one sends.
+ */
 import { Mic, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { Haptics } from '../../device/haptics';
@@ -12,15 +15,21 @@ import type { Ending } from './recordVoice';
 import styles from './VoiceButton.module.css';
 
 const CANCEL_SLIDE_PX = 72;
+/** Screen readers press and release within 20 ms. A finger takes longer. */
+const SHORTEST_TOUCH_MS = 40;
 const BARS = 12;
 
 const loadRecorder = () => import('./recordVoice');
 
 type Talk = {
   readonly end: AbortController;
-  /** Null when it was begun by key. */
-  readonly pointer: { id: number; startY: number } | null;
+  /** Null when nobody holds the button. */
+  pointer: { id: number; startX: number; startY: number } | null;
+  readonly beganAt: number;
 };
+
+const isCancelling = ({ startX, startY }: NonNullable<Talk['pointer']>, { clientX, clientY }: PointerEvent) =>
+  Math.max(startX - clientX, startY - clientY) >= CANCEL_SLIDE_PX;
 
 export function VoiceButton({ did, className }: { did: Did; className?: string }) {
   const t = useT();
@@ -31,13 +40,13 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   const isRecording = phase !== 'idle';
 
   /** What was said belongs to this conversation, whichever is open when it is ready. */
-  async function begin(pointer: Talk['pointer']) {
+  async function begin(pointer: Talk['pointer'], beganAt: number) {
     if (talk.current) return;
-    const mine: Talk = { end: new AbortController(), pointer };
+    const mine: Talk = { end: new AbortController(), pointer, beganAt };
     talk.current = mine;
     try {
       const { recordVoice } = await loadRecorder();
-      const file = await recordVoice(mine.end.signal, () => setPhase(pointer ? 'held' : 'free'));
+      const file = await recordVoice(mine.end.signal, () => setPhase(mine.pointer ? 'held' : 'free'));
       if (!file) return;
       const isCutOff = mine.end.signal.reason === ('keep' satisfies Ending);
       void attachments.sendVoice(did, file, isCutOff ? t('voice.endedByCall') : undefined);
@@ -74,6 +83,9 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   const pointerOf = (event: PointerEvent) =>
     talk.current?.pointer?.id === event.pointerId ? talk.current.pointer : undefined;
 
+  const isTooShortForTouch = ({ timeStamp }: PointerEvent | MouseEvent) =>
+    talk.current !== null && timeStamp - talk.current.beganAt < SHORTEST_TOUCH_MS;
+
   const handlers = {
     onPointerDown(event: PointerEvent) {
       if (event.button !== 0) return;
@@ -81,29 +93,32 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
       event.preventDefault();
       if (talk.current) return end('send');
       event.currentTarget.setPointerCapture(event.pointerId);
-      void begin({ id: event.pointerId, startY: event.clientY });
+      void begin({ id: event.pointerId, startX: event.clientX, startY: event.clientY }, event.timeStamp);
     },
     onPointerMove(event: PointerEvent) {
       const pointer = pointerOf(event);
       if (!pointer || !isRecording) return;
-      const next = pointer.startY - event.clientY >= CANCEL_SLIDE_PX ? 'cancelling' : 'held';
+      const next = isCancelling(pointer, event) ? 'cancelling' : 'held';
       if (next === 'cancelling' && phase !== next) Haptics.light();
       setPhase(next);
     },
     onPointerUp(event: PointerEvent) {
       const pointer = pointerOf(event);
-      if (pointer) end(pointer.startY - event.clientY >= CANCEL_SLIDE_PX ? 'discard' : 'send');
+      if (!pointer) return;
+      if (!isTooShortForTouch(event)) return end(isCancelling(pointer, event) ? 'discard' : 'send');
+      talk.current!.pointer = null;
+      if (isRecording) setPhase('free');
     },
     // Its position says nothing: the last one that was real counts.
     onPointerCancel: (event: PointerEvent) => pointerOf(event) && end(phase === 'cancelling' ? 'discard' : 'send'),
     onMouseDown: (event: MouseEvent) => event.preventDefault(),
     onContextMenu: (event: MouseEvent) => event.preventDefault(),
     onKeyDown: (event: KeyboardEvent) => event.repeat && event.preventDefault(),
-    onClick({ detail }: MouseEvent) {
-      // A pointer has had its say.
-      if (detail !== 0) return;
+    onClick(event: MouseEvent) {
+      // The pointer events before this click have done everything.
+      if (event.detail !== 0 || isTooShortForTouch(event)) return;
       if (talk.current) end('send');
-      else void begin(null);
+      else void begin(null, event.timeStamp);
     },
   };
 

@@ -31,7 +31,7 @@ export function MessageActionSheet({ did, message: opened, onClose }: MessageMen
   if (!message) return null;
   const preview = messagePreviewText(message, { isGroup, contacts, me });
   return (
-    <BottomSheet title={t('msg.actions')} second={cutText(preview, PREVIEW_LENGTH)} flush onClose={onClose}>
+    <BottomSheet title={t('msg.actions')} second={cutText(preview, PREVIEW_LENGTH)} flush menu onClose={onClose}>
       <Actions did={did} message={message} preview={preview} />
     </BottomSheet>
   );

@@ -57,10 +57,11 @@ export function createLiveThread(state: Partial<AppState>) {
   );
   services.session = {
     identity: initial.myIdentity,
-    crypto: { encrypt: async (did: Did, text: string) => ({ did, text }) },
+    crypto: { encrypt: async (did: Did, text: string) => ({ did, text }), publicBundle: async () => undefined },
     gateway: {
       isReady: () => gateway.isOnline,
       waitForAuth: async () => gateway.isOnline,
+      requestOnlinePeers() {},
       deliverEnvelope: async (envelope: Sent) => {
         if (gateway.isOnline) sent.push({ did: envelope.did, text: envelope.text });
         return gateway.isOnline;

@@ -63,7 +63,7 @@ export function meetingPartners<const N extends string>(names: readonly N[], dis
     const toasts: string[] = [];
     const notes: string[] = [];
     const sent: MeetingSignal[] = [];
-    const hub = createWhiteboardSyncHub();
+    const hub = createWhiteboardSyncHub({ getMe: () => ({ did, name }), now: () => world.now() });
     let isHere = true;
     const mayLeave = (text: string) => {
       if (isHere && world.isOnline) sent.push(parsePeerControl(text) as MeetingSignal);

@@ -2,6 +2,7 @@ import { Maximize2, X } from 'lucide-react';
 import { Activity, useEffect, useState } from 'react';
 import { useApp, useServices, useStore } from '../../../foundation/app';
 import { sharedNow } from '../../../foundation/clock';
+import { sameDid } from '../../../foundation/did';
 import { useT } from '../../../foundation/LocaleProvider';
 import type { Sheets } from '../../../foundation/sheets';
 import { FullScreenLayer, IconButton, useCloseLayer, useEscape } from '../../../ui';
@@ -70,9 +71,12 @@ function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } 
   const [tools, setTools] = useState<Tools>({ tool: 'pen', color: '#3b82f6', width: '4' });
   const [isSending, setSending] = useState(false);
 
+  // The meeting of this group keeps the board.
+  const isKept = meeting !== null && sameDid(meeting.groupId, chatId);
   async function leave() {
     const [title, text, confirmLabel] = [t('whiteboard.closeTitle'), t('whiteboard.closeText'), t('common.close')];
-    if (!hasDrawing || (await overlays.confirm({ title, text, confirmLabel, danger: true }))) close();
+    if (hasDrawing && isKept) toast(t('whiteboard.keptToast'));
+    if (!hasDrawing || isKept || (await overlays.confirm({ title, text, confirmLabel, danger: true }))) close();
   }
   useEscape(leave, hasDrawing);
 
@@ -105,7 +109,6 @@ function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } 
           <h1>🎨 {title}</h1>
           <p role="status">{whoDraws && t('whiteboard.drawing', { name: whoDraws })}</p>
         </div>
-        {/* Whoever closed the board to be silent would lose the drawing. */}
         {meeting && <MeetingMuteButton muted={meeting.muted} onToggle={meetings.toggleMute} />}
         <IconButton label={t('common.close')} onClick={leave}>
           <X size={24} />

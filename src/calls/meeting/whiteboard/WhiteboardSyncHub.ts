@@ -1,5 +1,6 @@
-/** Hands what is drawn to all open boards of a group: those of this page, and by way of a meeting those of others. */
+/** Keeps the board of each group, and hands what is drawn to it and, by way of a meeting, to those of others. */
 import type { GroupId } from '../../../foundation/records';
+import { createWhiteboardSync, type WhiteboardSync, type WhiteboardUser } from './WhiteboardSync';
 import type { WhiteboardSyncMessage } from './whiteboardMessage';
 
 type Listener = (message: WhiteboardSyncMessage) => void;
@@ -12,7 +13,8 @@ declare module '../../../foundation/app' {
   }
 }
 
-export function createWhiteboardSyncHub() {
+export function createWhiteboardSyncHub(user: WhiteboardUser) {
+  const boards = new Map<GroupId, WhiteboardSync>();
   const listeners = new Map<GroupId, Set<Listener>>();
   const broadcastHandlers = new Set<Listener>();
 
@@ -28,7 +30,7 @@ export function createWhiteboardSyncHub() {
   const dispatchRemote = (message: WhiteboardSyncMessage): void =>
     tell(listeners.get(message.chatId) ?? [], message, 'listener');
 
-  return {
+  const hub = {
     /** A running meeting adds itself. Returns the undo. */
     registerTransport(send: Listener): () => void {
       broadcastHandlers.add(send);
@@ -52,6 +54,15 @@ export function createWhiteboardSyncHub() {
     broadcastLocal(message: WhiteboardSyncMessage): void {
       dispatchRemote(message);
       tell(broadcastHandlers, message, 'transport');
+    },
+  };
+  return {
+    ...hub,
+    /** The same one for the meeting of a group and for the screen that shows it. */
+    boardOf(chatId: GroupId): WhiteboardSync {
+      const board = boards.get(chatId) ?? createWhiteboardSync({ ...user, hub, chatId });
+      boards.set(chatId, board);
+      return board;
     },
   };
 }

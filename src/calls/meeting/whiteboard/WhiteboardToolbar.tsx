@@ -30,6 +30,16 @@ type Props = {
   onExport: (() => void) | null;
 };
 
+/** A phone has room for the sign in front of the name. */
+function ToolLabel({ text }: { text: string }) {
+  const [sign, name] = text.split(' ');
+  return (
+    <span title={name}>
+      <span aria-hidden="true">{sign}</span> <span className={styles.name}>{name}</span>
+    </span>
+  );
+}
+
 export function WhiteboardToolbar({ tools, onSelect, onClear, onExport }: Props) {
   const t = useT();
   return (
@@ -37,7 +47,7 @@ export function WhiteboardToolbar({ tools, onSelect, onClear, onExport }: Props)
       <div className={styles.tools}>
         <SegmentedControl
           label={t('whiteboard.tool')}
-          options={WHITEBOARD_TOOLS.map((value) => ({ value, label: t(`whiteboard.${value}`) }))}
+          options={WHITEBOARD_TOOLS.map((value) => ({ value, label: <ToolLabel text={t(`whiteboard.${value}`)} /> }))}
           value={tools.tool}
           onChange={(tool) => onSelect({ tool })}
         />

@@ -1,33 +1,29 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useSyncExternalStore } from 'react';
 import { useServices, useStore } from '../../../foundation/app';
 import { sharedNow } from '../../../foundation/clock';
 import { sameDid } from '../../../foundation/did';
 import type { GroupId } from '../../../foundation/records';
 import { nameFromSignal } from '../../../messaging/selectNamed';
 import { useBriefly } from '../../../ui';
-import { createWhiteboardSync } from './WhiteboardSync';
 
 const DRAWING_SHOWN_MS = 2_500;
+/** Older strokes come from somebody who has just connected. */
+const STILL_NEWS_MS = 10_000;
 
 /** The board of a group, and who else has just drawn on it. */
 export function useWhiteboard(chatId: GroupId) {
   const store = useStore();
   const { whiteboardHub: hub } = useServices();
   const [drawing, showDrawing] = useBriefly<{ name: string }>(DRAWING_SHOWN_MS);
-  const [engine] = useState(() =>
-    createWhiteboardSync({
-      ...{ hub, chatId, now: sharedNow },
-      getMe: () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname || 'User' }),
-    }),
-  );
+  const engine = hub.boardOf(chatId);
 
   useEffect(() => engine.open(), [engine]);
   useEffect(
     () =>
       hub.subscribe(chatId, (message) => {
         if (message.action !== 'stroke_add') return;
-        const { authorDid, authorName } = message.stroke;
-        if (!sameDid(authorDid, store.get().myIdentity?.did))
+        const { authorDid, authorName, createdAt } = message.stroke;
+        if (!sameDid(authorDid, store.get().myIdentity?.did) && sharedNow() - createdAt < STILL_NEWS_MS)
           showDrawing({ name: nameFromSignal(store.get(), authorDid, authorName) });
       }),
     [hub, chatId, store, showDrawing],

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Did, GroupId } from '../../../foundation/records';
-import { createWhiteboardSync, type WhiteboardSync } from './WhiteboardSync';
+import type { WhiteboardSync } from './WhiteboardSync';
 import { createWhiteboardSyncHub } from './WhiteboardSyncHub';
 import { readWhiteboardMessage, type WhiteboardPoint } from './whiteboardMessage';
 
@@ -11,22 +11,28 @@ const LONGEST_MESSAGE = 262_144;
 /** Three boards, each in a page of its own, and the channels between them. `say` is what somebody sends who keeps to no rule. */
 function meeting() {
   const people = [ADA, BEN, CAL].map((did, at) => {
-    const hub = createWhiteboardSyncHub();
-    const name = `user${at}`;
-    const board = createWhiteboardSync({ hub, chatId: GROUP, getMe: () => ({ did, name }), now: () => 5 });
-    board.open();
-    return { did, hub, board };
+    const hub = createWhiteboardSyncHub({ getMe: () => ({ did, name: `user${at}` }), now: () => 5 });
+    const board = hub.boardOf(GROUP);
+    return { did, hub, board, leave: board.open() };
   });
+  const away = new Set<Did>();
   function say(from: Did, text: string) {
     expect(text.length).toBeLessThan(LONGEST_MESSAGE);
     for (const { did, hub } of people) {
-      const message = did !== from && readWhiteboardMessage(text, from, GROUP);
+      const isConnected = did !== from && !away.has(did) && !away.has(from);
+      const message = isConnected && readWhiteboardMessage(text, from, GROUP);
       if (message) hub.dispatchRemote(message);
     }
   }
   for (const { did, hub } of people) hub.registerTransport((message) => say(did, JSON.stringify(message)));
   const [ada, ben, cal] = people.map(({ board }) => board) as [WhiteboardSync, WhiteboardSync, WhiteboardSync];
-  return { ada, ben, cal, say };
+  /** As when the line between them opens: both tell each other everything. */
+  function reconnect(did: Did) {
+    away.delete(did);
+    const histories = people.map((person) => [person.did, person.board.getHistory()] as const);
+    for (const [from, history] of histories) for (const message of history) say(from, JSON.stringify(message));
+  }
+  return { ada, ben, cal, say, disconnect: (did: Did) => away.add(did), reconnect, leaveCal: people[2]!.leave };
 }
 
 const way = (length: number, at: (i: number) => [x: number, y: number]): WhiteboardPoint[] =>
@@ -62,6 +68,36 @@ test('everybody sees a stroke where it was drawn, a shape between its ends, and 
   expect([ada, ben, cal].map((board) => board.getElements())).toEqual([[], [], []]);
 });
 
+test('a member who joins late or reconnects gets the same board as the others, and cleared strokes stay deleted', () => {
+  const { ada, ben, cal, disconnect, reconnect, leaveCal } = meeting();
+  const dot = (x: number) => ({ ...look, tool: 'pen' as const, points: way(2, (i) => [x + i, 5]) });
+  const shown = (board: WhiteboardSync) => board.getElements().map(({ points }) => points[0]?.x);
+  disconnect(CAL);
+  ada.addElement(dot(1));
+  ben.addElement({ ...dot(2), tool: 'eraser' });
+  ada.addElement(dot(3));
+  expect(shown(cal)).toEqual([]);
+  reconnect(CAL);
+  expect([ada, ben, cal].map(shown)).toEqual([
+    [1, 2, 3],
+    [1, 2, 3],
+    [1, 2, 3],
+  ]);
+
+  disconnect(CAL);
+  ada.clearCanvas();
+  ben.addElement(dot(4));
+  reconnect(CAL);
+  expect([ada, ben, cal].map(shown)).toEqual([[4], [4], [4]]);
+
+  // The meeting and the screen each hold the board.
+  const closeScreen = cal.open();
+  closeScreen();
+  expect(shown(cal)).toEqual([4]);
+  leaveCal();
+  expect(shown(cal)).toEqual([]);
+});
+
 test('a curve keeps its shape where points are left out', () => {
   const { ada, ben } = meeting();
   ada.addElement({
@@ -86,7 +122,7 @@ const good = {
   color: '#ef4444',
   size: 4,
   points: way(3, (i) => [i, i * i]),
-  createdAt: 1,
+  createdAt: 10,
 };
 const refused: [what: string, message: object][] = [
   ['in the name of somebody else', { stroke: { ...good, authorDid: ADA } }],
@@ -114,7 +150,7 @@ test('nobody changes what another one drew, or fills all the others’ memory', 
   expect(ben.getElements()).toEqual([drawn]);
 
   send(good);
-  send({ ...good, color: '#ffffff', authorName: 'c'.repeat(500) });
+  send({ ...good, createdAt: 11, color: '#ffffff', authorName: 'c'.repeat(500) });
   expect(ben.getElements().map(({ color }) => color)).toEqual([look.color, '#ffffff']);
   expect(ben.getElements()[1]?.authorName).toHaveLength(24);
 

@@ -28,6 +28,7 @@ export type WhiteboardStroke = {
   /** The width of its line. */
   size: number;
   points: readonly WhiteboardPoint[];
+  /** A later stroke covers an earlier one. */
   createdAt: number;
 };
 
@@ -35,7 +36,7 @@ export type WhiteboardStroke = {
 export type WhiteboardSyncMessage = { chatId: GroupId } & (
   | { action: 'stroke_add'; stroke: WhiteboardStroke }
   | { action: 'stroke_undo'; strokeId: string }
-  | { action: 'stroke_clear'; authorDid: Did }
+  | { action: 'stroke_clear'; authorDid: Did; createdAt: number }
 );
 
 /** One stroke has no more points: a data channel refuses messages of 262,144 bytes, and each point takes some 40. */
@@ -56,7 +57,10 @@ export function readWhiteboardMessage(text: string, from: Did, chatId: GroupId):
     return stroke && { chatId, action: 'stroke_add', stroke };
   }
   if (!speaksFor(fields.authorDid ?? fields.requesterDid)) return null;
-  if (fields.action === 'stroke_clear') return { chatId, action: 'stroke_clear', authorDid };
+  if (fields.action === 'stroke_clear') {
+    const createdAt = readTime(fields.createdAt);
+    return createdAt === undefined ? null : { chatId, action: 'stroke_clear', authorDid, createdAt };
+  }
   const strokeId = fields.action === 'stroke_undo' && readFilledText(fields.strokeId, MOST_ID);
   return strokeId ? { chatId, action: 'stroke_undo', strokeId } : null;
 }
