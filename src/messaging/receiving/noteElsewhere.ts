@@ -15,10 +15,12 @@ type Deps = { store: Store; services: { otherDevice: Pick<OtherDevice, 'isKnown'
  */
 export async function noteElsewhere({ store, services }: Deps, { senderDid, relayedAt }: Arrival): Promise<void> {
   const { otherDevice } = services;
-  if (!otherDevice.isKnown()) return;
+  const isInList = () => findContact(store.get().contacts, senderDid) !== undefined;
+  // Strangers could otherwise fill the memory with what waits.
+  if (!otherDevice.isKnown() || !isInList()) return;
   await otherDevice.whenThere();
   // After a new session its sender sends it again, to this device.
-  if (otherDevice.hasRenewedSince(senderDid, relayedAt) || !findContact(store.get().contacts, senderDid)) return;
+  if (otherDevice.hasRenewedSince(senderDid, relayedAt) || !isInList()) return;
   const row = systemRow(senderDid, relayedAt, encodeSessionNoticeControl('elsewhere'));
   store.set('conversations', (all) =>
     messagesOf(all, senderDid).at(-1)?.text === row.text ? all : placeMessages(all, senderDid, [row]),
