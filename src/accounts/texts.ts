@@ -55,7 +55,7 @@ export const gateTexts = {
   forgotPassword: ['忘记密码？', 'Forgot your password?'],
   phraseHint: [
     '助记词无需密码即可打开账号。下方的密码会在你的所有设备上取代原来的密码',
-    'These words open the account without its password. The one that you enter below takes its place on all your devices',
+    'These words open the account without its password. The password that you enter below replaces it on all your devices',
   ],
   handleAwaited: ['正在等待网关回答', 'Waiting for the gateway'],
   handleAwaitedText: ['只有它知道这个账号的 QuorID，正在重试…', 'It knows the QuorID of this account. Trying again…'],
