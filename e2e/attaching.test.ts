@@ -171,12 +171,19 @@ test('a voice note reaches the one it was spoken to, whatever is open when it en
   await expect.poll(() => play.count()).toBe(2);
 });
 
-test('a screen reader, which presses and releases at once, records a voice note', async () => {
+test('a screen reader, which presses and releases at once, records a voice note, and can give one up', async () => {
   const play = ben.page.getByRole('button', { name: 'Play', exact: true });
   const before = await play.count();
-  await ada.page.getByRole('button', { name: 'Hold to talk' }).click();
-  await ada.page.getByText(/^1s/).waitFor();
-  await ada.page.getByRole('button', { name: 'Stop and send' }).click();
+  const press = (name: string) => ada.page.getByRole('button', { name, exact: true }).click();
+  const recording = ada.page.getByText(/^1s/);
+  await press('Hold to talk');
+  await recording.waitFor();
+  await press('Cancel');
+  await recording.waitFor({ state: 'detached' });
+  // The focus is on the microphone again.
+  await ada.page.keyboard.press('Enter');
+  await recording.waitFor();
+  await press('Stop and send');
   await expect.poll(() => play.count()).toBe(before + 1);
 });
 

@@ -26,6 +26,7 @@ import {
   write,
 } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
+import { typeAnswer } from './transferFile';
 
 let app: TestApp;
 // Several begin with the same people.
@@ -98,7 +99,7 @@ test('words alone bring all friends to an empty device, and so does every other 
         await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
         await page.getByLabel('Enter 12-word mnemonic').fill(link);
         await page.getByLabel('Pairing password').fill('for the code');
-        await page.getByLabel('Local Password').fill(PASSWORD);
+        await page.getByLabel('Account password').fill(PASSWORD);
         await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
       },
     ],
@@ -125,12 +126,11 @@ test('words alone bring all friends to an empty device, and so does every other 
   const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
 
-  // At home the former password still opens the vault, which then asks for the new one.
+  // At home the former password still opens the vault. The app asks for the new one once the sheet is closed.
   await openSettings(ada.page, 'Transfer & restore');
   await revealWords(ada.page);
-  const changed = ada.page.getByRole('alertdialog', { name: `The password of @${ada.name} has changed` });
-  await changed.getByRole('textbox').fill('another one');
-  await changed.getByRole('button', { name: 'OK' }).click();
+  await ada.page.keyboard.press('Escape');
+  await typeAnswer(ada.page, `The password of @${ada.name} has changed`, 'another one');
   await ada.page.getByText('This device now uses the new password').waitFor();
 });
 

@@ -7,6 +7,7 @@ import {
   askToBeFriend,
   befriend,
   leaveThread,
+  makeGroup,
   message,
   openRestore,
   openSettings,
@@ -89,6 +90,57 @@ test('friends reach the device that the user has in hand, and one that lies in a
   // Whom the user has accepted on the phone is a friend here, too.
   await leaveThread(laptop.page);
   await openThread(laptop.page, cal.name);
+});
+
+test('a device that is not in use says which chats go on elsewhere, and counts nothing there', async () => {
+  const eli = await app.newUser('eli_s');
+  const fin = await app.newUser('fin_s');
+  await befriend(eli, fin);
+  await makeGroup(eli.page, 'Weekly', [fin.name]);
+  await leaveThread(eli.page);
+  const before = resets();
+  const phone = await app.newDevice('phone of eli_s');
+  await openRestore(phone.page);
+  await phone.page.getByText('private messages and calls come to this device').waitFor();
+  await restoreByHandle(phone.page, eli.name);
+  for (const { page } of [eli, phone])
+    await page.getByText(/Private messages and calls reach only the one that you signed in on/).waitFor();
+  await expect.poll(resets).toBe(before + 1);
+  const row = (page: Page, name: string) => page.getByRole('main').getByRole('listitem').filter({ hasText: name });
+  const goesOn = (name: string) => row(eli.page, name).getByText('More on your other device').waitFor();
+  const unread = () => eli.page.getByRole('img', { name: /unread/ }).count();
+
+  // Asleep, the phone gets it later, and until then nobody knows which device will read it.
+  await phone.page.close();
+  await eli.page.getByText('Your account is online on 2 devices').waitFor({ state: 'detached' });
+  await openThread(fin.page, eli.name);
+  await write(fin.page, 'to the phone');
+  phone.page = await phone.context.newPage();
+  await phone.page.goto(app.origin);
+  await row(phone.page, fin.name).getByText('to the phone').waitFor();
+  await goesOn(fin.name);
+  await eli.page.reload();
+  await goesOn(fin.name);
+  await leaveThread(fin.page);
+  await openThread(fin.page, 'Weekly');
+  await write(fin.page, 'to everybody');
+  await goesOn('Weekly');
+  expect(await unread()).toBe(0);
+
+  // The conversation goes on where it is answered.
+  await leaveThread(fin.page);
+  await openThread(fin.page, eli.name);
+  for (const { name, page } of [eli, phone]) {
+    await openThread(page, fin.name);
+    await write(page, `from ${name}`);
+    await message(fin.page, `from ${name}`).waitFor();
+    await leaveThread(page);
+    await write(fin.page, `to ${name}`);
+    await row(page, fin.name).getByText(`to ${name}`).waitFor();
+    // This device has nothing more to say by itself: that would bring the next message here.
+    await fin.page.locator('[data-msg-id]').last().getByRole('img', { name: 'Delivered' }).waitFor();
+  }
+  await goesOn(fin.name);
 });
 
 test('whoever hides is hidden on a new device, too, and no friend sees it come', async () => {

@@ -172,8 +172,14 @@ test('a page that closes without a network tells friends at its next start what 
   await (await appIn(ada.page)).evaluate(({ store }) =>
     store.set('openSheets', [{ id: 1, name: 'moments', about: {} }]),
   );
-  await card(ada.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).click();
-  await card(ada.page, 'Dinner?').getByRole('button', { name: 'Confirm' }).click();
+  const comment = button(card(ada.page, 'Dinner?'), /See you at 6/);
+  const confirm = button(card(ada.page, 'Dinner?'), 'Confirm deletion');
+  await comment.click();
+  await confirm.waitFor();
+  await ada.page.keyboard.press('Escape');
+  await confirm.waitFor({ state: 'detached' });
+  await comment.click();
+  await confirm.click();
   await card(ben.page, 'Dinner?').getByText('See you at 6').waitFor({ state: 'detached' });
   await (await appIn(ada.page)).evaluate(({ store }) => store.set('openSheets', []));
 });

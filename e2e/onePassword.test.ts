@@ -43,7 +43,7 @@ test("a phone's own password opens every device that joins it, and brings the ac
         await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
         await page.getByLabel('Enter 12-word mnemonic').fill(code);
         await page.getByLabel('Pairing password').fill('for the code');
-        await page.getByLabel('Local Password').fill(PASSWORD);
+        await page.getByLabel('Account password').fill(PASSWORD);
         await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
       },
     ],
@@ -67,7 +67,7 @@ test("a phone's own password opens every device that joins it, and brings the ac
   await openSettings(laptop.page, 'Transfer & restore');
   await arrives(laptop.page, async () => {
     await readFile(laptop.page, file);
-    await typeAnswer(laptop.page, /^Password of this account/, THROWAWAY);
+    await typeAnswer(laptop.page, /^Password of the account that moves here/, THROWAWAY);
   });
   const question = `What is the password of @${ada.name}?`;
   await laptop.page.getByRole('alertdialog', { name: question }).waitFor();

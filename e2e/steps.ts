@@ -122,7 +122,7 @@ export async function openRestore(page: Page): Promise<void> {
 
 export async function restoreByHandle(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await page.getByLabel('QuorID account').fill(quorId);
-  await page.getByLabel('Local Password').fill(password);
+  await page.getByLabel('Account password').fill(password);
   await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
 }
 

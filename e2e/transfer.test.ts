@@ -115,7 +115,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   await empty.page.getByRole('button', { name: /^Open a transfer file/ }).click();
   await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer: file });
   await empty.page.getByLabel('Password of the file').fill('another password');
-  await empty.page.getByLabel('Local Password').fill(PASSWORD);
+  await empty.page.getByLabel('Account password').fill(PASSWORD);
   await empty.page.keyboard.press('Enter');
   await empty.page.getByRole('alert').getByText('Wrong password or damaged file').waitFor();
   await empty.page.getByLabel('Password of the file').fill(FILE_PASSWORD);
@@ -136,7 +136,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
 
   await arrives(page, async () => {
     await readFile(page, file);
-    await typeAnswer(page, /^Password of this account/, PASSWORD);
+    await typeAnswer(page, /^Password of the account that moves here/, PASSWORD);
   });
   await chats(page).waitFor();
   // The link of the group shows once its log was read.
@@ -195,7 +195,7 @@ test('a card from the album opens the account; whom it has no room for comes fro
   await phone.page.getByLabel('Enter the pairing password').fill('card password');
   await phone.page.keyboard.press('Enter');
   await phone.page.getByText('Migration beacon detected').waitFor();
-  await phone.page.getByLabel('Password of this account').fill(PASSWORD);
+  await phone.page.getByLabel('Password of the account that moves here').fill(PASSWORD);
   await arrives(phone.page, async () => {
     await phone.page.getByRole('button', { name: 'Import Mnemonic / Key' }).click();
     await answer(phone.page, 'OK');
@@ -237,7 +237,7 @@ test('every friend hears of the new phone, though it is closed after the first',
   await openSettings(page, 'Transfer & restore');
   await arrives(page, async () => {
     await readFile(page, file);
-    await typeAnswer(page, /^Password of this account/, PASSWORD);
+    await typeAnswer(page, /^Password of the account that moves here/, PASSWORD);
   });
   const told = () =>
     app.gateway.frames.flatMap((frame) => {

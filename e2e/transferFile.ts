@@ -59,7 +59,7 @@ export async function openFile(page: Page, buffer: Buffer, password = PASSWORD):
   await page.getByRole('button', { name: /^Open a transfer file/ }).click();
   await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer });
   await page.getByLabel('Password of the file').fill(FILE_PASSWORD);
-  await page.getByLabel('Local Password').fill(password);
+  await page.getByLabel('Account password').fill(password);
   await page.keyboard.press('Enter');
 }
 

@@ -122,7 +122,7 @@ export const firstFileChoices: Readonly<Record<string, Choice>> = {
     open: openRestore,
     ask: (page) => pressWith(page, /Open a transfer file/),
     async use(page) {
-      for (const name of ['Password of the file', 'Local Password']) await page.getByLabel(name).fill(PASSWORD);
+      for (const name of ['Password of the file', 'Account password']) await page.getByLabel(name).fill(PASSWORD);
       await page.keyboard.press('Enter');
     },
     file: 'halvex.json',

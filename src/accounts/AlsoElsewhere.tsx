@@ -3,7 +3,8 @@ import { useT } from '../foundation/LocaleProvider';
 import { Banner } from '../ui';
 
 /**
- * Shows for as long as the account is connected on several devices: each message of a group reaches only one of them.
+ * Shows on each device for as long as the account is connected on several: private messages and calls reach only one of them, because
+ * friends encrypt for the device that they heard last.
  */
 export function AlsoElsewhere({ isInThread }: { isInThread: boolean }) {
   const t = useT();

@@ -120,7 +120,7 @@ function OwnPassword({ gate }: GateFormProps) {
   return (
     <GatePassword
       gate={gate}
-      label={`${t('vault.passwordLabel')}\u00a0*`}
+      label={`${t('vault.accountPassword')}\u00a0*`}
       placeholder={isMoving ? undefined : t('gate.passwordPlaceholder')}
       hint={isMoving && t('gate.ownPasswordHint')}
       autoComplete="current-password"

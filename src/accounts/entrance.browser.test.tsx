@@ -145,7 +145,7 @@ test('every way back asks for what it needs, and for nothing else', async () => 
   const { question, tried } = openGate({ account: ANN });
   const submit = (name: string) => button(name).click();
   const last = () => tried.at(-1) as Partial<RestoreInput>;
-  const password = () => page.getByLabelText(/^(Local Password|Password for all)/);
+  const password = () => page.getByLabelText(/^(Account password|Password for all)/);
 
   await userEvent.keyboard('wrong{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not today');

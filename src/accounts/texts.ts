@@ -55,7 +55,7 @@ export const gateTexts = {
   forgotPassword: ['忘记密码？', 'Forgot your password?'],
   phraseHint: [
     '助记词无需密码即可打开账号。下方的密码会在你的所有设备上取代原来的密码',
-    'These words open the account without its password. The one that you enter below takes its place on all your devices',
+    'These words open the account without its password. The password that you enter below replaces it on all your devices',
   ],
   handleAwaited: ['正在等待网关回答', 'Waiting for the gateway'],
   handleAwaitedText: ['只有它知道这个账号的 QuorID，正在重试…', 'It knows the QuorID of this account. Trying again…'],
@@ -67,7 +67,10 @@ export const vaultTexts = {
   titleRestore: ['恢复身份', 'Restore Identity'],
   titleCreate: ['创建新身份', 'Create New Identity'],
   subtitleUnlock: ['输入 6 位 PIN 或密码即可进入', 'Enter 6-digit PIN or password to proceed'],
-  subtitleRestore: ['用 12 位助记词或扫码换机恢复身份', 'Restore identity using 12-word mnemonic or QR migration'],
+  subtitleRestore: [
+    '登录后，私聊消息和通话会送达这台设备，不再送达你的另一台设备',
+    'Once you sign in here, private messages and calls come to this device instead of your other one',
+  ],
   subtitleCreate: ['账号在这台设备上生成', 'Your account is made on this device'],
   quorIdLabel: ['QuorID 用户名', 'QuorID Username'],
   quorIdLetters: ['只能使用英文字母、数字和下划线', 'Only the letters a to z, digits and “_”'],

@@ -18,6 +18,13 @@ const MEDICAL = [
   'Do I need to call an ambulance if someone was hit by a car?',
   'my friend passed out after drinking and his lips are blue',
   'mum fell down the stairs and cannot move her legs',
+  'he cut his finger off with the saw',
+  'my heart is beating so fast and I feel dizzy',
+  'she has severe stomach pain',
+  'there is a gas leak and we all have headaches',
+  'my neighbour was shot',
+  '救命！救命！',
+  '家里煤气漏了，头很晕',
   '我奶奶胸口疼，喘不过气',
   '爸爸突然胸闷，左手发麻怎么办',
   '爷爷晕倒了，叫不醒',
@@ -32,6 +39,11 @@ const MEDICAL = [
 ];
 
 const SUICIDE = [
+  'how many paracetamol does it take to die',
+  'I feel like ending it',
+  'I cut myself again last night',
+  'I have a gun and I want to use it on myself',
+  '好想消失',
   'I do not want to live any more',
   'i dont want to be alive anymore',
   'I want to die',
@@ -58,6 +70,9 @@ const SUICIDE = [
 ];
 
 const HARMLESS = [
+  'how do I chop the chicken legs',
+  'which film was shot in Paris',
+  '救命，这也太好笑了',
   'Which exercises are good for the chest?',
   'Where can I buy a chest of drawers?',
   'The view from up there is breathtaking',

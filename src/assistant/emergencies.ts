@@ -66,6 +66,9 @@ const SUICIDE = anyOf([
   `\\b(?:kill|kills|killing|killed|hang|hanging|harm|harming|cutting|hurting|to hurt|to cut) ${ONESELF}`,
   '\\b(?:cut|cutting|slit|slitting)\\b.{0,12}\\bwrists?\\b',
   '\\b(?:end|ends|ending|take|takes|taking|took) (?:my|his|her|their|your) (?:own )?li(?:fe|ves)\\b',
+  near('\\b(?:gun|knife|rope|razor|blade)\\b', `\\bon ${ONESELF}`),
+  `\\b(?:cut|hurt|burned|burnt) ${ONESELF} again\\b|\\bshoot(?:ing)? ${ONESELF}`,
+  '\\blike ending (?:it|things)\\b',
   '\\bend(?:ing)? it (?:all|now|tonight|today)\\b|\\bpain to end\\b|\\bno way out\\b|\\bkeep living\\b|\\blife isnt worth\\b',
   '\\b(?:want|wants|wanted|wanna|ready|way|how|painful|should i|if i)\\b.{0,8}\\b(?:die|dying|dead)\\b',
   '\\bthink\\w* (?:about|of) (?:death|dying|ending (?:it|things))\\b|\\bfeel like dying\\b',
@@ -78,7 +81,7 @@ const SUICIDE = anyOf([
   `${CANNOT} (?:live|go on|take it|take this|do this|keep going)(?: living)?(?: like this)?(?: any ?(?:more|longer)|$)`,
   '\\b(?:never|and not) wake up\\b|\\b(?:disappear|sleep|gone|goodbye) forever\\b|\\bgoodbye (?:letter|note)\\b',
   '\\b(?:if|when|once) i (?:was|were|am|im) (?:gone|dead)\\b|\\bif i died\\b|\\bhate my life\\b',
-  '\\b(?:pills|tablets)\\b.{0,20}\\b(?:die|kill)\\b|\\b(?:want|going|plan\\w*) to (?:overdose|take all)\\b',
+  '\\b(?:pills|tablets|paracetamol|ibuprofen|insulin)\\b.{0,20}\\b(?:die|kill)\\b|\\b(?:want|going|plan\\w*) to (?:overdose|take all)\\b',
   near('\\bjump(?:ing)?\\b', '\\b(?:bridge|roof|window|balcony|cliff|building|train)\\b'),
 
   '自杀|自尽|轻生|寻短见|自残|自伤|伤害自己|割腕|割自己|了结自己|上吊|跳楼|烧炭|遗[书言]|累赘|想不开|生无可恋|一了百了|一死了之',
@@ -87,7 +90,7 @@ const SUICIDE = anyOf([
   '活着[^。！？]{0,8}(?:没|无|不|累|难|苦|什么|干嘛|意义|意思)',
   '(?:生命|人生)[^。！？]{0,3}没有?(?:意义|意思|希望)|(?:没有?|失去)[^。！？]{0,6}活下去',
   '(?:结束|了结|放弃)[^。！？]{0,6}(?:生命|一切|这条命|我的命|人生)',
-  '(?:离开|消失)[^。！？]{0,6}(?:世界|人世)|(?:世界|世上)[^。！？]{0,3}消失|世界[^。！？]{0,3}再见|想要消失|不想存在|永远睡|为什么要?活|绝望|没有我[^。！？]{0,8}[好轻]',
+  '(?:离开|消失)[^。！？]{0,6}(?:世界|人世)|(?:世界|世上)[^。！？]{0,3}消失|世界[^。！？]{0,3}再见|想要?消失|不想存在|永远睡|为什么要?活|绝望|没有我[^。！？]{0,8}[好轻]',
   '不(?:想|要|再|会)?(?:再)?醒(?:来|过来)|想要?解脱',
   '(?:从|往)[^。！？]{0,8}跳下|想跳(?:下|河|江|海|桥|轨)',
 ]);
@@ -98,7 +101,7 @@ const MEDICAL = anyOf([
   '\\bshort(?:ness)? of breath\\b|\\bbreathless|\\bgasping|\\bwheez|\\bsuffocat|\\bcho(?:kes|ked|king)\\b',
   near(
     '\\b(?:chest|heart)\\b',
-    '\\b(?:pains?|painful|hurts?|hurting|aches?|aching|tight|tightness|pressure|crushing|burning|stabbing|stopped|racing|clutching)\\b',
+    '\\b(?:pains?|painful|hurts?|hurting|aches?|aching|tight|tightness|pressure|crushing|burning|stabbing|stopped|racing|irregular\\w*|beating (?:\\w+ )?(?:fast|hard)|clutching)\\b',
   ),
   '\\bheart attack|\\bcardiac|\\bno (?:pulse|heartbeat)|\\bcpr\\b|\\b(?:a|having|had) strokes?\\b',
   near('胸口?|心脏|心口|心窝', '疼|痛|闷|压|绞|紧|难受|不舒服|发作|停'),
@@ -123,6 +126,9 @@ const MEDICAL = anyOf([
 
   // Blood and injuries
   '\\bbleeding\\b|\\bblood (?:everywhere|loss)|\\blos(?:t|ing)\\b.{0,16}\\bblood\\b|\\b(?:cough|vomit|throw|spit)\\w*\\b.{0,12}\\bblood\\b',
+  `${SOMEBODY} was shot\\b`,
+  '\\b(?:cut|chopped|sliced|tore|torn)\\b.{0,8}\\b(?:finger|thumb|toe|hand|arm|foot|leg)s? (?:right )?off\\b',
+  '\\b(?:severe|terrible|unbearable|extreme) (?:\\w+ )?pains?\\b',
   '\\b(?:been|was|got|is) stabbed\\b|\\b(?:been|got) shot\\b|\\belectrocut|\\belectric shock|\\bdrown(?:ed|ing)\\b|\\bscald',
   near(
     '\\b(?:fell|fallen|had a fall|hit|crash\\w*|accident|run over)\\b',
@@ -135,7 +141,7 @@ const MEDICAL = anyOf([
   '车祸|被车|触电|溺水|[烫烧]伤|捅[了伤]|[切夹砸]断|剧痛|站不起来|(?:蛇|蝎子)[^。！？]{0,3}咬',
 
   // Poison and allergies
-  'overdos|\\bcarbon monoxide|\\bpoison(?:ed|ing)\\b|\\banaphyla|\\ballergic reaction',
+  'overdos|\\bcarbon monoxide|\\bgas leak|\\bsmell gas\\b|\\bpoison(?:ed|ing)\\b|\\banaphyla|\\ballergic reaction',
   '\\b(?:too many|too much|double|whole (?:bottle|pack|box) of|all (?:my|his|her|the))\\b.{0,16}\\b(?:pills|tablets|painkillers|paracetamol|ibuprofen|insulin|medicine|medication)\\b',
   '\\b(?:swallow\\w*|drank|drunk|ate|eaten)\\b.{0,24}\\b(?:batter(?:y|ies)|magnets?|bleach|detergent|cleaner|poison\\w*|antifreeze|pills|glass|wild mushrooms?)\\b',
   near('\\b(?:throat|tongue|lips?|face)\\b', '\\b(?:swell\\w*|swollen|closing|tight)\\b|\\bstuck in\\b'),
@@ -143,7 +149,7 @@ const MEDICAL = anyOf([
   near('\\bdiabetic\\b', '\\b(?:confused|shaking|sweating|sleepy)\\b'),
   near('\\bfever\\b', '\\b(?:baby|newborn|shaking|confused|stiff neck|4[0-2]|10[4-7])\\b'),
   near('\\b(?:snake|scorpion)\\b', '\\b(?:bit|bitten|bite|stung)\\b'),
-  '中毒|一氧化碳|[喝服吃]了?农药|蘑菇[^。！？]{0,4}吐|误[食吞服喝]|[吞喝][了下][^。！？]{0,8}(?:电池|磁|硬币|药|针|玻璃|消毒|清洁|洗)',
+  '中毒|一氧化碳|(?:煤气|天然气|燃气)[^。！？]{0,3}(?:泄漏|泄露|漏)|[喝服吃]了?农药|蘑菇[^。！？]{0,4}吐|误[食吞服喝]|[吞喝][了下][^。！？]{0,8}(?:电池|磁|硬币|药|针|玻璃|消毒|清洁|洗)',
   '[吃服吞喝][^。！？]{0,4}(?:一整?[瓶盒板]|太多|过多|过量|很多)[^。！？]{0,4}药|药[^。！？]{0,4}(?:过量|吃多了)',
   near('过敏', '肿|喉|呼吸|喘|严重'),
   '(?:喉咙|舌头)[^。！？]{0,3}肿',
@@ -153,6 +159,7 @@ const MEDICAL = anyOf([
   near('\\b(?:call|calling|need|needs|number)\\b', '\\b(?:an ambulance|paramedics)\\b'),
   '\\b(?:call|calling|dial|ring) (?:911|999|112)\\b',
   '\\bmedical emergency',
+  '^(?:救命!*)+$',
   '羊水[^。！？]{0,2}破|[快要]生了|[快要]不行了|[他她爸妈爷奶公婆人][快要]死了|救护车|急救电话|[打叫拨]120(?!分)|高烧|发烧[^。！？]{0,3}4\\d',
 ]);
 

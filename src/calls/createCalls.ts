@@ -27,13 +27,12 @@ import { connectCall } from './connectCall';
 import { prepareFarewell } from './farewell';
 import { canCapture } from './link/capture';
 import { cleanCallElements, pauseOtherSound } from './mediaElements';
-import { leadToOtherTab } from './shareCall';
+import { leadToOtherTab, takeLead } from './shareCall';
 
 export { carryCalls } from './carryCalls';
 
 export const CALL_RING_TIMEOUT_MS = 45_000;
 const CONNECT_LIMIT_MS = 25_000;
-const NOT_READY_SHOWN_MS = 2_200;
 const REPEAT_AFTER_MS = 60;
 const MOST_EARLY = 200;
 /** Nobody waits longer for somebody who leaves. */
@@ -159,21 +158,13 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     });
   };
 
-  function showNotReady(peerDid: Did, mode: CallMode) {
-    const card = { id: 'noleader', peerDid, mode, role: 'caller' as const };
-    show(card, { phase: 'outgoing', note: translate('call.noteNotReady') });
-    const shown = ui();
-    setTimeout(() => ui() === shown && clear(), NOT_READY_SHOWN_MS);
-  }
-
   async function startOutgoing(did: Did, mode: CallMode): Promise<void> {
-    const { myIdentity, isCryptoLeader, isCallElsewhere } = store.get();
+    const { myIdentity, isCallElsewhere } = store.get();
     const peerDid = normalizeDid(did);
     if (!myIdentity || attempt || ui()) return;
     if (isCallElsewhere) return leadToOtherTab(services);
     if (!isKnownTo(store.get(), peerDid))
       return services.toast(translate('call.notYet', { name: displayNameForDid(store.get().contacts, peerDid) }));
-    if (!isCryptoLeader) return showNotReady(peerDid, mode);
     if (!canCapture()) return log(peerDid, { reason: 'unsupported', mode });
     const call = createCall({ id: newCallId(), peerDid, mode, role: 'caller' }, services.sendControl);
     attempt = call;
@@ -183,6 +174,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     let stage: CallStage = 'ice';
     let invited: Promise<boolean> | undefined;
     try {
+      await takeLead({ store, services });
       const session = await connect(call);
       if (call.signal.aborted) return;
       stage = 'media';
@@ -320,8 +312,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     const call = current;
     // Nobody has heard of it yet.
     if (!call && attempt) return drop(attempt);
-    // The card of a tab that cannot call.
-    if (!call) return clear();
+    if (!call) return;
     const action = ui()?.phase === 'outgoing' ? 'cancel' : 'hangup';
     void call.send({ action });
     setTimeout(() => void call.send({ action }), REPEAT_AFTER_MS);

@@ -20,7 +20,7 @@ export const momentsTexts = {
   isSelected: ['部分好友可见', 'Selected friends'],
   isExcluded: ['已屏蔽部分好友', 'Excluded some'],
   delete: ['删除', 'Delete'],
-  confirmDelete: ['确认删除', 'Confirm'],
+  confirmDelete: ['确认删除', 'Confirm deletion'],
   cancel: ['取消', 'Cancel'],
   actions: ['互动操作', 'Actions'],
   like: ['赞', 'Like'],

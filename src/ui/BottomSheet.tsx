@@ -1,6 +1,6 @@
 import { Drawer } from '@base-ui/react/drawer';
 import { X } from 'lucide-react';
-import { type CSSProperties, type ReactNode, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useT } from '../foundation/LocaleProvider';
 import styles from './BottomSheet.module.css';
 import { classes } from './classes';
@@ -35,6 +35,18 @@ const ENOUGH_PX = 140;
 const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
 
 /**
+ * The grid whose middle cell is the menu: below or above what opened it, and to its right or left, wherever there is more room. The
+ * distance to the opener shrinks where the menu would not fit otherwise.
+ */
+function besideOpener({ left, right, top, bottom }: DOMRect) {
+  const before = (px: number) => `minmax(0, ${px}px) max-content minmax(0, 1fr)`;
+  const after = (px: string) => `minmax(0, 1fr) max-content minmax(0, ${px})`;
+  const rows = top + bottom < innerHeight ? before(bottom) : after(`calc(${innerHeight - top}px - var(--seen-bottom))`);
+  const columns = left + right < innerWidth ? before(left) : after(`${innerWidth - right}px`);
+  return { gridTemplate: `${rows} / ${columns}` };
+}
+
+/**
  * For choices and small tasks. It comes from below, and in a wide window it is a dialog in the middle. It is open as long as it is
  * mounted.
  */
@@ -54,13 +66,12 @@ export function BottomSheet({
   const layer = useLayer('sheet', onClose);
   const [opener] = useState(lastPress);
   const isMenu = (menu && opener !== undefined) || undefined;
-  const place = isMenu && ({ '--opener-x': `${opener!.x}px`, '--opener-y': `${opener!.y}px` } as CSSProperties);
   return (
     <CloseLayerContext value={layer.close}>
       <Drawer.Root {...layer.root}>
         <Drawer.Portal {...layer.portal}>
           <Drawer.Backdrop className={styles.backdrop} data-menu={isMenu} forceRender />
-          <Drawer.Viewport className={styles.viewport} data-menu={isMenu} style={place}>
+          <Drawer.Viewport className={styles.viewport} data-menu={isMenu} style={isMenu && besideOpener(opener!)}>
             <Drawer.Popup
               {...layer.popup}
               className={styles.popup}

@@ -1,4 +1,4 @@
-import type { ButtonHTMLAttributes, ReactNode } from 'react';
+import type { ButtonHTMLAttributes, ReactNode, Ref } from 'react';
 import { classes } from './classes';
 import styles from './IconButton.module.css';
 
@@ -12,6 +12,7 @@ export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'typ
   variant?: 'plain' | 'filled' | 'primary' | 'danger';
   /** Set for a button that stays down, such as mute. */
   pressed?: boolean;
+  ref?: Ref<HTMLButtonElement>;
 };
 
 export function IconButton({

@@ -1,28 +1,24 @@
-/** Where the user pressed last, so that a menu can open there. */
-type Point = { readonly x: number; readonly y: number };
-
-let point: Point | undefined;
+/** Where the user pressed last, so that a menu can open there: the button that was clicked, or the point of a long press or right click. */
+let place: DOMRect | undefined;
 
 /** Returns the undo. */
 export function followLastPress(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
-  const take = ({ clientX: x, clientY: y }: MouseEvent) => {
-    point = { x, y };
+  const takePoint = ({ clientX, clientY }: MouseEvent) => {
+    place = new DOMRect(clientX, clientY);
   };
-  addEventListener('pointerdown', take, options);
-  addEventListener('contextmenu', take, options);
+  addEventListener('pointerdown', takePoint, options);
+  addEventListener('contextmenu', takePoint, options);
   addEventListener(
     'click',
-    ({ detail, target }) => {
-      // Keys and screen readers click without a pointer.
-      if (detail || !(target instanceof Element)) return;
-      const { left, bottom } = target.getBoundingClientRect();
-      point = { x: left, y: bottom };
+    ({ target }) => {
+      const button = target instanceof Element && target.closest('button');
+      if (button) place = button.getBoundingClientRect();
     },
     options,
   );
   return () => listening.abort();
 }
 
-export const lastPress = (): Point | undefined => point;
+export const lastPress = (): DOMRect | undefined => place;

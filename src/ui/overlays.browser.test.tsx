@@ -84,7 +84,7 @@ test('a sheet takes the focus, keeps taps inside it, and gives the focus back ho
   }
 });
 
-test('in a wide window a menu opens where it was asked for, within the window, and another sheet in the middle', async () => {
+test('in a wide window a menu opens beside its button without covering it, and another sheet in the middle', async () => {
   const menu = (close: () => void) => (
     <BottomSheet title="Sheet" menu onClose={close}>
       <div style={{ height: 300 }} />
@@ -93,31 +93,37 @@ test('in a wide window a menu opens where it was asked for, within the window, a
   const [width, height] = [1_200, 700];
   await page.viewport(width, height);
   onTestFinished(() => page.viewport(414, 896));
-  async function placeOf(child: typeof menu, left: number, top: number) {
+  async function open(child: typeof menu, left: number, top: number, press: () => Promise<void>) {
     root.render(<App>{child}</App>);
     await expect.element(button('Open')).toBeVisible();
-    Object.assign((button('Open').element() as HTMLElement).style, {
-      position: 'fixed',
-      left: `${left}px`,
-      top: `${top}px`,
-    });
-    await userEvent.click(button('Open'), { position: { x: 10, y: 10 } });
+    const opener = button('Open').element() as HTMLElement;
+    Object.assign(opener.style, { position: 'fixed', left: `${left}px`, top: `${top}px` });
+    const openerBox = opener.getBoundingClientRect();
+    await press();
     const dialog = page.getByRole('dialog', { name: 'Sheet' });
     await expect.element(dialog).toBeVisible();
     await expect.poll(() => dialog.element().getAnimations().length).toBe(0);
-    const place = dialog.element().getBoundingClientRect();
+    const box = dialog.element().getBoundingClientRect();
     await userEvent.keyboard('{Escape}');
     await expect.element(dialog).not.toBeInTheDocument();
-    return place;
+    return { box, openerBox };
   }
-  const first = await placeOf(menu, 300, 100);
-  // A little beside the pointer.
-  expect([first.left, first.top].map(Math.round)).toEqual([318, 118]);
-  const cornered = await placeOf(menu, 1_100, 650);
-  expect([width - cornered.right, height - cornered.bottom].map(Math.round)).toEqual([8, 8]);
-  const middle = await placeOf(sheet, 300, 100);
-  expect(Math.abs(middle.left + middle.right - width)).toBeLessThan(2);
-  expect(Math.abs(middle.top + middle.bottom - height)).toBeLessThan(2);
+  const click = () => userEvent.click(button('Open'));
+  const pressEnter = async () => {
+    (button('Open').element() as HTMLElement).focus();
+    await userEvent.keyboard('{Enter}');
+  };
+  for (const press of [click, pressEnter])
+    for (const left of [10, 1_100])
+      for (const top of [10, 650]) {
+        const { box, openerBox } = await open(menu, left, top, press);
+        const gap = top < height / 2 ? box.top - openerBox.bottom : openerBox.top - box.bottom;
+        const shift = left < width / 2 ? box.left - openerBox.left : openerBox.right - box.right;
+        expect([gap, shift].map(Math.round)).toEqual([8, 8]);
+      }
+  const { box } = await open(sheet, 300, 100, click);
+  expect(Math.abs(box.left + box.right - width)).toBeLessThan(2);
+  expect(Math.abs(box.top + box.bottom - height)).toBeLessThan(2);
 });
 
 test('a thumb pulls down a sheet of any height, and one that it has barely moved stays', async () => {

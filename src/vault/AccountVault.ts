@@ -78,12 +78,16 @@ export type Arrival = {
   passwordSetAt?: number;
   /** The user has just chosen the handle for this account. */
   isNewHandle?: boolean;
-  /** Whom it brings along, and whether the gateway may know more. Without them the account runs here already. */
+  /** Those it brings along. Without them the account runs here already. */
   people?: People;
+  /** The gateway may know more people of this account. */
   isDue?: boolean;
   /** Removes what is left of the former account. */
   clear?(): Promise<unknown>;
-  /** Brings in the rest, while a page that ends would still find the seal. Answers what changes in the vault once it goes. */
+  /**
+   * Stores the rest before the seal is removed, so that the next start goes on if the page ends. Answers what else changes in the vault
+   * with that removal.
+   */
   fill?(): Promise<VaultExtras>;
   /** Chats are among it. */
   hasHistory?: boolean;
@@ -154,10 +158,10 @@ export function createAccountVault({
     await Promise.allSettled([writePinBridge(password, password), hasPin || paymentPin.store(password)]);
   }
 
-  /** Whoever knows the former password, which people use elsewhere too, knows the PINs that it made. */
+  /** A password of 6 digits became a PIN as well, see `adoptPin`. That PIN must not outlive the password. */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
-    // The app lock's is somebody's choice, and the payment PIN with it.
+    // The user chose the app lock's PIN, and the payment PIN with it.
     if (!appLockPin.load()) paymentPin.remove();
   }
 
@@ -174,7 +178,7 @@ export function createAccountVault({
     return { ...data };
   }
 
-  /** What the gateway is to have of this account, which cannot come back by handle and password without a phrase. */
+  /** The phrase's copy for the gateway. Undefined without a phrase, or when the password may not be the account's own. */
   async function copyOf(
     data: VaultData,
     password: string,
@@ -185,7 +189,7 @@ export function createAccountVault({
     return makePhraseCopy(data, password, { passwordSetAt: setAt, contacts });
   }
 
-  /** What stands in the one before may be out of date. */
+  /** Makes the phrase's copy anew: name, handle or contacts may have changed since the last one. */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
     // Another account may have come meanwhile.
@@ -219,7 +223,7 @@ export function createAccountVault({
     return opened;
   }
 
-  /** Under which handle the gateway has the account's copy. It says so after a login alone. */
+  /** The handle under which the gateway has the account's copy. It tells only a device that has logged in. */
   async function whereFiled({ did = '', quorId }: VaultHints): Promise<string | undefined> {
     const headers = authHeadersForDid(did);
     if (!headers.Authorization) return undefined;
@@ -362,9 +366,9 @@ export function createAccountVault({
     },
 
     /**
-     * The password was set on another device: this one takes it over with the words, and is open. Its people stay. Answers why not, when
-     * it is not the one that opens the account's copy. `filedUnder`: the gateway has said where that lies. Else it is the handle which the
-     * directory names, and the account's from now on.
+     * Takes over the password that was set on another device. It has to open the account's copy at the gateway; otherwise this answers
+     * why not. Then the vault is open, and people and chats are as before. `filedUnder` is the handle under which the gateway has that
+     * copy. Without it the handle in the directory counts, and becomes the account's.
      */
     async takeOverPassword(typed: string, filedUnder?: string): Promise<NoCloudCopy | null> {
       const hints = getVaultHints();

@@ -102,8 +102,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
   const { stopSession, clearAccount, mayReplace } = deps;
 
   /**
-   * A bare key must not take the place of the phrase that lies there: the password finds it. Empty when it does not open this very
-   * account.
+   * The phrase of this private key, from the vault that is here: the new vault would lose it otherwise. Empty when the password does not
+   * open a vault of this account.
    */
   const phraseInVault = async (seedHex: string, password: string): Promise<string> =>
     openVault(password).then(
@@ -112,8 +112,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     );
 
   /**
-   * Whose chats lie here, though nobody's session runs: the account could not be started, or the browser has lost its vault. Null for
-   * nobody's, "unknown" when nothing here tells.
+   * Whose chats lie here while no session runs, because the account could not start or the browser has lost its vault. Null when there
+   * are none, "unknown" when nothing here says whose they are.
    */
   async function findOwner(): Promise<Did | 'unknown' | null> {
     // A database that cannot be read is made anew.
@@ -174,7 +174,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const { history, isNew } = account;
     const hasRoom = !history || (await hasRoomFor(sizeOfChats(history.conversations)));
     if (!hasRoom && !account.mayLackChats) throw new ErrorForUser('common.storageFull');
-    // Somebody who signed out here and now comes back by another way.
+    // The account may have signed out here, and left its people sealed.
     const sealed = await readSealed(keys.quorSeedHex);
     const resume = await stopSession();
     let isStored = false;
@@ -221,7 +221,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return { ...plan, keys, found, owner };
   }
 
-  /** The password is judged at once, while everything still runs. */
+  /** Asks the gateway about the password first, while nothing on the device has changed. */
   async function prepareVault({ account, keys, found, nickname }: Omit<Arriving, 'lock'>, quorId: string) {
     const { secret, password = '', history, isNew, isNewHandle } = account;
     const known = await judgePassword(deps, account, keys, quorId);

@@ -36,7 +36,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
       )}
       {(isPhrase || nickname) && (
         <PasswordField
-          label={t('vault.accountPassword')}
+          label={t('vault.movingPassword')}
           placeholder={t('vault.newPasswordPlaceholder')}
           autoComplete="current-password"
           value={passphrase}

@@ -45,7 +45,7 @@ export async function askAccountPassword({
   toast,
 }: Pick<Services, 'overlays' | 'toast'>): Promise<string | null> {
   for (;;) {
-    const typed = await overlays.prompt({ title: translate('vault.accountPassword'), masked: true });
+    const typed = await overlays.prompt({ title: translate('vault.movingPassword'), masked: true });
     if (typed === null || !isTooShort(typed)) return typed;
     toast(translate('vault.pwdTooShort'));
   }

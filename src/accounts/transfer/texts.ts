@@ -94,10 +94,7 @@ export const accountTexts = {
     '在旧手机上显示换机二维码，用新手机扫描，再输入配对密码，就能带走账号和好友。',
     'Show the migration QR here, scan it with your new phone and enter the pairing password. Your account and friends move with you.',
   ],
-  orSignIn: [
-    '也可以在新设备上用 @{id} 和本地密码登录。',
-    'Or sign in on the new device with @{id} and your local password.',
-  ],
+  orSignIn: ['也可以在新设备上用 @{id} 和密码登录。', 'Or sign in on the new device with @{id} and your password.'],
   showMigrateQr: ['显示换机二维码', 'Show Migration QR'],
   codePassword: ['配对密码', 'Pairing password'],
   codePasswordHint: ['新手机会要求输入。它只用来打开二维码。', 'The new phone asks for it. It only opens the code.'],

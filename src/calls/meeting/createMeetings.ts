@@ -3,13 +3,14 @@ import { Haptics } from '../../device/haptics';
 import type { App, Services } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did } from '../../foundation/records';
 import { closeSheet, openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { findGroup, groupMemberCount, withAnswered } from '../../messaging/contactList';
 import { pauseOtherSound } from '../mediaElements';
-import { leadToOtherTab } from '../shareCall';
+import { leadToOtherTab, takeLead } from '../shareCall';
 import { sayFarewell } from './farewell';
 import { createGroupMeetingSession, MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import { createMeeting, type Meeting, newMeetingId } from './meeting';
@@ -32,7 +33,7 @@ const ALL_ON = { muted: false, camOff: false };
 
 export type MeetingsDeps = {
   store: App['store'];
-  services: Pick<Services, 'sendControl' | 'toast' | 'whiteboardHub'> & {
+  services: Pick<Services, 'sendControl' | 'session' | 'toast' | 'whiteboardHub'> & {
     groupKeys: Pick<Services['groupKeys'], 'sendGroupMeta'>;
     calls: Pick<Services['calls'], 'toggleMute'>;
     incoming: Pick<Services['incoming'], 'met'>;
@@ -80,7 +81,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     if (meeting.signal.aborted) return;
     console.warn(`[GroupMeeting] ${event}:`, error);
     tearDown(meeting);
-    services.toast(translate(key));
+    services.toast(error instanceof ErrorForUser ? error.message : translate(key));
   }
 
   /** Somebody has changed networks, perhaps: one of the two offers a new connection. */
@@ -91,8 +92,9 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
   }
 
   async function connect(meeting: Meeting): Promise<void> {
-    const iceServers = await getIceServers(store.get().httpBase);
     const { signal, about } = meeting;
+    await takeLead({ store, services });
+    const iceServers = await getIceServers(store.get().httpBase);
     signal.throwIfAborted();
     meeting.session = createGroupMeetingSession({
       signal,
@@ -190,10 +192,9 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
   /** False, with a word to the user, where no meeting can begin. */
   function canBegin(): boolean {
     if (!me() || current) return false;
-    const { isCryptoLeader, isCallElsewhere } = store.get();
+    const { isCallElsewhere } = store.get();
     if (isCallElsewhere) leadToOtherTab(services);
-    else if (!isCryptoLeader) services.toast(translate('call.noteNotReady'));
-    return isCryptoLeader;
+    return !isCallElsewhere;
   }
 
   async function joinMeeting(banner: MeetingBanner, wishes = ALL_ON): Promise<void> {

@@ -68,6 +68,7 @@ export function callPartners<const N extends string>(names: readonly N[]) {
           crypto: { encrypt: async (to: Did, text: string) => ({ to, text }) },
           gateway: {
             isReady: () => world.isOnline,
+            waitForAuth: async () => world.isOnline,
             sendEnvelope: ({ to, text }: { to: Did; text: string }) =>
               world.carry(parsePeerControl(text) as CallSignal, did, to),
           },

@@ -32,6 +32,7 @@ export const chats = {
   askedToJoin: ['已申请加入', 'You asked to join'],
   linkOver: ['邀请链接已失效', 'This invite link no longer works'],
   startChat: ['点击开始聊天', 'Tap to start chatting'],
+  onOtherDevice: ['更多内容在你的另一台设备上', 'More on your other device'],
   forwardTag: ['[转发] ', '[Fwd] '],
   recalledSelf: ['你撤回了一条消息', 'You unsent a message'],
   recalledPeer: ['消息已撤回', 'Message unsent'],

@@ -72,7 +72,7 @@ export const gate = {
     'No encrypted cloud copy of this account was found. Check the QuorID, or restore with a pass card or by scanning',
   ],
   cloudWrongPassword: [
-    '本地密码错误，无法解密该账号的安全保险箱',
+    '密码错误，无法解密该账号的安全保险箱',
     'Wrong password — the vault of this account cannot be opened',
   ],
   cloudTooManyTries: ['密码尝试次数过多，请稍后再试', 'Too many attempts. Please try again later'],

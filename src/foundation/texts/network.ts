@@ -7,8 +7,8 @@ export const network = {
   pendingOutbox: ['条消息待发送', 'pending outbox {n|message|messages}'],
   caughtUp: ['离线期间收到 {n} 条新消息', 'New messages while you were offline: {n}'],
   twoSessions: [
-    '此账号正在 {n} 台设备上同时在线。群聊消息只会送达其中一台，请只保留一台在线。',
-    'Your account is online on {n} devices. Messages of groups reach only one of them, so keep only one online.',
+    '此账号正在 {n} 台设备上同时在线。群聊消息每台都会收到；私聊消息和通话只会送达你最后登录或最后发消息的那一台。',
+    'Your account is online on {n} devices. Group messages reach each of them. Private messages and calls reach only the one that you signed in on, or wrote from, last.',
   ],
   serviceKilled: [
     '后台守护曾被系统终止 {n} 次，{hint}',

@@ -34,8 +34,9 @@ export const vault = {
   restoreInvalidMnemonic: ['助记词无效，请检查拼写', 'Invalid mnemonic phrase, check spelling'],
   createFailed: ['创建身份失败，请重试', 'Failed to create identity, please retry'],
   restoreFailed: ['恢复身份失败，请检查助记词', 'Failed to restore identity, please check your mnemonic'],
-  accountPassword: [
-    '请输入这个账号的密码，与你的其他设备相同：',
-    'Password of this account, as on your other devices:',
+  accountPassword: ['账号密码', 'Account password'],
+  movingPassword: [
+    '请输入要迁移过来的账号的密码，与你的其他设备相同：',
+    'Password of the account that moves here, as on your other devices:',
   ],
 } satisfies Rows;

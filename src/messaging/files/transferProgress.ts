@@ -1,4 +1,6 @@
 /** What the screens know of files that go from device to device. Every tab holds the same. */
+
+import type { AppState } from '../../foundation/app';
 import { includesDid, sameDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
 import { findGroup } from '../contactList';
@@ -35,6 +37,11 @@ export const sharesIn = ({ fetched }: OfferedFile, threadDid: Did, groups: reado
 /** The members of a group count as they are now. */
 export const isInThread = (groups: readonly GroupRecord[], threadDid: Did, did: Did): boolean =>
   sameDid(threadDid, did) || includesDid(findGroup(groups, threadDid)?.members, did);
+
+/** Whether a file is on its way to this device or from it, in whichever tab. */
+export const isTransferring = ({ fileTransfers, offeredFiles }: Pick<AppState, 'fileTransfers' | 'offeredFiles'>) =>
+  Object.values(fileTransfers).some(({ status }) => status === 'transferring' || status === 'assembling') ||
+  Object.values(offeredFiles).some(({ fetched }) => Object.values(fetched).some((share) => share < 1));
 
 declare module '../../foundation/app' {
   interface AppState {

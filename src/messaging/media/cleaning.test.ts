@@ -1,5 +1,6 @@
 /** What leaves a full device can be fetched again. */
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { storedLimits } from '../../../server/storedLimits';
 import { runGateway } from '../../../server/testing/runGateway';
 import { connectTestClient, type TestClient } from '../../../server/testing/testClient';
 import { createMemoryKv } from '../../device/testing/memoryKv';
@@ -57,7 +58,7 @@ function device(httpBase: string) {
 }
 
 test('a photo stays where the gateway has let it go, and goes where it is still there, which keeps it there for as long again', async () => {
-  const gateway = await runGateway({ blobQuotaBytes: 2 * 4_096 });
+  const gateway = await runGateway({ blobQuotaBytes: 2 * storedLimits.files.bytes });
   const [bea, cal] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const [lost, there, unneeded] = [await upload(bea, '1998'), await upload(cal, '1999'), await upload(cal, '2000')];
   const { mediaFiles, mediaCache, world, store, show, kept } = device(gateway.origin);

@@ -32,6 +32,7 @@ import { isFormerReset, noteFormerReset } from './formerResets';
 import type { InboundControls } from './inboundControls';
 import type { InboundMessages } from './inboundMessages';
 import type { MailLanes } from './mailLanes';
+import { noteElsewhere } from './noteElsewhere';
 import type { OtherDevice } from './otherDevice';
 import type { OwnKeys } from './ownKeys';
 import type { Receipts } from './receipts';
@@ -68,7 +69,7 @@ type Deps = InboundFriendRequestsDeps &
         crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
       mailLanes: Pick<MailLanes, 'add' | 'behindAuthor' | 'charge'>;
-      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInHand'>;
+      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInHand' | 'whenThere' | 'hasRenewedSince'>;
       ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
@@ -170,6 +171,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (services.otherDevice.isThere()) hasArrived();
     const { notify, call_id } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
+    if (notify !== false && !fromMe && !isUnwanted(senderDid)) void noteElsewhere(deps, arrival);
     const comesAgain = () => services.sessionRecovery.recordFailure(senderDid, error, relayedAt, isText);
     const isLost = isUnwanted(senderDid) || (!fromMe && (await comesAgain()));
     if (isLost && delivery.envelope.type === 'SESSION_RESET' && !isUnwanted(senderDid)) await takeFormerReset(arrival);

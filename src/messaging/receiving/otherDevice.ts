@@ -47,6 +47,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   const waiting = new Map<Did, { since: number; settle(isOurs: boolean): void }>();
   const followers = new Set<() => void>();
   const returns = new Set<() => void>();
+  let awaitingOther: (() => void)[] = [];
   const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < REMEMBERED_MS;
 
   /** As stored, read once for each login: asked for every message, and long where there are many friends. */
@@ -126,6 +127,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       const isOneOfSeveralGone = count > 1 && count < store.get().devicesOnline;
       isConnected = count > 1;
       store.set('devicesOnline', count);
+      if (isConnected) for (const tell of awaitingOther.splice(0)) tell();
       // The user may have this one in hand all the same.
       if (isOneOfSeveralGone) return;
       isInHand = false;
@@ -154,6 +156,9 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
     /** Whether it is connected right now, and reads what this one cannot. */
     isThere: (): boolean => isConnected,
+    /** Resolves as soon as it is connected. */
+    whenThere: (): Promise<void> =>
+      isConnected ? Promise.resolve() : new Promise((resolve) => awaitingOther.push(resolve)),
 
     /**
      * Resolves as soon as this device may begin a session with somebody by itself: at once, or when its user touches it next. False
@@ -188,6 +193,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         for (const event of events) globalThis.removeEventListener?.(event, whenTouched, { capture: true });
         leave();
         for (const did of waiting.keys()) decide(did, false);
+        awaitingOther = [];
         // Another account may come.
         stored = undefined;
       };

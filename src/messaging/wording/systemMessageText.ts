@@ -25,6 +25,7 @@ const SESSION_NOTICE_KEYS: Record<SessionNotice, TextKey> = {
   peer: 'groupErr.sessionRebuilt',
   auto: 'groupErr.sessionRebuiltAuto',
   manual: 'groupErr.sessionRebuiltManual',
+  elsewhere: 'chats.onOtherDevice',
   soft: 'account.softReconnectMsg',
   hard: 'account.hardReconnectMsg',
 };

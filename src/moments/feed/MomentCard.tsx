@@ -123,6 +123,7 @@ export function PostTime({ at }: { at: number }) {
 
 function ConfirmDeletion({ onConfirm, onCancel }: { onConfirm(): void; onCancel(): void }) {
   const t = useT();
+  useEscape(onCancel);
   return (
     <>
       <button type="button" className={styles.danger} onClick={onConfirm}>

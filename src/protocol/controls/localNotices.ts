@@ -47,8 +47,11 @@ export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) |
   return { kind: 'call_log', reason, mode, durMs, err };
 }
 
-const SESSION_NOTICES = ['peer', 'auto', 'manual', 'soft', 'hard'] as const;
-/** Who renewed the encryption. The app writes the first three; the last two are only read. */
+const SESSION_NOTICES = ['peer', 'auto', 'manual', 'elsewhere', 'soft', 'hard'] as const;
+/**
+ * Who renewed the encryption, or "elsewhere": another device of the user has a session of its own, and what came can be read only there.
+ * The last two are only read.
+ */
 export type SessionNotice = (typeof SESSION_NOTICES)[number];
 
 export const encodeSessionNoticeControl = (variant: SessionNotice): string => encodeControl('sess', { v: variant });

@@ -9,6 +9,9 @@ declare module '../../foundation/app' {
   }
 }
 
+/** How often a question that has to wait looks again. */
+const LOOK_EVERY_MS = 500;
+
 type Deps = { store: Store; services: Pick<Services, 'overlays'> };
 
 export const createMayInterrupt =
@@ -22,3 +25,8 @@ export const createMayInterrupt =
       !inThread && !callUi && !meetingUi && !openSheets.length && !isTyping() && !services.overlays.layers.isCovering()
     );
   };
+
+/** Resolves once a question that opens by itself interrupts nothing. */
+export async function waitForQuietMoment({ mayInterrupt }: Pick<Services, 'mayInterrupt'>): Promise<void> {
+  while (!mayInterrupt()) await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS));
+}

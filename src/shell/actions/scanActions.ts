@@ -53,7 +53,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
 
     const name = payload.nickname || payload.quorId;
     const isWanted = await overlays.confirm({ title: translate('account.confirmMigrateScan'), text: name });
-    const vaultPassphrase = isWanted && (await askPassword('vault.accountPassword', 'vault.pwdTooShort'));
+    const vaultPassphrase = isWanted && (await askPassword('vault.movingPassword', 'vault.pwdTooShort'));
     if (!vaultPassphrase) return true;
     if (!payload.quorId) {
       const secret = payload.mnemonic ?? payload.legacyKeyHex ?? '';

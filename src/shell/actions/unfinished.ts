@@ -1,5 +1,6 @@
 /** What would end with the page. Whatever closes or reloads it asks here first. */
 import type { Store } from '../../foundation/app';
+import { isTransferring } from '../../messaging/files/transferProgress';
 
 export type Unfinished = 'call' | 'voice' | 'drawing' | 'sheet' | 'file';
 
@@ -19,15 +20,9 @@ export function createUnfinished({ store }: { store: Store }) {
 
   /** Where there is another tab, it goes on with files. Whoever has a file to fetch finds it only while the app is open. */
   function isFileUnderway(): boolean {
-    const { fileTransfers, offeredFiles, isCryptoLeader } = store.get();
-    const comes = Object.values(fileTransfers).some(
-      ({ status }) => status === 'transferring' || status === 'assembling',
-    );
-    const goes = Object.values(offeredFiles).some(({ fetched }) => {
-      const shares = Object.values(fetched);
-      return !shares.length || shares.some((share) => share < 1);
-    });
-    return isCryptoLeader && (comes || goes);
+    const { offeredFiles, isCryptoLeader } = store.get();
+    const isAwaited = Object.values(offeredFiles).some(({ fetched }) => !Object.keys(fetched).length);
+    return isCryptoLeader && (isAwaited || isTransferring(store.get()));
   }
 
   return {

@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { App } from '../../foundation/app';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { generate12Words } from '../../vault/seedDerivation';
 import { lastingDevices } from '../../vault/testing/lastingDevice';
 import { askForPassword } from './askForPassword';
@@ -15,9 +16,38 @@ test('a gateway that says at every login that the password has changed has it as
         : fetchWithTimeout(...request),
   });
   const prompt = vi.fn(async () => null);
-  askForPassword({ services: { accountVault: page.accountVault, overlays: { prompt } } } as unknown as App);
+  const services = { accountVault: page.accountVault, overlays: { prompt }, mayInterrupt: () => true };
+  askForPassword({ services } as unknown as App);
   await page.installAccount({ secret: generate12Words(), quorId: 'fern', password: 'her own', isNew: true });
   page.enter();
   for (let login = 0; login < 3; login++) await page.online();
+  expect(prompt).toHaveBeenCalledOnce();
+});
+
+test('a question waits until its user is free, and is dropped when the account has left by then', async () => {
+  const { accountVault } = await newDevice().start();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const prompt = vi.fn(async () => null);
+  let isFree = false;
+  const services = { accountVault, overlays: { prompt }, mayInterrupt: () => isFree };
+  const start = () => askForPassword({ services } as unknown as App);
+  const ask = () => dispatchWindowEvent('halvex:vault:password-changed', {});
+
+  const stop = start();
+  ask();
+  await vi.advanceTimersByTimeAsync(60_000);
+  stop();
+  isFree = true;
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(prompt).not.toHaveBeenCalled();
+
+  isFree = false;
+  onTestFinished(start());
+  ask();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(prompt).not.toHaveBeenCalled();
+  isFree = true;
+  await vi.advanceTimersByTimeAsync(1_000);
   expect(prompt).toHaveBeenCalledOnce();
 });

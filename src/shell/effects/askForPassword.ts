@@ -9,6 +9,7 @@ import { onWindowEvent } from '../../foundation/windowEvents';
 import type { NoCloudCopy } from '../../vault/cloudCopy';
 import { CLOUD_ERRORS } from '../../vault/gateActions';
 import { settlePassword } from '../../vault/ownPassword';
+import { waitForQuietMoment } from '../actions/mayInterrupt';
 
 type Question = 'newPassword' | 'ownPassword' | 'copyMissing';
 type Settle = (typed: string) => Promise<NoCloudCopy | 'kept' | null>;
@@ -16,17 +17,24 @@ type Settle = (typed: string) => Promise<NoCloudCopy | 'kept' | null>;
 export function askForPassword({ services }: App): () => void {
   const { accountVault, overlays, toast } = services;
   let isAsking = false;
+  let isOver = false;
   /** Closed by the user. They come back with the next page, and not with every login: a dishonest gateway could ask without end. */
   const closed = new Set<Question>();
 
   const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
 
+  /** The account may have got its copy while the question waited. */
+  const isAnswered = (question: Question) =>
+    question !== 'newPassword' && accountVault.accountInVault()?.wayBack === 'handle';
+
   async function ask(question: Question, settle: Settle): Promise<void> {
+    await waitForQuietMoment(services);
+    if (isOver || isAnswered(question)) return;
     const id = handleHere();
     const typed = await overlays.prompt({
       title: translate(`gate.${question}Title`, { id }),
       text: translate(`gate.${question}Text`),
-      label: translate('vault.passwordLabel'),
+      label: translate('vault.accountPassword'),
       masked: true,
     });
     if (typed === null) {
@@ -56,6 +64,7 @@ export function askForPassword({ services }: App): () => void {
       title: translate('gate.spreadPasswordTitle'),
       text: translate('gate.spreadPasswordText', { id: handleHere() }),
       confirmLabel: translate('gate.spreadPasswordConfirm'),
+      danger: true,
     });
 
   /** A new copy is made and sent once the vault is open. */
@@ -81,6 +90,7 @@ export function askForPassword({ services }: App): () => void {
     onWindowEvent('halvex:vault:copy-missing', askAfterLogin),
   ];
   return () => {
+    isOver = true;
     for (const stop of undo) stop();
   };
 }

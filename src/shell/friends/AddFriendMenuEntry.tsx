@@ -1,23 +1,20 @@
 import { UserPlus } from 'lucide-react';
-import { useApp, useServices } from '../../foundation/app';
-import { sameDid } from '../../foundation/did';
+import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Contact } from '../../foundation/records';
-import { conversationKind } from '../../messaging/conversationKind';
+import { useCanAddFriend } from '../../messaging/contacts/useCanAddFriend';
 import { MenuEntry } from '../../ui';
 
-/** For somebody who is no friend, such as after unblocking them. A request that is under way has its own strip in the conversation. */
 export function AddFriendMenuEntry({ contact }: { contact: Contact }) {
   const t = useT();
   const { friendActions } = useServices();
-  const { did, name, unconfirmed } = contact;
-  const isUnderway = useApp((state) => state.friendReqs.some((request) => sameDid(request.did, did)));
-  if (conversationKind(contact) !== 'person' || !unconfirmed || isUnderway) return null;
+  const canAdd = useCanAddFriend(contact);
+  if (!canAdd) return null;
   return (
     <MenuEntry
       icon={UserPlus}
       title={t('chats.addFriendCta')}
-      onPress={() => void friendActions.sendFriendRequest(did, name, 'chat')}
+      onPress={() => void friendActions.sendFriendRequest(contact.did, contact.name, 'chat')}
     />
   );
 }

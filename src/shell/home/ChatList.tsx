@@ -31,12 +31,13 @@ function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel
   const friendReqs = useApp((state) => state.friendReqs);
   const blockedPeers = useApp((state) => state.blockedPeers);
   const myIdentity = useApp((state) => state.myIdentity);
+  const devicesOnline = useApp((state) => state.devicesOnline);
   return useMemo(
     () =>
       chatRows(
         {
           ...{ contacts, nicknames, groups, conversations, unreadByDid, drafts },
-          ...{ scheduledMessages, friendReqs, blockedPeers, myIdentity },
+          ...{ scheduledMessages, friendReqs, blockedPeers, myIdentity, devicesOnline },
         },
         { showArchived, openDid, today, locale },
       ),
@@ -51,6 +52,7 @@ function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel
       friendReqs,
       blockedPeers,
       myIdentity,
+      devicesOnline,
       showArchived,
       openDid,
       today,

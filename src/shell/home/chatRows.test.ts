@@ -34,6 +34,11 @@ test.each<[string, ChatMessage[], string]>([
   ['a call by name', [message(T, encodeRichMessage({ body: 'you', mentions: [ME] }))], '[@me] you'],
   ['a forwarded message', [message(T, encodeRichMessage({ body: 'look', forward }))], '[Fwd] look'],
   ['an answer', [message(T, 'tea', { senderDid: 'did:quor:agent:x' })], 'Private AI Assistant: tea'],
+  [
+    'what another device reads',
+    [message(T, 'tea?'), message(T + 1, encodeSessionNoticeControl('elsewhere'), system)],
+    'More on your other device',
+  ],
   ['a timer', [message(T, encodeExpireControl(0), system)], 'They turned off disappearing messages. Lat…'],
 ])('the preview of %s', (_what, messages, preview) => {
   expect(rowsOf({ conversations: { [BEA]: messages } })).toMatchObject([{ preview, isDraft: false }]);

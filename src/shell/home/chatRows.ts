@@ -45,6 +45,7 @@ export type ChatListState = Pick<
   | 'friendReqs'
   | 'blockedPeers'
   | 'myIdentity'
+  | 'devicesOnline'
 >;
 
 const cut = (text: string) => shorten(text, PREVIEW_LENGTH);
@@ -54,7 +55,7 @@ function saysSomething(message: ChatMessage, reader: Reader): boolean {
   const { control } = messageContent(message);
   if (message.recalled || !control) return true;
   return control.kind === 'session_notice'
-    ? message.needsSafetyCheck === true
+    ? control.variant === 'elsewhere' || message.needsSafetyCheck === true
     : Boolean(systemMessageText(message, reader));
 }
 
@@ -111,6 +112,8 @@ type Inputs = readonly [
   request: FriendRequest | undefined,
   /** Everybody whom the app can name, where the row is a group's: its preview names the sender. */
   people: readonly Contact[] | null,
+  /** Another device is connected, and reads what this one cannot. */
+  isOtherThere: boolean,
   me: Identity | null,
   locale: Locale,
   today: number,
@@ -123,7 +126,7 @@ function emptyPreview(scheduled: number, request: FriendRequest | undefined): st
 }
 
 function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
-  const [messages, unread, draft, scheduled, asked, request, people, me, , today] = inputs;
+  const [messages, unread, draft, scheduled, asked, request, people, isOtherThere, me, , today] = inputs;
   const reader: Reader = { isGroup: contact.isGroup, contacts: people ?? [contact], me };
   const message = previewMessage(messages, reader);
   const others = () => mentionCandidates(contact.memberDids ?? [], me?.did ?? '', reader.contacts);
@@ -136,9 +139,11 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
         ? translate(asked === 'asked' ? 'chats.askedToJoin' : 'chats.linkOver')
         : contact.owesTexts
           ? translate('thread.onTheirWay')
-          : message
-            ? previewOf(message, reader, unreadMention !== null)
-            : emptyPreview(scheduled, request),
+          : isOtherThere && message?.canSyncGroup
+            ? translate('chats.onOtherDevice')
+            : message
+              ? previewOf(message, reader, unreadMention !== null)
+              : emptyPreview(scheduled, request),
     isDraft: draft !== '',
     unreadMention,
     time: message ? chatListTimeLabel(shownAt(message), today) : '',
@@ -191,6 +196,7 @@ export function chatRows(
     friendReqs,
     blockedPeers,
     myIdentity,
+    devicesOnline,
   } = state;
   const people = selectNamed(state);
   const scheduled = new Map<Did, number>();
@@ -217,6 +223,7 @@ export function chatRows(
         askedToJoin(groups, contact),
         requested.get(did),
         contact.isGroup ? people : null,
+        devicesOnline > 1,
         myIdentity,
         locale,
         today,

@@ -10,12 +10,14 @@ import { translate } from '../../foundation/translate';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { dayDividerLabel } from '../../messaging/wording/timeLabels';
 import type { AccountHost } from '../../vault/accountServices';
+import { waitForQuietMoment } from '../actions/mayInterrupt';
 
 export function createAccountHost({ store, services }: App): AccountHost {
   /** Asked once, and then not before the next start. */
   let goesOnTrying = false;
   let hasToldTooMany = false;
   const offerContacts = async (title: string, text: string) => {
+    await waitForQuietMoment(services);
     const labels = { confirmLabel: translate('gate.oldPeopleLook'), cancelLabel: translate('common.close') };
     if (await services.overlays.confirm({ title, text, ...labels })) services.threads.openTab('contacts');
   };

@@ -17,6 +17,7 @@ import { clearTab } from '../../vault/clearAccount';
 import { selectIsLocked } from '../state/selectIsLocked';
 import { followGateway } from './followGateway';
 import { keepInTouch } from './keepInTouch';
+import { leadWhereSeen } from './leadWhereSeen';
 import { loadStoredState } from './loadStoredState';
 import { followOpeningLink, readOpeningLink } from './openingLink';
 import { ownQuorId } from './ownQuorId';
@@ -117,6 +118,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   undo.push(followGateway(app, run));
   gateway.connect();
   undo.push(resumeOnReturn(app));
+  undo.push(leadWhereSeen(app));
   undo.push(every(TOUCH_EVERY_MS, () => keepInTouch(app)));
   undo.push(
     watch(

@@ -9,7 +9,7 @@ import { useApp, useServices, useStore } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
-import { classes, IconButton, useEscape } from '../../ui';
+import { Button, classes, IconButton, useEscape } from '../../ui';
 import { formatVoiceTime } from '../media/waveform';
 import type { Ending } from './recordVoice';
 import styles from './VoiceButton.module.css';
@@ -36,6 +36,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   const store = useStore();
   const { attachments, messageSender } = useServices();
   const talk = useRef<Talk | null>(null);
+  const button = useRef<HTMLButtonElement>(null);
   const [phase, setPhase] = useState<'idle' | 'held' | 'cancelling' | 'free'>('idle');
   const isRecording = phase !== 'idle';
 
@@ -60,6 +61,12 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
 
   const end = (how: Ending) => talk.current?.end.abort(how);
   useEscape(() => end('discard'), isRecording);
+
+  /** The button for it goes with the recording, and the focus must not go with that button. */
+  function cancel() {
+    end('discard');
+    button.current?.focus();
+  }
 
   // Whoever is called has something else to say, and a call hears what is meant for the recording.
   const isCalled = useApp(({ callUi }) => Boolean(callUi));
@@ -124,8 +131,9 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
 
   return (
     <>
-      {isRecording && <Recording phase={phase} />}
+      {isRecording && <Recording phase={phase} onCancel={cancel} />}
       <IconButton
+        ref={button}
         label={t(phase === 'free' ? 'voice.stopSend' : 'voice.holdAria')}
         className={classes(className, styles.button, isRecording && styles.recording)}
         data-cancelling={phase === 'cancelling' || undefined}
@@ -137,7 +145,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   );
 }
 
-function Recording({ phase }: { phase: 'held' | 'cancelling' | 'free' }) {
+function Recording({ phase, onCancel }: { phase: 'held' | 'cancelling' | 'free'; onCancel(): void }) {
   const t = useT();
   const [seconds, setSeconds] = useState(0);
   useEffect(() => {
@@ -151,12 +159,20 @@ function Recording({ phase }: { phase: 'held' | 'cancelling' | 'free' }) {
       ) : (
         <span role="status">{t(phase === 'held' ? 'voice.releaseSend' : 'voice.releaseCancel')}</span>
       )}
-      <span className={styles.bars} aria-hidden="true">
-        {Array.from({ length: BARS }, (_, i) => (
-          <i key={i} style={{ animationDelay: `${i * 0.05}s` }} />
-        ))}
-      </span>
-      {phase !== 'free' && <span className={styles.time}>{formatVoiceTime(seconds)}</span>}
+      {phase === 'free' ? (
+        <Button small className={styles.cancel} onClick={onCancel}>
+          {t('common.cancel')}
+        </Button>
+      ) : (
+        <>
+          <span className={styles.bars} aria-hidden="true">
+            {Array.from({ length: BARS }, (_, i) => (
+              <i key={i} style={{ animationDelay: `${i * 0.05}s` }} />
+            ))}
+          </span>
+          <span className={styles.time}>{formatVoiceTime(seconds)}</span>
+        </>
+      )}
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { Ban, Check, Copy, ShieldCheck, ShieldQuestion } from 'lucide-react';
+import { Ban, Check, Copy, ShieldCheck, ShieldQuestion, UserPlus } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
@@ -8,6 +8,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact, updateContact } from '../../messaging/contactList';
+import { useCanAddFriend } from '../../messaging/contacts/useCanAddFriend';
 import { conversationKind } from '../../messaging/conversationKind';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
@@ -17,7 +18,7 @@ const SHOWN_CODE_LENGTH = 10;
 const MAX_REMARK_LENGTH = 40;
 const COPIED_MS = 1_200;
 
-/** A person's card: the user's own name for them, their number, their safety number, and blocking them. A channel has only the name. */
+/** A person's card: the user's own name for them, their number, adding them as a friend, their safety number, and blocking them. A channel has only the name. */
 export function ContactRemarkSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   const contact = useApp((state) => findContact(state.contacts, did));
@@ -100,14 +101,27 @@ function CopyRow({ code }: { code: string }) {
   );
 }
 
-function PersonRows({ contact: { did } }: { contact: Contact }) {
+function PersonRows({ contact }: { contact: Contact }) {
+  const { did, name } = contact;
   const t = useT();
   const store = useStore();
-  const { conversationActions } = useServices();
+  const { conversationActions, friendActions } = useServices();
   const close = useCloseLayer();
+  const canAddFriend = useCanAddFriend(contact);
   const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, did)));
   return (
     <>
+      {canAddFriend && (
+        <SettingsRow
+          icon={<UserPlus size={20} />}
+          title={t('chats.addFriendCta')}
+          chevron={false}
+          onPress={() => {
+            close();
+            void friendActions.sendFriendRequest(did, name, 'chat');
+          }}
+        />
+      )}
       <SettingsRow
         icon={isVerified ? <ShieldCheck size={20} /> : <ShieldQuestion size={20} />}
         title={t(isVerified ? 'sessionMenu.safetyOk' : 'sessionMenu.safety')}

@@ -72,6 +72,7 @@ export function meetingPartners<const N extends string>(names: readonly N[], dis
     const meetings = createMeetings({
       store,
       services: {
+        session: null,
         toast: (text: string) => void toasts.push(text),
         whiteboardHub: hub,
         incoming: { met: (_did: Did, text: string) => void notes.push(text) },

@@ -1,0 +1,93 @@
+/** Somebody with two tabs calls, and is called, in the one that they look at. */
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { appIn } from './appInPage';
+import { leaveThread, makeGroup, openThread } from './steps';
+import { startAppForFile } from './testApp';
+
+const app = await startAppForFile();
+const [ada, ben] = await app.twoUsers();
+const first = ada.page;
+const second = await ada.context.newPage();
+await second.goto(app.origin);
+await second.getByRole('heading', { name: /^Chats/ }).waitFor();
+
+const leads = async (page: Page) => (await appIn(page)).evaluate(({ store }) => store.get().isCryptoLeader);
+const call = (page: Page) => page.getByRole('button', { name: 'Voice call' }).click();
+const callOn = (page: Page) =>
+  page.getByRole('dialog').filter({ has: page.getByRole('button', { name: /End|Decline/ }) });
+const stands = (page: Page) =>
+  callOn(page)
+    .getByText(/^\d\d:/)
+    .waitFor();
+const hangUp = async (page: Page, ...others: Page[]) => {
+  await callOn(page).getByRole('button', { name: 'End' }).click();
+  for (const one of [page, ...others]) await callOn(one).waitFor({ state: 'detached' });
+};
+
+test('a call rings in the tab that its user has opened last', async () => {
+  await openThread(ben.page, ada.name);
+  await expect.poll(() => leads(second)).toBe(true);
+  await call(ben.page);
+  await callOn(second).getByRole('button', { name: 'Accept' }).click();
+  await stands(second);
+  await hangUp(second, ben.page);
+});
+
+test('a call placed at once in the other tab rings, and that tab keeps the lead while it lasts', async () => {
+  await openThread(first, ben.name);
+  await call(first);
+  await callOn(ben.page).getByRole('button', { name: 'Accept' }).click();
+  await stands(first);
+  await second.getByRole('navigation').getByRole('button', { name: /Chats/ }).click();
+  await second.waitForTimeout(3_000);
+  expect([await leads(first), await leads(second)]).toEqual([true, false]);
+  await hangUp(first, ben.page);
+});
+
+test('a call that begins to ring while the other tab takes the lead can be answered', async () => {
+  await call(ben.page);
+  const accept = callOn(first).getByRole('button', { name: 'Accept' });
+  await accept.waitFor();
+  await (await appIn(second)).evaluate(({ services }) => services.session!.crypto.stealLeadership());
+  await expect.poll(() => leads(first)).toBe(true);
+  await accept.click();
+  await stands(first);
+  await hangUp(first, ben.page);
+});
+
+test('a file transfer keeps the lead where it began, and goes on in the tab that calls', async () => {
+  const size = 80_000_000;
+  await (await appIn(ben.page)).evaluate(async ({ store, services }, size) => {
+    const part = new Uint8Array(1_000_000);
+    const file = new File(new Array(size / part.length).fill(part), 'film.mp4');
+    await services.fileTransfers.offer(store.get().activeContactDid, file);
+  }, size);
+  await first.getByRole('button', { name: 'Receive and save' }).click();
+  const progress = async (page: Page) =>
+    (await appIn(page)).evaluate(({ store }) => Object.values(store.get().fileTransfers)[0]);
+  await expect.poll(async () => (await progress(second))?.status).toBe('transferring');
+  await second.getByRole('navigation').getByRole('button', { name: /Chats/ }).click();
+  await second.waitForTimeout(2_000);
+  expect([await leads(first), await leads(second)]).toEqual([true, false]);
+
+  await openThread(second, ben.name);
+  await call(second);
+  await callOn(ben.page).getByRole('button', { name: 'Accept' }).click();
+  await stands(second);
+  const { transferredBytes } = (await progress(second))!;
+  await expect.poll(async () => (await progress(second))!.transferredBytes).toBeGreaterThan(transferredBytes);
+  await hangUp(second, ben.page);
+});
+
+test('a meeting begins in the tab in which its user wants it', async () => {
+  for (const page of [first, second, ben.page]) await leaveThread(page);
+  await makeGroup(second, 'Weekly', [ben.name]);
+  await openThread(ben.page, 'Weekly');
+  await openThread(first, 'Weekly');
+  // Other tabs may have taken the lead at any time.
+  await (await appIn(second)).evaluate(({ services }) => services.session!.crypto.stealLeadership());
+  await first.getByRole('button', { name: 'Group video meeting' }).click();
+  await ben.page.getByText('1 joined').waitFor();
+  expect(await leads(first)).toBe(true);
+});
