@@ -60,11 +60,12 @@ export const memoryLimits = {
     atLimit: 'the last one of the lowest rank is dropped; when there are too many in all, each person has a tenth',
   },
   pushHosts: { countsFor: 'everybody', mostOfAll: 10_000, atLimit: 'the one that was used longest ago is forgotten' },
-  /** Readers of letters that were accepted within a day: 28 bytes for each. */
+  /** Readers of letters that were accepted within a day: 28 bytes for each. A busy group of 200 has eight million. */
   acceptedLetters: {
     countsFor: 'address',
-    mostOfAll: 2 ** 21,
-    atLimit: 'the oldest of the address go that has the most',
+    most: 2 ** 20,
+    mostOfAll: 2 ** 23,
+    atLimit: 'the oldest of that address go, or of the one that has the most',
   },
   /** People who are about to be woken. */
   unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their letters' },

@@ -21,15 +21,15 @@ test('finds what a plain list has, whatever is added, undone or too old', () => 
 });
 
 test('a flood pushes out its own oldest letters, and none from elsewhere', () => {
-  const letters = createAcceptedLetters(10_000);
+  const letters = createAcceptedLetters(10_000, 2_000);
   const count = (name: string, most: number) =>
     Array.from({ length: most }, (_, i) => letters.find(fingerprint(`${name} ${i}`))).filter(Boolean).length;
   for (let i = 0; i < 1_000; i++) letters.add('honest', fingerprint(`honest ${i}`), 1);
   for (let i = 0; i < 30_000; i++) letters.add('flood', fingerprint(`flood ${i}`), 1);
   expect(count('honest', 1_000)).toBe(1_000);
-  expect(count('flood', 30_000)).toBeGreaterThan(8_900);
+  expect(count('flood', 30_000)).toBe(2_000);
   expect(letters.find(fingerprint('flood 29999'))).toBe(1);
-  // Many together have no more.
+  // Many networks together fill the whole, and then the largest ones give way.
   for (let i = 0; i < 30_000; i++) letters.add(`flood ${i % 5}`, fingerprint(`other ${i}`), 1);
   expect([count('honest', 1_000), letters.find(fingerprint('other 29999'))]).toEqual([1_000, 1]);
 });

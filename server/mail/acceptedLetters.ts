@@ -2,7 +2,8 @@
  * Remembers which letters were accepted for whom, and when, so that a letter that is sent again is recognised. All of it lies in arrays of
  * numbers: as objects it would keep the garbage collector busy.
  *
- * Entries count for the network from which the letter came. When there is no room left, the network that has the most loses its oldest ones.
+ * Entries count for the network from which the letter came. A network with too many loses its oldest one for each new one. When there is no
+ * room left for all, the network that has the most loses its oldest ones.
  */
 import { randomBytes } from 'node:crypto';
 import { memoryLimits } from '../memoryLimits';
@@ -20,26 +21,31 @@ function numberAt(mark: string, at: number): number {
   return number;
 }
 
-export function createAcceptedLetters(most: number = memoryLimits.acceptedLetters.mostOfAll) {
+const { most: MOST_OF_NETWORK, mostOfAll: MOST_OF_ALL } = memoryLimits.acceptedLetters;
+
+export function createAcceptedLetters(most: number = MOST_OF_ALL, mostOfNetwork: number = MOST_OF_NETWORK) {
   // Entries are counted from 1, and 0 stands for none. An array takes memory only where something was written.
   const firstHalves = new Int32Array(most + 1);
   const secondHalves = new Int32Array(most + 1);
   const times = new Float64Array(most + 1);
   /** The next entry from the same network or, for an entry that is free, the next free one. */
   const later = new Int32Array(most + 1);
-  /** Entries are found by a hash of their fingerprint, which leads to the newest one. Each names the one before it. */
-  const newest = new Int32Array(2 ** Math.ceil(Math.log2(most)));
+  /**
+   * Entries are found by a hash of their fingerprint, which leads to the newest one. Each names the one before it. A few entries share a
+   * hash, because this array takes all its memory soon.
+   */
+  const newest = new Int32Array(2 ** Math.ceil(Math.log2(most / 4)));
   const before = new Int32Array(most + 1);
   const shift = Math.clz32(newest.length - 1);
   /** Without it, somebody could choose ids that all have the same hash. */
   const secret = randomBytes(4).readInt32LE() | 1;
-  const networks = new Map<string, Network>();
+  const networks = new Map<string | null, Network>();
   let used = 0;
   let free = 0;
 
   const hashOf = (first: number, second: number) => Math.imul(first ^ Math.imul(second, secret), secret) >>> shift;
 
-  function dropFirst(name: string, network: Network) {
+  function dropFirst(name: string | null, network: Network) {
     const entry = network.first;
     const hash = hashOf(firstHalves[entry]!, secondHalves[entry]!);
     if (newest[hash] === entry) newest[hash] = before[entry]!;
@@ -78,8 +84,10 @@ export function createAcceptedLetters(most: number = memoryLimits.acceptedLetter
       return undefined;
     },
 
-    /** Answers with what `undo` takes. */
-    add(name: string, mark: string, time: number): number {
+    /** `name` is null for letters of unknown networks, which have no limit of their own. Answers with what `undo` takes. */
+    add(name: string | null, mark: string, time: number): number {
+      const crowded = name === null ? undefined : networks.get(name);
+      if (crowded && crowded.count >= mostOfNetwork) dropFirst(name, crowded);
       const entry = takeEntry();
       const [first, second] = [numberAt(mark, 0), numberAt(mark, 6)];
       const hash = hashOf(first, second);

@@ -32,7 +32,7 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     last = rows.at(-1)?.n;
     // Only floods can still be told from the rest.
     for (const { at, source, marks } of rows)
-      for (const mark of marks.split(' ')) accepted.add(`before the start: ${source}`, mark, at);
+      for (const mark of marks.split(' ')) accepted.add(source ? `flood ${source}` : null, mark, at);
   }
 
   chores.every(1_000, () => {
