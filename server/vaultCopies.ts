@@ -89,7 +89,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     wrongFor.add(handle);
     wrongThere.add(placeOf(handle, address));
   };
-  /** Whoever finds their own password after a few typos has guessed at nobody else's: a class can sign in on new laptops. */
+  /** The owner only mistyped their password. Without this, a class that signs in on new laptops would lock itself out. */
   const takeBackWrong = (handle: string, address: string) => {
     const place = placeOf(handle, address);
     const counted = wrongThere.countedFor(place);

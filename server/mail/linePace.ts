@@ -1,6 +1,6 @@
 /**
  * How much may be on its way to one client. A WebSocket ping is answered behind all that was sent before it, so the answers tell what the
- * line carries, even if the app confirms nothing. Whatever is sent beyond that only fills buffers, in which the next message has to wait.
+ * line carries, even if the app confirms nothing. More than that only fills buffers, and the next message waits behind it.
  */
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';

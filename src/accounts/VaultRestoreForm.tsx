@@ -128,7 +128,7 @@ function OwnPassword({ gate }: GateFormProps) {
   );
 }
 
-/** Whoever has the words needs none from before. */
+/** With the recovery phrase, the former password is not needed. */
 function NewPassword({ gate }: GateFormProps) {
   const t = useT();
   return (

@@ -322,7 +322,7 @@ export function createAccountVault({
       dispatchWindowEvent('halvex:vault:copy-made');
     },
 
-    /** Chosen on another device. Whoever calls this has a copy made that lies under it. */
+    /** Chosen on another device. The caller makes a copy under the new handle. */
     takeHandle({ quorId, setAt }: ChosenHandle): void {
       const isOther = getVaultHints()?.quorId !== quorId;
       if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt }) || !isOther) return;
@@ -415,7 +415,7 @@ export function createAccountVault({
 
     /**
      * A new copy of the phrase for the gateway, with as many of these people as it has room for. False while the vault is locked.
-     * Whoever calls this sends it.
+     * The caller sends it.
      */
     makePhraseCopy: async (contacts?: readonly Contact[]): Promise<boolean> => {
       const opened = current();

@@ -108,7 +108,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   /** Another device has changed the copy. */
   async function follow(did: Did, people: People): Promise<People | null> {
     if (!isRunning(did)) return null;
-    // Whoever has hidden themselves elsewhere does so here before a friend comes who could see them.
+    // If the user hides on another device, this one hides them, too, before it adds a friend who could see them.
     port.takeProfile(people);
     // Of two names without a date this device's holds.
     return takeIn(did, { ...people, self: [] });
