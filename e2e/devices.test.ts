@@ -98,6 +98,8 @@ test('a device that is not in use says which chats go on elsewhere, and counts n
   await befriend(eli, fin);
   await makeGroup(eli.page, 'Weekly', [fin.name]);
   await leaveThread(eli.page);
+  // The new device has to find the friend in the account's copy.
+  await (await appIn(eli.page)).evaluate(({ services }) => services.accountCopy.sync());
   const before = resets();
   const phone = await app.newDevice('phone of eli_s');
   await openRestore(phone.page);

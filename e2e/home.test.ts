@@ -234,8 +234,10 @@ test.concurrent('a new name stays in the directory when another tab connects ane
 
   const nameThere = async () => (await appIn(connected)).evaluate(({ store }) => store.get().myIdentity?.nickname);
   await expect.poll(nameThere).toBe('Eve Peters');
+  // The tab that the user looks at takes the lead, and connects anew for it.
+  await page.waitForFunction(({ store }) => store.get().isCryptoLeader, await appIn(page));
   const registered = connected.waitForResponse('**/quorid/register');
-  app.gateway.cut(await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did));
+  await connected.keyboard.press('Shift');
   await registered;
   expect(await listed()).toBe('Eve Peters');
 });

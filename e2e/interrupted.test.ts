@@ -214,10 +214,7 @@ function board(name: string): Column {
       'a notification of another chat': goBack,
       'a notification of the same chat': goBack,
       'an invite link': isThere,
-      async Back() {
-        await stay();
-        await isThere();
-      },
+      Back: goBack,
       'a reload': isThere,
       muted: isThere,
       async '“Update Now”'() {

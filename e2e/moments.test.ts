@@ -167,7 +167,7 @@ test('a page that closes without a network tells friends at its next start what 
   await card(ben.page, 'Lake day').waitFor({ state: 'detached' });
   await card(ben.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).waitFor();
   expect(await card(ben.page, 'Dinner?').getByText('See you at 6').count()).toBe(1);
-  expect(await waiting()).toBe(0);
+  await expect.poll(waiting).toBe(0);
 
   await (await appIn(ada.page)).evaluate(({ store }) =>
     store.set('openSheets', [{ id: 1, name: 'moments', about: {} }]),
