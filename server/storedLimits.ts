@@ -1,7 +1,7 @@
 /**
  * Everything that the gateway stores, by tables and folders: for whom it counts, how much of it one account may have, and what happens then.
  *
- * Accounts are free, so whatever counts for an account also counts for the address that it comes from (`sources`), and the log names that
+ * Accounts are free, so everything that counts for an account also counts for the address that it comes from (`sources`), and the log names that
  * address when its share of the disk is full.
  */
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { fingerprint } from '../credentials';
 import { createAcceptedLetters } from './acceptedLetters';
 
-test('finds what a plain list has, whatever is added, undone or too old', () => {
+test('finds the same letters as a plain list after random additions, removals and expiries', () => {
   const letters = createAcceptedLetters(10_000);
   const list = new Map<number, string>();
   for (let time = 1; time <= 20_000; time++) {

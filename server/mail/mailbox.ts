@@ -85,7 +85,7 @@ export type FiledNow = {
 /** What became of a fleeting letter for somebody who is away. */
 export const NOT_NEEDED: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
 
-/** `mostBytes`: the first letter comes whatever its size. `fromFriends`: the others are left out. */
+/** `mostBytes`: a larger letter comes alone. `fromFriends`: only letters of friends. */
 export type PageOptions = { mostBytes?: number; fromFriends?: boolean };
 
 export type Mailbox = {

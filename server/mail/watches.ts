@@ -20,9 +20,9 @@ type Watch = { at: number; wake: Wake; same: Same };
 type Watches = { letters: Map<number, Watch>; same: Map<string, Same> };
 
 const ANSWER_MS = 10_000;
-/** Who only loads the page again is back by then. */
+/** A client that only reloads its page is connected again by then. */
 const GONE_MS = 5_000;
-/** After a restart. */
+/** Clients reconnect within this time after the gateway was restarted. */
 const RETURN_MS = 15_000;
 /** From one sender: the others would say the same to their phone. */
 const MOST_OF_SAME = 3;
@@ -77,7 +77,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const woken: Promise<void>[] = [];
     for (const [did, watched] of watches) {
       const readers = readersAt(did);
-      // Who is still busy with older mail is there all the same.
+      // A client that still reads older mail counts as present.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
       const patience = readers.length ? ANSWER_MS : GONE_MS;
       for (const [n, watch] of watched.letters) {
@@ -97,7 +97,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
 
   return {
     watch,
-    /** Somebody has taken them. */
+    /** A client has saved these letters, so nobody has to be woken for them. */
     forget(did: Did, deliveries: readonly Delivered[]) {
       const watched = watches.get(did);
       if (watched) for (const [, n] of deliveries) end(watched, n);

@@ -1,7 +1,7 @@
 /**
- * One account on two devices. Its user sets passwords, mistypes them while the account arrives, takes handles, signs out and in and loses the line at random, while any page may
- * end at any write. Once both have been online, the newest password opens the account under the handle that was chosen last, and no
- * former one opens anything. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
+ * One account on two devices. Its user sets passwords, mistypes them while the account arrives, takes handles, signs out and in, and loses
+ * the connection at random, while any page may end at any write. Once both devices have been online, the newest password opens the
+ * account under the handle that was chosen last, and no former password opens anything. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
  */
 import { expect, test, vi } from 'vitest';
 import type { Chance } from '../crypto/core/testing/chance';
