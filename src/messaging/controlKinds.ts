@@ -16,6 +16,7 @@ import {
   applyRecall,
   findMessage,
   findOwn,
+  sentAtOf,
   toggleReaction,
   withoutVainNotices,
 } from './messageReducers';
@@ -69,16 +70,16 @@ export function findTarget(
   return control.kind === 'react' ? findMessage(messages, control) : findOwn(messages, control.msgId, senderDid);
 }
 
-/**
- * When the message was sent, by the gateway's clock as far as this device knows: the sender's may be wrong. The request may have
- * waited too, so it is tested against the time at which the gateway took it.
- */
-const whileOpen =
-  (window: typeof withinRecallWindow) =>
-  (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
-    const sentAt = findTarget(control, arrival, state)?.id;
-    return sentAt !== undefined && window(sentAt, Math.max(arrival.relayedAt, sentAt));
-  };
+/** Whether it was said soon enough after the message: by the times at which the gateway took both, which writer and readers know alike. */
+export function isInTime({ kind }: Of<'recall' | 'edit'>, target: ChatMessage, takenAt: number): boolean {
+  const sentAt = sentAtOf(target);
+  return (kind === 'edit' ? withinEditWindow : withinRecallWindow)(sentAt, Math.max(takenAt, sentAt));
+}
+
+const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
+  const target = findTarget(control, arrival, state);
+  return target !== undefined && isInTime(control, target, arrival.relayedAt);
+};
 
 const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>
   store.set('conversations', (all) => updateMessages(all, did, edit));
@@ -142,7 +143,7 @@ export const controlKinds = {
     },
   },
   recall: {
-    from: whileOpen(withinRecallWindow),
+    from: whileOpen,
     inGroups: true,
     waits: 'for good',
     changes({ msgId }, { threadDid, actorDid }, { store }) {
@@ -150,7 +151,7 @@ export const controlKinds = {
     },
   },
   edit: {
-    from: whileOpen(withinEditWindow),
+    from: whileOpen,
     inGroups: true,
     waits: 'for good',
     changes({ msgId, newText, editedAt }, { threadDid, actorDid, isSelf, rowId }, { store }) {

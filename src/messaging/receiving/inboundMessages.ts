@@ -5,7 +5,7 @@ import { isGroupDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
-import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
+import { believedTime, clampMessageId, decodeEnvelope, limitText, splitPassage } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
 import { causalEntryOf } from '../messageOrder';
@@ -64,7 +64,7 @@ export function createInboundMessages({ store, services, clock }: Deps) {
 
     /** From somebody who is blocked. They are not asked for it later. */
     refuse(sent: string, { senderDid }: Arrival): void {
-      const { text, former } = splitFormer(sent);
+      const { text, former } = splitPassage(sent);
       const { id } = decodeEnvelope(text);
       if (id !== undefined) services.receipts.refuse(senderDid, id, former);
     },
@@ -74,11 +74,14 @@ export function createInboundMessages({ store, services, clock }: Deps) {
      * its message was stored.
      */
     add(sent: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
-      const { text: whole, former } = splitFormer(sent);
+      const { text: whole, former, takenAt: claimedTime } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
       const id = clampMessageId(claimedId, relayedAt);
-      const expireAt = claimedEnd && clock.endOf(claimedEnd, relayedAt, claimedId);
+      const takenAt = believedTime(claimedTime, relayedAt);
+      // An id behind the end: the writer's clock was set right before the text left, and the end was counted from then.
+      const writtenAt = claimedId && claimedEnd && claimedId < claimedEnd ? claimedId : relayedAt;
+      const expireAt = claimedEnd && clock.endOf(claimedEnd, relayedAt, writtenAt);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {
@@ -97,7 +100,8 @@ export function createInboundMessages({ store, services, clock }: Deps) {
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
-          causalEntry: causalEntryOf(id, senderDid, clock, relayedAt),
+          takenAt,
+          causalEntry: causalEntryOf(claimedId ?? id, senderDid, clock, takenAt),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,

@@ -10,10 +10,11 @@ import { isGroupMember } from '../../protocol/groups/roles';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 import { findGroup } from '../contactList';
 import { messagesOf, updateMessages } from '../conversations';
-import { applyMessageEdit, findOwn, sharedIdOf } from '../messageReducers';
+import { withRow } from '../messageOrder';
+import { applyMessageEdit, findOwn, sentAtOf, sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
+import type { MessageOutboxEntry } from './outboxEntry';
 import type { Jobs } from './persistentQueue';
-import type { MessageOutboxEntry } from './renumbering';
 
 type Deps = {
   store: Store;
@@ -50,7 +51,7 @@ export function createLateChanges({ store, services, now, update }: Deps) {
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { conversationId, text, former, inPlaceOf } = entry;
     if (!former || isTextUnknown(entry, answeredAt)) return false;
-    const { id: sentAt } = findNow(messagesOf(store.get().conversations, conversationId), former) ?? former;
+    const sentAt = sentAtOf(findNow(messagesOf(store.get().conversations, conversationId), former) ?? former);
     // As readers count: the id may be a little ahead of the gateway's clock.
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
     return !isOpen(sentAt, Math.max(inPlaceOf?.takenAt ?? answeredAt, sentAt));
@@ -104,7 +105,7 @@ export function createLateChanges({ store, services, now, update }: Deps) {
       updateMessages(all, conversationId, (messages) => {
         const message = findNow(messages, former);
         return message && isStill(message)
-          ? messages.with(messages.indexOf(message), asBefore(message, former))
+          ? withRow(messages, messages.indexOf(message), asBefore(message, former))
           : messages;
       }),
     );

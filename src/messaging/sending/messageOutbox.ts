@@ -14,13 +14,7 @@ import { readFilledText } from '../../foundation/readers';
 import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import type { Gap } from '../../protocol/controls/messageControls';
-import {
-  decodeEnvelope,
-  encodeRichMessage,
-  envelopeExpiry,
-  MESSAGE_ID_SKEW_MS,
-  withFormer,
-} from '../../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage, MESSAGE_ID_SKEW_MS, withPassage } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
@@ -36,10 +30,11 @@ import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import { refusalText } from '../wording/refusal';
 import { createLateChanges } from './lateChanges';
+import { createLeaving } from './leaving';
 import { mayPost } from './mayPost';
-import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
+import type { MessageOutboxEntry } from './outboxEntry';
+import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { createPortions, PORTION } from './portions';
-import { createRenumbering, type MessageOutboxEntry } from './renumbering';
 import { createResending } from './resending';
 import { withWaiting } from './waitingRows';
 import { isForGood, isOutdone, reactedTo, readWaiting, signalOf } from './waitingSignals';
@@ -58,7 +53,7 @@ export type OutboxFlushResult = { sent: number; failed: number };
 export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown };
 
 /** A text on its way to the gateway, in this envelope if it goes to a person. */
-type HandedOver = { envelopeId?: string; filedBefore?: number; accepted: Promise<Accepted> };
+type HandedOver = { envelopeId?: string; arrivedBefore?: number; accepted: Promise<Accepted> };
 
 /** The gateway recognises by this what comes once more. */
 const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) =>
@@ -77,11 +72,10 @@ type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | nu
 type Deps = QueueDeps & {
   store: Store;
   clock: Pick<SharedClock, 'whenKnown' | 'moment' | 'placeOf'>;
-  nextMessageId(): MessageId;
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
-    stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'moveMessages' | 'onSaved'>;
+    stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'changeMessages' | 'onSaved'>;
     toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation' | 'clear'>;
@@ -89,18 +83,17 @@ type Deps = QueueDeps & {
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout' | 'withdraw'>;
 
-export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
+export function createMessageOutbox({ store, services, clock, ...queueDeps }: Deps) {
   const { now } = queueDeps;
-  const numbering = createRenumbering({ store, services, now, clock, nextMessageId });
+  const leaving = createLeaving({ store, services, now, clock });
   const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, (job: NewJob<MessageOutboxEntry>, entries) => {
-    if (!job.former || signalOf(job)?.kind !== 'recall') return numbering.besideOthers(job, entries);
+    if (!job.former || signalOf(job)?.kind !== 'recall') return job;
     // In one step with what unsends it: it would be there for good if the page ended in between.
     const { [job.former.id]: unsent } = entries;
     delete entries[job.former.id];
-    const unanswered = unsent?.handedOver && sealedIdOf(unsent);
     // What nobody has is never unsent too late.
-    const isUnseen = unsent !== undefined && !unanswered;
-    return numbering.besideOthers({ ...job, ...(isUnseen ? { former: undefined } : { unanswered }) }, entries);
+    if (unsent && !unsent.handedOver) return { ...job, former: undefined };
+    return { ...job, unanswered: unsent && sealedIdOf(unsent) };
   });
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const resending = createResending({ store, services, now, update: queue.update });
@@ -111,8 +104,6 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   const inFlight = new Set<MessageId>();
   /** The gateway has them, in these envelopes, and the device has no room for the rows that say so. */
   const unnoted = new Map<MessageId, string | undefined>();
-  /** Written in this tab, and numbered, but perhaps not in the queue yet. */
-  const storing = new Map<MessageId, Promise<unknown>>();
   /** The reactions that were chosen last in this tab. None that waited takes their place, though they may not be in the queue yet. */
   const chosen = new Map<string | null, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -137,14 +128,16 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
   }
 
-  /** A text, with the one that left before it. */
-  function naming({
+  /** A text, with what its reader has to know of its way. */
+  function withWay({
     conversationId: did,
     text,
     notify,
   }: Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify'>): string {
     const id = notify === false ? undefined : decodeEnvelope(text).id;
-    return id === undefined ? text : withFormer(text, formerOfLeaving(did, id));
+    if (id === undefined) return text;
+    const row = messagesOf(store.get().conversations, did).find((one) => one.isSelf && sharedIdOf(one) === id);
+    return withPassage(text, { former: formerOfLeaving(did, id), takenAt: row?.takenAt });
   }
 
   /** Fails where the user has been muted while the text waited. */
@@ -175,7 +168,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       mustMayPost(entry);
       const mentionedDids = decodeEnvelope(text).mentions;
       const options = { notify, ...service, mentionedDids, former: entry.fanout, id: inPlaceOf?.envelopeId };
-      const { recipients, fanout } = await groups.buildGroupFanout(did, naming(entry), options);
+      const { recipients, fanout } = await groups.buildGroupFanout(did, withWay(entry), options);
       // The log was read meanwhile, and may say otherwise.
       mustMayPost(entry);
       return { fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
@@ -184,7 +177,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     if (isChannelDid(did)) return { deliver: async () => true };
     if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
     const envelope = entry.encryptedEnvelope ?? {
-      ...(await crypto.encrypt(did, naming(entry), undefined, inPlaceOf?.envelopeId)),
+      ...(await crypto.encrypt(did, withWay(entry), undefined, inPlaceOf?.envelopeId)),
       notify,
       ...service,
     };
@@ -197,14 +190,14 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
     if (entry.takenAt) return { envelopeId: entry.encryptedEnvelope?.id, accepted: Promise.resolve(entry.takenAt) };
-    const leaving = numbering.asItLeaves(entry);
-    const { envelope, fanout, deliver } = await seal(leaving);
+    const asItLeaves = leaving.asItLeaves(entry);
+    const { envelope, fanout, deliver } = await seal(asItLeaves);
     const current = await queue.update((entries) => {
       const stored = entries[entry.id];
       // It is just being undone, here or in another tab.
       if (stored?.isTooLate) return undefined;
       if (!stored || !isSame(stored, entry)) return stored;
-      stored.text = leaving.text;
+      stored.text = asItLeaves.text;
       stored.handedOver = true;
       stored.lastAttemptAt = now();
       if (envelope) stored.encryptedEnvelope = envelope;
@@ -213,10 +206,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     });
     if (!current) return null;
     // As it is by now.
-    if (current.text !== leaving.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
-    numbering.showLeaving(entry, leaving);
+    if (current.text !== asItLeaves.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
+    leaving.showLeaving(entry, asItLeaves);
     if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
-    return { envelopeId: envelope?.id, filedBefore: numbering.filedBefore(entry), accepted: deliver() };
+    return { envelopeId: envelope?.id, arrivedBefore: leaving.arrivedBefore(entry), accepted: deliver() };
   }
 
   /**
@@ -226,14 +219,15 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   async function settleSent(
     entry: MessageOutboxEntry,
     accepted: Exclude<Accepted, false>,
-    { envelopeId, filedBefore }: HandedOver,
+    { envelopeId, arrivedBefore }: HandedOver,
   ): Promise<boolean> {
     if (resending.isForgotten(envelopeId)) return false;
     const takenAt = timeOf(accepted);
     // Of the text that it unsends, where the gateway was asked for that.
     const told = entry.inPlaceOf && entry.former ? { ...entry, id: entry.former.id, notify: undefined } : entry;
+    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt))
+      leaving.noteTaken(told, takenAt, arrivedBefore);
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
-    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt)) numbering.fileAnew(told, takenAt, filedBefore);
     return strikeOnceStored(entry, takenAt, envelopeId);
   }
 
@@ -310,17 +304,6 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return { outcome: 'sent' };
   }
 
-  /** What stands in front of a text that is being stored must not get a later number than that one has. */
-  async function numberAnew() {
-    const isStored = (entries: Jobs<MessageOutboxEntry>) => [...storing.keys()].every((id) => entries[id]);
-    let moved: MessageOutboxEntry[] | null = null;
-    while (!moved) {
-      await Promise.allSettled(storing.values());
-      moved = await queue.update((entries) => (isStored(entries) ? numbering.numberAnew(entries) : null));
-    }
-    numbering.showAnew(moved);
-  }
-
   async function attemptFirst(job: NewJob<MessageOutboxEntry>, keep: Keep, turn: Turn): Promise<Delivery> {
     let isKept = false;
     try {
@@ -328,28 +311,18 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       // Whatever leaves stands in the user's own history, even if the page ends at this moment.
       const isSignal = job.notify === false;
       const kept = isSignal ? services.stateSaver.storeFirst(() => keep(job)) : keep(job);
-      const keeping = kept.finally(() => storing.delete(job.id));
-      storing.set(job.id, keeping);
-      const [entry] = await Promise.all([keeping, services.stateSaver.save()]);
+      const [entry] = await Promise.all([kept, services.stateSaver.save()]);
       isKept = true;
       // Nothing is left to do for a text that was taken back.
       if (!entry) return { outcome: 'sent' };
       if (entry.unanswered) services.session?.gateway.withdraw([entry.unanswered]);
-      if (entry.id !== job.id) {
-        // It leaves in a moment, behind the text of another tab.
-        numbering.showAnew([entry]);
-        return { outcome: 'parked' };
-      }
       const { entries: waiting, isEarly } = await look();
       const earlier = waiting.some(
         (other) =>
           other.conversationId === entry.conversationId && !other.takenAt && !inFlight.has(other.id) && !isEarly(other),
       );
-      if (!isReady() || earlier || isEarly(entry) || numbering.mustWait(entry, waiting)) return { outcome: 'parked' };
+      if (!isReady() || earlier || isEarly(entry)) return { outcome: 'parked' };
       await clock.whenKnown();
-      // Nor does it overtake a text that is about to get another id, and that it may speak of.
-      if (waiting.some((other) => other.conversationId === entry.conversationId && numbering.isStale(other)))
-        return { outcome: 'parked' };
       await turn.begins;
       const handed = await handOver(entry);
       turn.end();
@@ -391,9 +364,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     return { begins, end };
   }
 
-  async function deliver(given: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
-    const expireAt = envelopeExpiry(given.text);
-    const job = expireAt === undefined ? given : { ...given, lastsMs: expireAt - now() };
+  async function deliver(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
     inFlight.add(job.id);
     const message = reactedTo(job);
     if (message) chosen.set(message, job.id);
@@ -438,8 +409,6 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     let isHeld = false;
     for (const entry of thread) {
       if (!isReady()) break;
-      // First of all: whatever else holds it up, it needs a later number again.
-      if (numbering.mustWait(entry, entries)) isHeld = true;
       if (isHeld || !canBeSent(entry) || isEarly(entry)) continue;
       if (inFlight.has(entry.id) || dueAt(entry) > now()) {
         // Texts that would have been given up by then no longer wait for it.
@@ -544,11 +513,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       const handed = await queue.exclusively(async () => {
         await clock.whenKnown();
         const waiting = await queue.getAll();
-        const stale = waiting.filter(numbering.isStale);
-        // Rows of the former move along, also those that another tab has just stored.
-        const toRead = [...stale, ...waiting.filter(isNewHere)];
+        const toRead = waiting.filter(isNewHere);
         if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
-        if (stale.length) await numberAnew();
         return handOverWaiting();
       });
       await wakeWhenDue();
@@ -709,7 +675,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         return;
       }
       const rows = resending.missedBy(did, gaps, groupId);
-      const texts = rows.map(({ text }) => naming({ conversationId: groupId, text }));
+      const texts = rows.map(({ text }) => withWay({ conversationId: groupId, text }));
       await services.features.outbound.groups?.sendAgain(groupId, did, texts);
     },
 

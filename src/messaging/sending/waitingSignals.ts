@@ -5,8 +5,8 @@ import type { Did, MessageId } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { kindOf } from '../controlKinds';
 import type { MediaOutbox } from '../media/mediaOutbox';
+import type { MessageOutboxEntry } from './outboxEntry';
 import type { NewJob } from './persistentQueue';
-import type { MessageOutboxEntry } from './renumbering';
 
 type Entry = NewJob<MessageOutboxEntry>;
 

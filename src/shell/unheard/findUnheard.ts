@@ -10,8 +10,8 @@ import { GROUP_PAYLOADS_KEY, type PayloadJob } from '../../groups/keys/payloadOu
 import { declined, loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import type { WaitingControl } from '../../messaging/controlKinds';
 import type { UploadJob } from '../../messaging/media/mediaOutbox';
+import type { MessageOutboxEntry } from '../../messaging/sending/outboxEntry';
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
-import type { MessageOutboxEntry } from '../../messaging/sending/renumbering';
 import { isOutdone, signalOf } from '../../messaging/sending/waitingSignals';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import type { MomentsEvent } from '../../protocol/controls/momentsEvent';
