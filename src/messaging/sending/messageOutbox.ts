@@ -76,7 +76,7 @@ type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | nu
 
 type Deps = QueueDeps & {
   store: Store;
-  clock: Pick<SharedClock, 'whenKnown' | 'moment' | 'placeOf'>;
+  clock: Pick<SharedClock, 'whenKnown'>;
   nextMessageId(): MessageId;
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
@@ -91,7 +91,7 @@ type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'd
 
 export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
   const { now } = queueDeps;
-  const numbering = createRenumbering({ store, services, now, clock, nextMessageId });
+  const numbering = createRenumbering({ store, services, now, nextMessageId });
   const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, (job: NewJob<MessageOutboxEntry>, entries) => {
     if (!job.former || signalOf(job)?.kind !== 'recall') return numbering.besideOthers(job, entries);
     // In one step with what unsends it: it would be there for good if the page ended in between.
