@@ -6,7 +6,7 @@ import { sharedNow } from '../foundation/clock';
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';
 import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '../foundation/records';
-import { causalEntryOf, compareMessages, isWaiting, mergeCausalStreams, withRow } from './messageOrder';
+import { compareMessages, isWaiting, mergeCausalStreams, standingAt, withRow } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
 export const MAX_MESSAGES_PER_CONVERSATION = 1000;
@@ -169,7 +169,7 @@ export const setOutgoingStatus = (
     const row = { ...message, status: known ?? next, reported: undefined };
     // It stands where it failed, and not above what others have said since it was written.
     if (next === 'failed' && isWaiting(message))
-      row.causalEntry = causalEntryOf(message.id, message.senderDid, undefined, sharedNow(), message.id);
+      row.causalEntry = standingAt(message.id, sharedNow(), message.senderDid);
     return withRow(messages, messages.indexOf(message), row);
   });
 

@@ -1,6 +1,5 @@
 /** The order of messages: by time, then by what their senders say, so that all devices agree. */
-import { type SharedClock, sharedClock } from '../foundation/clock';
-import type { ChatMessage, Did, MessageId } from '../foundation/records';
+import type { CausalEntry, ChatMessage, Did, MessageId } from '../foundation/records';
 
 /** Smaller ids are no times: such a message stands before all others. */
 const FIRST_REAL_TIME = 1e9;
@@ -16,7 +15,7 @@ export const placeOf = (id: MessageId, takenAt: number): number =>
 
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'takenAt' | 'causalEntry'>;
 
-/** When it was written, as far as this device knows: a gateway's clock may have been wrong. */
+/** When it was written, as far as this device knows. */
 export function shownAt({ id, claimedId = id, takenAt, causalEntry }: Placed): number {
   if (causalEntry) return causalEntry.wallTime;
   return takenAt === undefined ? id : placeOf(claimedId, takenAt);
@@ -35,19 +34,14 @@ function wallTime(message: ChatMessage): number {
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
 /**
- * For one that stands elsewhere than its times say: the gateway's clock is wrong, or its readers got it long after the time that is
- * `noted` in its row.
+ * For one that stands elsewhere than its own times say: it was refused long after it was written, or left again for a new phone of its
+ * reader.
  */
-export function causalEntryOf(
-  id: MessageId,
-  senderDid: Did,
-  clock: Pick<SharedClock, 'placeOf'> = sharedClock,
-  takenAt = id,
-  noted = takenAt,
-) {
-  const wallTime = clock.placeOf(placeOf(id, takenAt));
-  return wallTime === placeOf(id, noted) ? undefined : { wallTime, logicalCounter: 0, senderDid };
-}
+export const standingAt = (id: MessageId, takenAt: number, senderDid: Did): CausalEntry => ({
+  wallTime: placeOf(id, takenAt),
+  logicalCounter: 0,
+  senderDid,
+});
 
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const order =

@@ -5,10 +5,16 @@ import { isGroupDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
-import { believedTime, clampMessageId, decodeEnvelope, limitText, splitPassage } from '../../protocol/messageEnvelope';
+import {
+  believedTime,
+  clampMessageId,
+  decodeEnvelope,
+  limitText,
+  MESSAGE_ID_SKEW_MS,
+  splitPassage,
+} from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
-import { causalEntryOf } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
@@ -25,10 +31,11 @@ type Deps = {
     receipts: Pick<Receipts, 'arrived' | 'follow' | 'refuse' | 'wasRead' | 'wasRefused'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
   };
-  clock: Pick<SharedClock, 'isSure' | 'moment' | 'endOf' | 'placeOf'>;
+  now(): number;
+  clock: Pick<SharedClock, 'isSure'>;
 };
 
-export function createInboundMessages({ store, services, clock }: Deps) {
+export function createInboundMessages({ store, services, now, clock }: Deps) {
   const show = perFrame<ThreadRow & { follow?(): void }>((rows) => {
     for (const { follow } of rows) follow?.();
     store.together(() => {
@@ -73,22 +80,24 @@ export function createInboundMessages({ store, services, clock }: Deps) {
      * What disappeared on its way leaves no trace. A photo may have been seen before: it comes once more when the page ended before
      * its message was stored.
      */
-    add(sent: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
+    add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
       const { text: whole, former, takenAt: claimedTime } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
-      const id = clampMessageId(claimedId, relayedAt);
-      const takenAt = believedTime(claimedTime, relayedAt);
-      // An id behind the end: the writer's clock was set right before the text left, and the end was counted from then.
-      const writtenAt = claimedId && claimedEnd && claimedId < claimedEnd ? claimedId : relayedAt;
-      const expireAt = claimedEnd && clock.endOf(claimedEnd, relayedAt, writtenAt);
+      // While the gateway doubts its clock, its writer has no other time than the id either.
+      const standsById = delivery.is_doubted && claimedId !== undefined && claimedId <= now() + MESSAGE_ID_SKEW_MS;
+      const takenAt = standsById ? claimedId : believedTime(claimedTime, relayedAt);
+      const id = clampMessageId(claimedId, standsById ? claimedId : relayedAt);
+      // A writer whose clock was ahead has counted from there, unless it was set right before the text left.
+      const aheadMs = claimedId && claimedEnd && claimedId < claimedEnd ? Math.max(0, claimedId - id) : 0;
+      const expireAt = claimedEnd && claimedEnd - aheadMs;
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {
         if (claimedId !== undefined && !fromMe)
           services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));
       };
-      if (clock.isSure() && hasExpired({ id, claimedId, expireAt }, clock.moment())) {
+      if (clock.isSure() && hasExpired({ expireAt }, now())) {
         follow();
         forget.add({ text });
         return;
@@ -101,11 +110,10 @@ export function createInboundMessages({ store, services, clock }: Deps) {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
           takenAt,
-          causalEntry: causalEntryOf(claimedId ?? id, senderDid, clock, takenAt),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
-          time: clockTimeLabel(relayedAt),
+          time: clockTimeLabel(takenAt),
           isSelf: fromMe,
           expireAt,
           ...(groupId && { groupId }),

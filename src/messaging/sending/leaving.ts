@@ -1,11 +1,10 @@
 /** What becomes of a text and its row as it leaves. Its id stays the one that it was given when it was written. */
 import type { Store } from '../../foundation/app';
-import type { SharedClock } from '../../foundation/clock';
 import type { ChatMessage } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { believedTime, decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
-import { causalEntryOf } from '../messageOrder';
+import { standingAt } from '../messageOrder';
 import { findMessage } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
@@ -20,10 +19,9 @@ type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'changeMessages'> };
   now(): number;
-  clock: Pick<SharedClock, 'moment' | 'placeOf'>;
 };
 
-export function createLeaving({ store, services, now, clock }: Deps) {
+export function createLeaving({ store, services, now }: Deps) {
   /** Signals have none. */
   function rowOf({ id, conversationId, notify }: MessageOutboxEntry): ChatMessage | undefined {
     if (notify === false) return undefined;
@@ -54,10 +52,8 @@ export function createLeaving({ store, services, now, clock }: Deps) {
       const [entry = waiting] = withoutQuotesOf(isGone, [waiting]);
       const { expireAt, ...message } = decodeEnvelope(entry.text);
       if (expireAt === undefined) return entry;
-      // A gateway's clock that was set back may be set right at any moment, and the text would be over.
-      const { now: time, steady } = clock.moment();
       // It lasts as long as lies between its id and its end.
-      const end = Math.max(time, steady) + expireAt - entry.id;
+      const end = now() + expireAt - entry.id;
       if (Math.abs(end - expireAt) < SAME_TIME_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },
@@ -87,7 +83,8 @@ export function createLeaving({ store, services, now, clock }: Deps) {
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isForgotten ? Math.min(answeredAt, timeOfFormer(row, entry)) : answeredAt;
       const first = row.takenAt ?? takenAt;
-      const causalEntry = causalEntryOf(id, senderDid, clock, believedTime(first, takenAt), first);
+      // Sent again long after that, it stands where a new phone of its reader puts it.
+      const causalEntry = believedTime(first, takenAt) === first ? undefined : standingAt(id, takenAt, senderDid);
       if (row.takenAt === first && row.causalEntry?.wallTime === causalEntry?.wallTime) return;
       services.stateSaver.changeMessages([{ did: entry.conversationId, id, to: { takenAt: first, causalEntry } }]);
     },

@@ -71,7 +71,7 @@ type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | nu
 
 type Deps = QueueDeps & {
   store: Store;
-  clock: Pick<SharedClock, 'whenKnown' | 'moment' | 'placeOf'>;
+  clock: Pick<SharedClock, 'whenKnown'>;
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
@@ -85,7 +85,7 @@ type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'd
 
 export function createMessageOutbox({ store, services, clock, ...queueDeps }: Deps) {
   const { now } = queueDeps;
-  const leaving = createLeaving({ store, services, now, clock });
+  const leaving = createLeaving({ store, services, now });
   const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, (job: NewJob<MessageOutboxEntry>, entries) => {
     if (!job.former || signalOf(job)?.kind !== 'recall') return job;
     // In one step with what unsends it: it would be there for good if the page ended in between.
