@@ -1,0 +1,114 @@
+/** What a gateway does with mail, keys and the logs of groups, in memory. It forgets and loses things as its steps say. */
+import { createClock } from '../../../../server/clock';
+import type { Chance } from '../../../crypto/core/testing/chance';
+import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
+import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
+
+/** So often it writes down what it took. */
+const COMMIT_MS = 20;
+
+type Letter = Required<InboundDelivery> & { at: number };
+/** What lies on its disk. */
+type Kept = { boxes: Map<Did, Letter[]>; known: Map<string, Letter> };
+export type Gateway = ReturnType<typeof createGateway>;
+
+export function createGateway() {
+  let sleptMs = 0;
+  let wrongMs = 0;
+  const clock = createClock(() => Date.now() - sleptMs + wrongMs);
+  let kept: Kept = { boxes: new Map(), known: new Map() };
+  let copy = structuredClone(kept);
+  const logs = new Map<GroupId, GroupCommit[]>();
+  const bundles = new Map<Did, PrekeyBundle>();
+  const connected = new Map<Did, (event: GatewayEvent) => void>();
+
+  const boxOf = (did: Did) => kept.boxes.get(did) ?? [];
+  const keep = (did: Did, isKept: (letter: Letter) => boolean) => void kept.boxes.set(did, boxOf(did).filter(isKept));
+  const bring = (did: Did, { envelope, relayed_at, delivery_id }: Letter) =>
+    connected.get(did)?.({ event: 'INCOMING_MESSAGE', data: { envelope, relayed_at, delivery_id } });
+
+  /** Answers when it was taken, which may have been before. */
+  function take(did: Did, envelope: RelayEnvelope): number {
+    const name = `${did} ${envelope.id}`;
+    const former = kept.known.get(name);
+    if (former) return former.relayed_at;
+    const letter = { envelope, relayed_at: clock.now(), delivery_id: name, at: Date.now() };
+    kept.known.set(name, letter);
+    kept.boxes.set(did, [...boxOf(did), letter]);
+    bring(did, letter);
+    return letter.relayed_at;
+  }
+
+  function commit(sender_did: Did, { group_id, payload_hex }: { group_id: GroupId; payload_hex: string }) {
+    const log = logs.get(group_id) ?? [];
+    const next = { group_id, seq: log.length + 1, term: 1, sender_did, payload_hex, taken_at: clock.now() };
+    logs.set(group_id, [...log, next]);
+    for (const tell of connected.values()) tell({ event: 'GROUP_COMMIT', data: next });
+  }
+
+  return {
+    bundleOf: (did: Did) => bundles.get(did),
+
+    /** One connection: `tell` brings events to the app, and the answer takes its frames. */
+    connect(tell: (event: GatewayEvent) => void) {
+      let me: Did = '';
+      /** Since the last heartbeat. */
+      let taken: [id: string, at: number][] = [];
+      const takeAll = (recipients: readonly Did[], envelope: RelayEnvelope) =>
+        void taken.push([String(envelope.id), Math.min(...recipients.map((did) => take(did, envelope)))]);
+      tell({ event: 'AUTH_CHALLENGE', challenge: '', gateway_did: '', ...clock.tell() });
+      return (frame: GatewayAction) => {
+        if (frame.action === 'Auth') {
+          me = frame.data.did;
+          connected.set(me, tell);
+          tell({ event: 'AUTH_OK' });
+          for (const letter of boxOf(me)) bring(me, letter);
+        } else if (frame.action === 'Heartbeat') {
+          const { client_timestamp, saved } = frame.data;
+          keep(me, ({ delivery_id }) => !saved.includes(delivery_id));
+          tell({ event: 'HEARTBEAT_PONG', client_timestamp, taken, ...clock.tell() });
+          taken = [];
+        } else if (frame.action === 'Relay') {
+          takeAll([String(frame.data.envelope.recipient_did)], frame.data.envelope);
+        } else if (frame.action === 'RelayFanout') takeAll(frame.data.recipients, frame.data.envelope);
+        else if (frame.action === 'PublishBundle') {
+          bundles.set(me, frame.data.bundle);
+          tell({ event: 'BUNDLE_STORED', did: me });
+        } else if (frame.action === 'GroupCommit') commit(me, frame.data);
+        else if (frame.action === 'GroupSync') {
+          const { group_id, after_seq } = frame.data;
+          const log = logs.get(group_id) ?? [];
+          tell({ event: 'GROUP_SYNC', group_id, latest_seq: log.length, commits: log.slice(after_seq) });
+        }
+      };
+    },
+
+    /** What it took last and has handed over it had yet to write down. */
+    kill() {
+      const waiting = new Set([...kept.boxes.values()].flat());
+      const isKept = (letter: Letter) => waiting.has(letter) || Date.now() - letter.at > COMMIT_MS;
+      kept.known = new Map([...kept.known].filter(([, letter]) => isKept(letter)));
+    },
+    /** A day later it no longer knows what it took. */
+    forget: () => kept.known.clear(),
+    /** Messages that wait for somebody are gone. */
+    lose(did: Did, chance: Chance) {
+      keep(did, ({ envelope }) => envelope.notify === false || envelope.service === true || chance.below(3) > 0);
+    },
+    backUp() {
+      copy = structuredClone(kept);
+    },
+    /** What came since is lost, and what was handed over since comes once more. */
+    restore() {
+      kept = structuredClone(copy);
+    },
+    setClock(ms: number) {
+      wrongMs = ms;
+    },
+    /** The devices slept for so long, and it did not. */
+    passed(ms: number) {
+      sleptMs += ms;
+      clock.pass(ms);
+    },
+  };
+}
