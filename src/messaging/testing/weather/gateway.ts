@@ -1,5 +1,5 @@
 /** What a gateway does with mail, keys and the logs of groups, in memory. It forgets and loses things as its steps say. */
-import { createClock } from '../../../../server/clock';
+import { createClock, wasDoubted } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
@@ -7,7 +7,7 @@ import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEn
 /** So often it writes down what it took. */
 const COMMIT_MS = 20;
 
-type Letter = Required<InboundDelivery> & { at: number };
+type Letter = Required<Omit<InboundDelivery, 'is_doubted'>> & { at: number };
 /** What lies on its disk. */
 type Kept = { boxes: Map<Did, Letter[]>; known: Map<string, Letter> };
 export type Gateway = ReturnType<typeof createGateway>;
@@ -25,14 +25,17 @@ export function createGateway() {
   const boxOf = (did: Did) => kept.boxes.get(did) ?? [];
   const keep = (did: Did, isKept: (letter: Letter) => boolean) => void kept.boxes.set(did, boxOf(did).filter(isKept));
   const bring = (did: Did, { envelope, relayed_at, delivery_id }: Letter) =>
-    connected.get(did)?.({ event: 'INCOMING_MESSAGE', data: { envelope, relayed_at, delivery_id } });
+    connected.get(did)?.({
+      event: 'INCOMING_MESSAGE',
+      data: { envelope, relayed_at, delivery_id, ...(wasDoubted(relayed_at) && { is_doubted: true }) },
+    });
 
   /** Answers when it was taken, which may have been before. */
   function take(did: Did, envelope: RelayEnvelope): number {
     const name = `${did} ${envelope.id}`;
     const former = kept.known.get(name);
     if (former) return former.relayed_at;
-    const letter = { envelope, relayed_at: clock.now(), delivery_id: name, at: Date.now() };
+    const letter = { envelope, relayed_at: clock.mailTime(), delivery_id: name, at: Date.now() };
     kept.known.set(name, letter);
     kept.boxes.set(did, [...boxOf(did), letter]);
     bring(did, letter);
@@ -54,8 +57,10 @@ export function createGateway() {
       let me: Did = '';
       /** Since the last heartbeat. */
       let taken: [id: string, at: number][] = [];
-      const takeAll = (recipients: readonly Did[], envelope: RelayEnvelope) =>
-        void taken.push([String(envelope.id), Math.min(...recipients.map((did) => take(did, envelope)))]);
+      const takeAll = (recipients: readonly Did[], envelope: RelayEnvelope) => {
+        const takenAt = Math.min(...recipients.map((did) => take(did, envelope)));
+        if (!wasDoubted(takenAt)) taken.push([String(envelope.id), takenAt]);
+      };
       tell({ event: 'AUTH_CHALLENGE', challenge: '', gateway_did: '', ...clock.tell() });
       return (frame: GatewayAction) => {
         if (frame.action === 'Auth') {
