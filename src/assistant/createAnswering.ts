@@ -8,7 +8,7 @@ import { appendMessages, messagesOf } from '../messaging/conversations';
 import { isBeingRead } from '../messaging/isBeingRead';
 import { nextMessageId } from '../messaging/messageClock';
 import { freeMessageId, sharedIdOf } from '../messaging/messageReducers';
-import type { Delivery } from '../messaging/sending/messageOutbox';
+import type { Delivery } from '../messaging/sending/leave';
 import { isConnected } from '../messaging/session';
 import { clockTimeLabel } from '../messaging/wording/timeLabels';
 import { plainTextOf } from '../protocol/messageContent';

@@ -115,6 +115,8 @@ async function settle(world: World, chance: Chance) {
     for (const { reconnect } of all) reconnect();
     await sleep(20_000);
   }
+  // Receipts wait so long for what could not be read, and begin anew with each login.
+  await sleep(20_000);
   expectAgreement(world);
   eachUses(read);
   await sleep(10_000);

@@ -79,7 +79,7 @@ test('a refused text is tried five times in the same envelope, by itself, with g
   const times: number[] = [];
   world.accepts = () => times.push(Date.now() - T) < 0;
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(times.map((ms) => Math.round(ms / 100) / 10)).toEqual([1, 2, 3.8, 7, 12.9]);
+  expect(times.map((ms) => Math.round(ms / 100) / 10)).toEqual([1, 2.8, 6, 11.9]);
   expect(new Set(world.envelopes.map(({ id }) => id)).size).toBe(1);
   expect(statuses()?.[0]).toBe('failed');
   expect(await outbox.getPendingCount()).toBe(0);
@@ -296,6 +296,7 @@ test('without keys a text to a person fails at once; a group’s text waits, and
   await kv.put(MEDIA_OUTBOX_KEY, { [T + 2]: { ...text(T + 2), attempts: 0, createdAt: T } });
   expect((await outbox.deliverUploaded(text(T + 2))).outcome).toBe('parked');
   world.encrypt = async () => {};
+  vi.setSystemTime(T + 1_000);
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
 
   const buildGroupFanout = vi
@@ -311,6 +312,7 @@ test('without keys a text to a person fails at once; a group’s text waits, and
     text: mentioning,
   };
   expect((await outbox.deliver(group)).outcome).toBe('parked');
+  vi.setSystemTime(T + 2_000);
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
   expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP, mentioning, { notify: true, mentionedDids: [CAL] });
 });
@@ -707,6 +709,7 @@ test('a word about later texts covers one whose receipt was lost, and none that 
   await outbox.deliver(text(T));
   reportAll();
   world.accepts = () => true;
+  vi.setSystemTime(T + 1_000);
   await outbox.flush();
   await outbox.deliver(text(T + 1));
   expect(statuses()?.slice(0, 2)).toEqual(['read', 'sent']);
@@ -719,11 +722,11 @@ test('what came too late to be unsent stays, though another tab undoes that in t
     const [former] = store.get().conversations[BEA]!;
     const text = encodeRecallControl(T);
     const word = { id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former } as const;
-    await outbox.enqueue({ ...word, handedOver: true });
+    await outbox.enqueue({ ...word, state: { name: 'owed' } });
     vi.setSystemTime(T + 3_600_000);
     const inOtherTab = (change: (entries: object) => object) =>
       kv.update(MESSAGE_OUTBOX_KEY, (entries) => change(entries as object));
-    const isTooLate = { ...word, createdAt: T, attempts: 0, isTooLate: true };
+    const isTooLate = { ...word, createdAt: T, attempts: 0, state: { name: 'late' }, changes: { former } };
     world.encrypt = async () => void (isMarked && (await inOtherTab(() => ({ [word.id]: isTooLate }))));
     world.accepts = () => inOtherTab(() => ({})).then(Date.now);
     await outbox.flush();
@@ -786,7 +789,7 @@ test.each([
     const rows = () => store.get().conversations[BEA]!;
     const [[former], recall] = [rows(), encodeRecallControl(T)];
     const encryptedEnvelope = { id: 'of the text' } as CipherEnvelope;
-    await outbox.enqueue({ ...text(T), encryptedEnvelope, handedOver: true });
+    await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: encryptedEnvelope } });
     world.isOnline = false;
     const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
     applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
@@ -845,7 +848,7 @@ test.each([0, 500])(
       const text = encodeEditControl(T, body, T + 10 + i);
       const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former: row() } as const;
       // The page ended when the first one was on its way.
-      await outbox.enqueue(i ? word : { ...word, handedOver: true });
+      await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
       const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
       applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
     }

@@ -8,7 +8,7 @@ import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfir
 import { emptyComposer } from '../state';
 import { BEA, CAL, GROUP, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
 import { clockTimeLabel } from '../wording/timeLabels';
-import type { Delivery } from './messageOutbox';
+import type { Delivery } from './leave';
 import { createMessageSender } from './messageSender';
 import { createSendRateLimiter } from './sendRateLimiter';
 

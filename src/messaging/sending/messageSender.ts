@@ -31,9 +31,10 @@ import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
 import { refusalText } from '../wording/refusal';
+import type { Delivery } from './leave';
 import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
-import type { Delivery, MessageOutbox } from './messageOutbox';
+import type { MessageOutbox } from './messageOutbox';
 import type { NetworkWatchdog } from './networkWatchdog';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 
@@ -172,9 +173,9 @@ export function createMessageSender(deps: Deps) {
       return { outcome: 'failed' };
     }
     const isGroup = thread.isGroup === true;
-    // Where it has been known by an id, it keeps that.
-    const handedOver = claimedId === undefined ? undefined : true;
-    const delivery = await hand({ id, conversationId: did, isGroup, text, handedOver });
+    // Its reader may have it from another device.
+    const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
+    const delivery = await hand({ id, conversationId: did, isGroup, text, state });
     if (isGroup || delivery.outcome === 'sent') services.features.outbound.ownDevices?.(did, text);
     return delivery;
   }

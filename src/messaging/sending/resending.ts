@@ -14,7 +14,7 @@ import { beginTexts, hasLeft, mayLeaveAgain } from '../formerTexts';
 import { sentAtOf, sharedIdOf } from '../messageReducers';
 import { reactionWord } from '../reactionWord';
 import type { StateSaver } from '../stored/stateSaver';
-import type { MessageOutboxEntry } from './outboxEntry';
+import { envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
 
 /** As long as gateways keep mail. */
@@ -64,10 +64,9 @@ export function createResending({ store, services, now, update }: Deps) {
     beginTexts(did);
     for (const entry of Object.values(entries)) {
       if (!sameDid(entry.conversationId, did)) continue;
-      entry.sessions = (entry.sessions ?? 0) + 1;
-      if (entry.encryptedEnvelope) forgotten.add(entry.encryptedEnvelope.id);
-      delete entry.encryptedEnvelope;
-      delete entry.takenAt;
+      const id = entry.state.name === 'emptied' ? undefined : envelopeIdOf(entry);
+      if (id) forgotten.add(id);
+      entries[entry.id] = next(entry, { name: 'new session' })!;
     }
   }
 
@@ -81,10 +80,10 @@ export function createResending({ store, services, now, update }: Deps) {
       const { id, text } = row;
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
-      entries[id] = { ...common, id, text, handedOver: true, sessions: sessions[i], createdAt };
+      entries[id] = { ...common, id, text, state: { name: 'owed' }, sessions: sessions[i], createdAt };
       const tellBehind = (part: number, text: string) => {
         const behind = { id: id + part, createdAt: createdAt + part };
-        entries[behind.id] = { ...common, ...behind, text, notify: false };
+        entries[behind.id] = { ...common, ...behind, text, notify: false, state: { name: 'written' } };
       };
       // Its reader may have the first words.
       if (row.isEdited) tellBehind(0.25, editWord(row));
@@ -99,7 +98,8 @@ export function createResending({ store, services, now, update }: Deps) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
     // It may just be being encrypted for a session that is over.
     const { sessions } = entries[id] ?? {};
-    entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, sessions, text, notify: false };
+    const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
+    entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
   }
 
   /**
@@ -174,7 +174,6 @@ export function createResending({ store, services, now, update }: Deps) {
         const rows = rowsOf(did).filter((row) => isUnreported(row) || isJustSent(did, row, entries));
         forget(entries, did);
         putInFront(entries, did, rows);
-        for (const { id } of rows) entries[id]!.isAgain = true;
         tellChanges(entries, did, rows);
         tellTimer(entries, did);
         return rows;
@@ -208,3 +207,5 @@ export function createResending({ store, services, now, update }: Deps) {
     },
   };
 }
+
+export type Resending = ReturnType<typeof createResending>;

@@ -5,6 +5,7 @@ import { decodeEnvelope, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { changeRows } from '../changeRows';
 import { appendMessages, messagesOf } from '../conversations';
 import { ownRow } from '../ownRow';
+import type { EntryState } from './entryState';
 
 /** What is read here of the entries in the outboxes. */
 type Waiting = {
@@ -14,7 +15,7 @@ type Waiting = {
   notify?: false;
   editedAt?: number;
   isGivenUp?: true;
-  takenAt?: number;
+  state?: EntryState;
 };
 
 /** What the row of a text says. */
@@ -41,15 +42,16 @@ const isBehind = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
 export function withWaiting(conversations: Conversations, waiting: readonly Waiting[], me: Identity): Conversations {
   let result = conversations;
   for (const entry of waiting) {
-    const { id, conversationId: did, text, notify, isGivenUp, takenAt } = entry;
+    const { id, conversationId: did, text, notify, isGivenUp, state } = entry;
     // A signal has no row.
     if (notify === false) continue;
     const there = messagesOf(result, did).find((message) => message.isSelf && message.id === id);
     if (there && isBehind(there, entry)) result = changeRows(result, [{ did, id, to: saidBy(entry) }]);
     if (there) continue;
     const row = { ...ownRow(me, id, text), ...saidBy(entry) };
-    const status = isGivenUp ? 'failed' : takenAt ? 'sent' : row.status;
-    result = appendMessages(result, did, { ...row, status });
+    const isTaken = state?.name === 'taken';
+    const status = isGivenUp ? 'failed' : isTaken ? 'sent' : row.status;
+    result = appendMessages(result, did, { ...row, status, takenAt: isTaken ? state.at : undefined });
   }
   return result;
 }

@@ -64,8 +64,7 @@ export async function loadStoredState(
     shown[did] = thread;
     services.threads.showThread(did);
   }
-  // Looked up again, in the order in which they go: by now another tab may have numbered them anew, or sent them, and a row under a
-  // former id would be one more.
+  // Looked up again, in the order in which they go: by now another tab may have sent them.
   const waiting = [...(await mediaOutbox.getAll()), ...(await messageOutbox.getAll())];
   if (signal.aborted) return;
   signal.removeEventListener('abort', takeBack);

@@ -9,7 +9,7 @@ import { findMessage } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
-import type { MessageOutboxEntry } from './outboxEntry';
+import type { MessageOutboxEntry } from './entryState';
 import { saidBy } from './waitingRows';
 
 /** What leaves at once keeps the end that it was written with. */
@@ -21,9 +21,11 @@ type Deps = {
   now(): number;
 };
 
-export function createLeaving({ store, services, now }: Deps) {
+type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'lastAttemptAt'>;
+
+export function createLeavingRows({ store, services, now }: Deps) {
   /** Signals have none. */
-  function rowOf({ id, conversationId, notify }: MessageOutboxEntry): ChatMessage | undefined {
+  function rowOf({ id, conversationId, notify }: Attempt): ChatMessage | undefined {
     if (notify === false) return undefined;
     return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
   }
@@ -32,7 +34,7 @@ export function createLeaving({ store, services, now }: Deps) {
    * The gateway has forgotten since that it took this text, and names the time of the last attempt. Its reader filed it by an earlier
    * one, and behind what its writer had sent before.
    */
-  function timeOfFormer({ id }: ChatMessage, { conversationId, lastAttemptAt = id }: MessageOutboxEntry): number {
+  function timeOfFormer({ id }: ChatMessage, { conversationId, lastAttemptAt = id }: Attempt): number {
     const thread = messagesOf(store.get().conversations, conversationId);
     return Math.max(lastAttemptAt, ...thread.map((row) => (row.isSelf && row.id < id && row.takenAt) || 0));
   }
@@ -43,7 +45,7 @@ export function createLeaving({ store, services, now }: Deps) {
      * have is never changed.
      */
     asItLeaves<E extends MessageOutboxEntry>(waiting: E): E {
-      if (waiting.handedOver || waiting.notify === false) return waiting;
+      if (waiting.state.name !== 'written' || waiting.notify === false) return waiting;
       const thread = messagesOf(store.get().conversations, waiting.conversationId);
       const row = rowOf(waiting);
       // The page may have ended right after that of its row was emptied.
@@ -76,7 +78,7 @@ export function createLeaving({ store, services, now }: Deps) {
     },
 
     /** The row goes where its readers have it. `entry` is as it was before this attempt. */
-    noteTaken(entry: MessageOutboxEntry, answeredAt: number, arrivedBefore = Number.POSITIVE_INFINITY): void {
+    noteTaken(entry: Attempt, answeredAt: number, arrivedBefore = Number.POSITIVE_INFINITY): void {
       const row = rowOf(entry);
       if (!row) return;
       const { id, senderDid } = row;
@@ -90,3 +92,5 @@ export function createLeaving({ store, services, now }: Deps) {
     },
   };
 }
+
+export type LeavingRows = ReturnType<typeof createLeavingRows>;
