@@ -70,15 +70,18 @@ export function findTarget(
   return control.kind === 'react' ? findMessage(messages, control) : findOwn(messages, control.msgId, senderDid);
 }
 
-/** Whether it was said soon enough after the message: by the times at which the gateway took both, which writer and readers know alike. */
-export function isInTime({ kind }: Of<'recall' | 'edit'>, target: ChatMessage, takenAt: number): boolean {
-  const sentAt = sentAtOf(target);
-  return (kind === 'edit' ? withinEditWindow : withinRecallWindow)(sentAt, Math.max(takenAt, sentAt));
-}
-
+/**
+ * Whether it was said soon enough after the message, by the times at which the gateway took both: writer and readers know them alike. If the
+ * gateway doubted that time, the request counts as in time: its sender's app has no other time either, and both sides have to end up with
+ * the same words.
+ */
 const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
   const target = findTarget(control, arrival, state);
-  return target !== undefined && isInTime(control, target, arrival.relayedAt);
+  if (!target) return false;
+  const sentAt = sentAtOf(target);
+  const takenAt = arrival.delivery.is_doubted ? 0 : arrival.relayedAt;
+  const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
+  return isOpen(sentAt, Math.max(takenAt, sentAt));
 };
 
 const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>

@@ -1,7 +1,9 @@
-/** What was noted while this device's clock ran ahead: it happened before the moment in which that came out. */
+/** What was noted while the shared time was ahead: it happened before the moment in which that came out. */
 import type { Services, Store } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
-import type { Did } from '../foundation/records';
+import type { ChatMessage, Did } from '../foundation/records';
+import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
+import { updateMessages } from './conversations';
 import { placeMessages } from './placeMessages';
 
 /** The texts of the user's own are numbered anew as they leave. */
@@ -28,4 +30,13 @@ export function correctFuture(
     const moved = notices.map((notice, i) => ({ ...notice, id: now + i }));
     store.set('conversations', (all) => placeMessages(all, did, moved));
   }
+  // A text that disappears stands as long as its writer wanted, counted from now on. After that its end lies before its id.
+  const isTooLong = ({ id, expireAt = 0 }: ChatMessage) => id > now + MESSAGE_ID_SKEW_MS && expireAt >= id;
+  for (const [did, messages] of Object.entries(store.get().conversations))
+    if (messages.some(isTooLong))
+      store.set('conversations', (all) =>
+        updateMessages(all, did, (thread) =>
+          thread.map((one) => (isTooLong(one) ? { ...one, expireAt: now + one.expireAt! - one.id } : one)),
+        ),
+      );
 }

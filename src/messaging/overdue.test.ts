@@ -61,6 +61,14 @@ test('nobody who is away is said to get a text later that was unsent, or has gon
 });
 
 const HOUR = 3_600_000;
+
+test('a text that came while the shared time was days ahead lasts as long as its writer wanted, counted from when that came out', () => {
+  const ahead = message(T + 3 * DAY, 'an hour', { expireAt: T + 3 * DAY + HOUR });
+  const store = messagingStore({ conversations: { [BEA]: [message(T, 'a day', { expireAt: T + DAY }), ahead] } });
+  for (const now of [T + 5, T + HOUR / 2]) correctFuture(store, { stateSaver: {} as never }, { now: () => now });
+  expect(messagesOf(store.get().conversations, BEA).map(({ expireAt }) => expireAt)).toEqual([T + DAY, T + 5 + HOUR]);
+});
+
 /** By so much the clock of the gateway's machine is wrong, one after the other: each may follow on each. */
 const WRONG_DAYS = [0, 40, 0, -40, 40, -40, 0];
 

@@ -97,7 +97,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     if (!fresh.has(entry.id)) {
       const accepted = changesOf(entry) ? await handed.accepted : true;
       // What came too late may be undone already, by another tab.
-      if (accepted && !lateChanges.isLate(entry, settling.timeOf(accepted))) await effects.take(entry);
+      if (accepted && !lateChanges.isLate(entry, settling.timeOf(entry, accepted))) await effects.take(entry);
     }
     return { outcome: await settling.settle(entry, handed) };
   }

@@ -39,8 +39,9 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   const unnoted = new Map<MessageId, string | undefined>();
 
   /** No gateway has taken anything minutes from now: the text would stand below all others for good. */
-  const timeOf = (accepted: Exclude<Accepted, false>): Time =>
-    accepted === true ? now() : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
+  const timeOf = ({ createdAt }: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
+    // While the gateway doubts its clock it names no time, and readers take every change as made in time.
+    accepted === true ? createdAt : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
 
   function report(
     { conversationId, id, notify }: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>,
@@ -108,7 +109,7 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     { envelopeId, arrivedBefore }: HandedOver,
   ): Promise<boolean> {
     if (resending.isForgotten(envelopeId)) return false;
-    const takenAt = timeOf(accepted);
+    const takenAt = timeOf(entry, accepted);
     const former = changesOf(entry)?.former;
     // Of the text that it unsends, where the gateway was asked for that.
     const told = entry.state.name === 'emptied' && former ? { ...entry, id: former.id, notify: undefined } : entry;
