@@ -113,7 +113,10 @@ async function settle(world: World, chance: Chance) {
   // What was lost is called so after a minute.
   for (let i = 0; i < 5; i++) {
     for (const { reconnect } of all) reconnect();
-    await sleep(20_000);
+    await sleep(5_000);
+    // A device that is not in use leaves the account to the former one.
+    eachUses(() => {});
+    await sleep(15_000);
   }
   expectAgreement(world);
   eachUses(read);
@@ -128,6 +131,7 @@ const KINDS: readonly [kind: string, { people?: number; steps: Steps }][] = [
   ["the gateway's clock jumps", { steps: GATEWAY_CLOCK }],
   ['wrong clocks of phones', { steps: WRONG_CLOCKS }],
   ['groups', { people: 3, steps: [] }],
+  ['members with new phones', { people: 3, steps: NEW_PHONES }],
 ];
 
 test.each(KINDS)(

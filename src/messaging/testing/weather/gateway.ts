@@ -7,7 +7,7 @@ import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEn
 /** So often it writes down what it took. */
 const COMMIT_MS = 20;
 
-type Letter = Required<InboundDelivery> & { at: number };
+type Letter = InboundDelivery & { delivery_id: string; at: number };
 /** What lies on its disk. */
 type Kept = { boxes: Map<Did, Letter[]>; known: Map<string, Letter> };
 export type Gateway = ReturnType<typeof createGateway>;
@@ -24,8 +24,7 @@ export function createGateway() {
 
   const boxOf = (did: Did) => kept.boxes.get(did) ?? [];
   const keep = (did: Did, isKept: (letter: Letter) => boolean) => void kept.boxes.set(did, boxOf(did).filter(isKept));
-  const bring = (did: Did, { envelope, relayed_at, delivery_id }: Letter) =>
-    connected.get(did)?.({ event: 'INCOMING_MESSAGE', data: { envelope, relayed_at, delivery_id } });
+  const bring = (did: Did, { at: _, ...data }: Letter) => connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
 
   /** Answers when it was taken, which may have been before. */
   function take(did: Did, envelope: RelayEnvelope): number {
@@ -52,10 +51,12 @@ export function createGateway() {
     /** One connection: `tell` brings events to the app, and the answer takes its frames. */
     connect(tell: (event: GatewayEvent) => void) {
       let me: Did = '';
-      /** Since the last heartbeat. */
+      /** Messages since the last heartbeat. */
       let taken: [id: string, at: number][] = [];
-      const takeAll = (recipients: readonly Did[], envelope: RelayEnvelope) =>
-        void taken.push([String(envelope.id), Math.min(...recipients.map((did) => take(did, envelope)))]);
+      function takeAll(recipients: readonly Did[], envelope: RelayEnvelope) {
+        const at = Math.min(...recipients.map((did) => take(did, envelope)));
+        if (envelope.notify !== false || envelope.service) taken.push([String(envelope.id), at]);
+      }
       tell({ event: 'AUTH_CHALLENGE', challenge: '', gateway_did: '', ...clock.tell() });
       return (frame: GatewayAction) => {
         if (frame.action === 'Auth') {

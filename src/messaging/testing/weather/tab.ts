@@ -10,6 +10,7 @@ import { createGroups } from '../../../groups/createGroups';
 import { groupRooms } from '../../../groups/groupRooms';
 import { groupsLife } from '../../../groups/groupsLife';
 import { outbox } from '../../../outbox';
+import { parsePeerControl } from '../../../protocol/controlMessage';
 import { sendScheduled } from '../../../schedule/sendScheduled';
 import { createConversationActions } from '../../../shell/actions/conversationActions';
 import { followOpenThread } from '../../../shell/effects/followOpenThread';
@@ -143,6 +144,8 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
     resume: () => gateway.resume({ hard: true }),
     /** What lies at the gateway comes once more. */
     reconnect: () => gateway.forceReconnect(),
-    thread: (did: Did) => (store.get().conversations[did] ?? []).filter(({ isSystem }) => !isSystem),
+    /** What people wrote there, without notices. */
+    thread: (did: Did) =>
+      (store.get().conversations[did] ?? []).filter(({ isSystem, text }) => !isSystem && !parsePeerControl(text)),
   };
 }
