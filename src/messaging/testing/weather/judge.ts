@@ -72,6 +72,8 @@ export function expectAgreement(world: World): void {
     for (const row of rows)
       if (!row.recalled && row.expireAt && row.expireAt < Date.now() - 5_000 && row.status !== 'failed')
         fail(world, 'A message stays whose time is over', bodyOf(row));
+  for (const [name, { isReportedEarly }] of texts.all)
+    if (isReportedEarly) fail(world, 'A message counted as delivered before it had arrived', name);
   expectTrueMarks(world, views);
 }
 
@@ -91,8 +93,6 @@ function expectTrueMarks(world: World, views: readonly View[]): void {
       if (row.status === 'sent') fail(world, 'A message counts as sent that has arrived', name);
       const [reader] = readers(text.by).map((person) => person.name) as [string];
       if (row.status === 'read' && isNewFor(reader, name)) fail(world, 'A new message counts as read', name);
-      if (row.status !== 'failed' && !text.seenBy.has(reader))
-        fail(world, 'A message counts as delivered that never came', name);
     }
 }
 

@@ -13,6 +13,8 @@ type Text = {
   /** It has a timer. */
   disappears?: true;
   seenBy: Set<string>;
+  /** Its writer read that it had arrived before anybody had it. */
+  isReportedEarly?: true;
 };
 export type Texts = ReturnType<typeof createTexts>;
 
@@ -60,6 +62,8 @@ export function createTexts() {
           if (!text) continue;
           if (row.expireAt) text.disappears = true;
           text.seenBy.add(person);
+          if ((row.status === 'delivered' || row.status === 'read') && text.seenBy.size < 2)
+            text.isReportedEarly = true;
         }
       };
       look();
