@@ -207,8 +207,10 @@ export const UNRELIABLE: Steps = [
 export const NEW_PHONES: Steps = [
   [
     3,
-    'has a new phone',
+    'comes back with a new phone',
     async ({ person, texts, chance }) => {
+      person.setLine('dead');
+      await sleep(chance.below(8_000));
       const withChats = chance.below(2) > 0;
       texts.movedBy(person.name, withChats);
       await person.changePhone(withChats);
