@@ -11,7 +11,7 @@ import { playSchedules } from '../groups/testing/playSchedules';
 import { person } from './testing/fixtures';
 import { createGateway } from './testing/weather/gateway';
 import { expectAgreement, expectAllRead } from './testing/weather/judge';
-import { beginTime, closePage, inPage, stubPages } from './testing/weather/pages';
+import { beginTime, closePage, stubPages } from './testing/weather/pages';
 import { createPerson, type Person, sleep } from './testing/weather/person';
 import {
   DAILY,
@@ -34,36 +34,35 @@ keepQuiet();
 stubPages();
 
 const NAMES = ['ann', 'bob', 'cal'];
+/** A usual schedule has some 3,000. */
+const MOST_TIMERS = 1e6;
+/** The real one. Between two timers everything else comes to rest. */
 const { setImmediate } = globalThis;
 
 /** They are friends, and in a group if there are more than two. */
 async function meet(world: Parameters<typeof createPerson>[1], count: number) {
   const all: Person[] = [];
   for (const name of NAMES.slice(0, count)) all.push(await createPerson(name, world));
-  for (const { did, open, tabs } of all) {
+  for (const { did, open, inLeadingTab } of all) {
     await open();
-    const [{ page, app }] = tabs as [Required<Person['tabs'][0]>];
-    await inPage(page, () => {
-      const friends = all.filter((one) => one.did !== did);
-      app.store.set(
-        'contacts',
-        friends.map((friend) => person(friend.did, friend.name)),
-      );
-      return app.services.stateSaver.saveOrFail();
+    const friends = all.filter((one) => one.did !== did).map((friend) => person(friend.did, friend.name));
+    await inLeadingTab(({ store, services }) => {
+      store.set('contacts', friends);
+      return services.stateSaver.saveOrFail();
     });
   }
   await sleep(3_000);
-  const [first, second, ...more] = all as [Person, Person];
-  if (!more.length) return { all, placeOf: ({ did }: Person) => (did === first.did ? second.did : first.did) };
-  const [{ page, app }] = first.tabs as [Required<Person['tabs'][0]>];
-  const others = all.slice(1).map(({ did }) => did);
-  const { id } = await inPage(page, () => app.services.groupLogs.create('Lab', others));
+  const [first, ...others] = all as [Person, Person];
+  const dids = others.map(({ did }) => did);
+  if (count === 2) return { all, placeOf: ({ did }: Person) => (did === first.did ? dids[0]! : first.did) };
+  const group = await first.inLeadingTab(({ services }) => services.groupLogs.create('Lab', dids));
   await sleep(10_000);
-  return { all, placeOf: () => id };
+  return { all, placeOf: () => group!.id };
 }
 
+/** One schedule. All that is random comes from `chance`. */
 async function play(chance: Chance, log: string[], { people = 2, steps }: { people?: number; steps: Steps }) {
-  // What people do is the same, however long everything takes.
+  // Delays and ids are drawn apart, so that another build does not change what people do.
   const luck = createChance(chance.below(1e9));
   vi.spyOn(Math, 'random').mockImplementation(() => luck.below(2 ** 32) / 2 ** 32);
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((array) => {
@@ -79,17 +78,16 @@ async function play(chance: Chance, log: string[], { people = 2, steps }: { peop
   for (let i = 10 + chance.below(40); i > 0; i--) {
     const person = chance.pick(all);
     const [, name, step] = chance.pick(drawn);
+    // Drawn in any case, so that a tab that loads more slowly changes nothing of what follows.
+    const [choice, pauseMs, own] = [chance.below(6), 20 + chance.below(580), createChance(chance.below(1e9))];
     const tabs = person.tabs.filter(({ app }) => app);
-    const choice = chance.below(6);
-    const pause = 20 + chance.below(580);
-    const own = createChance(chance.below(1e9));
     if (tabs.length) {
       const tab = tabs[choice % tabs.length]!;
       log.push(`${Date.now() - began} ${person.name}/${person.tabs.indexOf(tab)} ${name}`);
-      const failed = (error: unknown) => void log.push(`${name} failed: ${error}`);
-      void (async () => step({ ...world, person, tab, chance: own }))().catch(failed);
+      const act = async () => step({ ...world, person, tab, chance: own });
+      void act().catch((error) => log.push(`${name} failed: ${error}`));
     }
-    await sleep(pause);
+    await sleep(pauseMs);
   }
   await settle(world, chance).finally(() => {
     for (const { tabs } of all) for (const { page } of tabs) closePage(page);
@@ -147,7 +145,7 @@ test.each(KINDS)(
         });
         playing.catch(() => 'met below');
         for (let i = 0; !isOver; i++) {
-          if (i > 1e6) throw new Error('It never ends');
+          if (i > MOST_TIMERS) throw new Error('It never ends');
           vi.advanceTimersToNextTimer();
           await new Promise((next) => setImmediate(next));
         }

@@ -25,7 +25,7 @@ const here = (): Page => pages.getStore()!;
 /** What happens elsewhere: at the gateway, and on the way there. */
 export const outsidePages = <R>(work: () => R): R => pages.run(undefined, work);
 export const inPage = <R>(page: Page, work: () => R): R => pages.run(page, work);
-/** For work that would go on: a closed page gets no answer. */
+/** A closed page gets no answer, so that whatever waits for it ends there. */
 export const whileOpen = async <R>(page: Page, answer: Promise<R>): Promise<R> => {
   const value = await answer;
   return page.isClosed ? new Promise<never>(() => {}) : value;
@@ -123,9 +123,7 @@ function changeStorage(key: string, change: (storage: Storage) => void) {
   for (const page of device.pages) if (page !== here()) inPage(page, () => setTimeout(tell, 2, page));
 }
 
-/**
- * A time of its own for each schedule, so that it can be played again alone. Timers run in the page that set them, and end with it.
- */
+/** Each schedule begins at the same time, so that it can be played again alone. Timers run in the page that set them, and end with it. */
 export function beginTime(): void {
   vi.useRealTimers();
   vi.useFakeTimers({ now: START });

@@ -109,7 +109,7 @@ export async function createPerson(name: string, world: World) {
     });
   }
 
-  /** Without a last word. Whichever tab is the next one then has the connection. */
+  /** As a crash does: nothing more is stored. The next tab takes over the connection. */
   async function close(tab: Tab): Promise<void> {
     const isLeader = tabs[0] === tab;
     tabs.splice(tabs.indexOf(tab), 1);
@@ -119,10 +119,11 @@ export async function createPerson(name: string, world: World) {
     else if (isLeader) inPage(next.page, () => next.app?.lead());
   }
 
-  const leading = (then: (app: App) => void) => {
-    const [{ page, app }] = tabs as [Tab];
-    if (app) inPage(page, () => then(app));
-  };
+  /** The tab with the connection. Nothing happens while its page is still loading. */
+  function inLeadingTab<R>(act: (app: App) => R): R | undefined {
+    const [tab] = tabs;
+    return tab?.app && inPage(tab.page, () => act(tab.app!));
+  }
 
   return {
     name,
@@ -130,18 +131,19 @@ export async function createPerson(name: string, world: World) {
     tabs,
     open,
     close,
+    inLeadingTab,
     fillDisk: () => phone.fillDisk(),
     setClock(aheadMs: number) {
       phone.device.aheadMs = aheadMs;
     },
     /** What lies at the gateway comes once more. */
-    reconnect: () => leading((app) => app.reconnect()),
+    reconnect: () => inLeadingTab((app) => app.reconnect()),
     isOnline: () => phone.line.isGood(),
     setLine(state: Parameters<typeof phone.line.set>[0]) {
       phone.line.set(state);
       if (state !== 'good') return;
       for (const { page } of tabs) inPage(page, () => page.events.dispatchEvent(new Event('online')));
-      leading((app) => app.resume());
+      inLeadingTab((app) => app.resume());
     },
 
     /** The old one is gone. The account has moved with its people, and perhaps with its chats. */
