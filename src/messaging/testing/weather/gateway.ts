@@ -10,6 +10,9 @@ const COMMIT_MS = 20;
 type Letter = InboundDelivery & { delivery_id: string; at: number };
 /** What lies on its disk. */
 type Kept = { boxes: Map<Did, Letter[]>; known: Map<string, Letter> };
+/** Apps notice where one of these is missing, and ask for it. What speaks of messages, such as an edit, is sent once: here it is never lost. */
+const isMessage = ({ envelope }: Letter) => envelope.notify !== false && !envelope.service;
+
 export type Gateway = ReturnType<typeof createGateway>;
 
 export function createGateway() {
@@ -92,16 +95,20 @@ export function createGateway() {
     },
     /** A day later it no longer knows what it took. */
     forget: () => kept.known.clear(),
-    /** Messages that wait for somebody are gone. */
-    lose(did: Did, chance: Chance) {
-      keep(did, ({ envelope }) => envelope.notify === false || envelope.service === true || chance.below(3) > 0);
-    },
+    /** Some of the messages that wait for somebody are gone. */
+    lose: (did: Did, chance: Chance) => keep(did, (letter) => !isMessage(letter) || chance.below(3) > 0),
     backUp() {
       copy = structuredClone(kept);
     },
-    /** What came since is lost, and what was handed over since comes once more. */
+    /** Messages that came since are lost, and what was handed over since comes once more. */
     restore() {
+      const { boxes } = kept;
       kept = structuredClone(copy);
+      for (const [did, box] of boxes) {
+        const there = new Set(boxOf(did).map(({ delivery_id }) => delivery_id));
+        const signals = box.filter((letter) => !isMessage(letter) && !there.has(letter.delivery_id));
+        kept.boxes.set(did, [...boxOf(did), ...signals]);
+      }
     },
     setClock(ms: number) {
       wrongMs = ms;

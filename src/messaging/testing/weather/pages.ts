@@ -64,6 +64,7 @@ function createLocks() {
   return {
     async request(name: string, ...given: unknown[]) {
       const [page, work] = [here(), given.at(-1) as (lock: object | null) => Promise<unknown>];
+      if (page.isClosed) return new Promise(() => {});
       const lock = locks.get(name) ?? { waiting: [] };
       locks.set(name, lock);
       if (lock.owner && (given[0] as { ifAvailable?: boolean }).ifAvailable) return work(null);
