@@ -72,8 +72,9 @@ export function expectAgreement(world: World): void {
     for (const row of rows)
       if (!row.recalled && row.expireAt && row.expireAt < Date.now() - 5_000 && row.status !== 'failed')
         fail(world, 'A message stays whose time is over', bodyOf(row));
-  for (const [name, { isReportedEarly }] of texts.all)
-    if (isReportedEarly) fail(world, 'A message counted as delivered before it had arrived', name);
+  // One whose time was over when it came has arrived, and is never shown.
+  for (const [name, { isReportedEarly, disappears }] of texts.all)
+    if (isReportedEarly && !disappears) fail(world, 'A message counted as delivered before it had arrived', name);
   expectTrueMarks(world, views);
 }
 
