@@ -130,12 +130,14 @@ export function beginTime(): void {
   vi.useFakeTimers({ now: START });
   for (const name of ['setTimeout', 'setInterval'] as const) {
     const begin = globalThis[name];
-    globalThis[name] = ((run: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) => {
+    const beginHere = (run: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) => {
       const page = pages.getStore();
       const runHere = () => pages.run(page, () => (page?.isClosed ? clearInterval(timer) : run(...given)));
       const timer: NodeJS.Timeout = begin(runHere, ms);
       return timer;
-    }) as typeof setTimeout;
+    };
+    // With the marks by which the real ones are put back.
+    globalThis[name] = Object.assign(beginHere, begin) as typeof setTimeout;
   }
   const { now } = Date;
   Date.now = () => now() + (pages.getStore()?.device.aheadMs ?? 0);
