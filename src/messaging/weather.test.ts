@@ -1,7 +1,7 @@
 /**
- * A storm without browsers: people with several tabs write, edit, unsend and react while lines, tabs, disks, clocks and the gateway
- * fail, and must see the same in the end. Apps are the real ones but for their screens; timers and clocks are those of the test, so a
- * schedule takes a part of a second. `SCHEDULES=500` runs more of them, `SEED=123` one again, and `-t groups` those of one kind.
+ * Random schedules: users with several tabs write, edit, unsend and react while connections, tabs, disks, clocks and the gateway fail,
+ * and must all see the same in the end. The apps are real, without screens; time is simulated, so a schedule takes a fraction of a
+ * second. `SCHEDULES=500` runs 500 new ones of each kind, `SEED=123` repeats one, and `-t groups` runs one kind only.
  */
 import { setMaxListeners } from 'node:events';
 import { test, vi } from 'vitest';
@@ -36,10 +36,10 @@ stubPages();
 const NAMES = ['ann', 'bob', 'cal'];
 /** A usual schedule has some 3,000. */
 const MOST_TIMERS = 1e6;
-/** The real one. Between two timers everything else comes to rest. */
+/** The real one: it lets all promises settle between two simulated timers. */
 const { setImmediate } = globalThis;
 
-/** They are friends, and in a group if there are more than two. */
+/** All are friends of each other, and members of one group if there are more than two. */
 async function meet(world: Parameters<typeof createPerson>[1], count: number) {
   const all: Person[] = [];
   for (const name of NAMES.slice(0, count)) all.push(await createPerson(name, world));
@@ -60,9 +60,9 @@ async function meet(world: Parameters<typeof createPerson>[1], count: number) {
   return { all, placeOf: () => group!.id };
 }
 
-/** One schedule. All that is random comes from `chance`. */
+/** One schedule. `chance` decides everything that is random. */
 async function play(chance: Chance, log: string[], { people = 2, steps }: { people?: number; steps: Steps }) {
-  // Delays and ids are drawn apart, so that another build does not change what people do.
+  // Delays and ids have a source of their own, so that the users do the same whatever the app changes.
   const luck = createChance(chance.below(1e9));
   vi.spyOn(Math, 'random').mockImplementation(() => luck.below(2 ** 32) / 2 ** 32);
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((array) => {
@@ -78,7 +78,7 @@ async function play(chance: Chance, log: string[], { people = 2, steps }: { peop
   for (let i = 10 + chance.below(40); i > 0; i--) {
     const person = chance.pick(all);
     const [, name, step] = chance.pick(drawn);
-    // Drawn in any case, so that a tab that loads more slowly changes nothing of what follows.
+    // Drawn even if no tab is ready, for the same reason.
     const [choice, pauseMs, own] = [chance.below(6), 20 + chance.below(580), createChance(chance.below(1e9))];
     const tabs = person.tabs.filter(({ app }) => app);
     if (tabs.length) {
@@ -94,7 +94,7 @@ async function play(chance: Chance, log: string[], { people = 2, steps }: { peop
   });
 }
 
-/** Everything arrives in the end, and is compared. */
+/** Gives everything time to arrive, and compares. */
 async function settle(world: World, chance: Chance) {
   const { all, gateway } = world;
   const eachUses = (act: Parameters<typeof use>[1], people = all) => {
@@ -108,11 +108,11 @@ async function settle(world: World, chance: Chance) {
   eachUses(({ app, did }) => app.services.peerSignals.sendExpireSetting(did, 0), all.slice(0, 1));
   await sleep(10_000);
   eachUses(write);
-  // What was lost is called so after a minute.
+  // A message that was lost is marked as failed after a minute.
   for (let i = 0; i < 5; i++) {
     for (const { reconnect } of all) reconnect();
     await sleep(5_000);
-    // A device that is not in use leaves the account to the former one.
+    // A new phone speaks for the account only while its user touches it.
     eachUses(() => {});
     await sleep(15_000);
   }

@@ -1,16 +1,16 @@
-/** What a gateway does with mail, keys and the logs of groups, in memory. It forgets and loses things as its steps say. */
+/** A gateway in memory, with mailboxes, keys and group logs. Tests can make it forget, lose messages, or have a wrong clock. */
 import { createClock } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
 
-/** So often it writes down what it took. */
+/** How often it commits to its disk. */
 const COMMIT_MS = 20;
 
 type Letter = InboundDelivery & { delivery_id: string; at: number };
 /** What lies on its disk. */
 type Kept = { boxes: Map<Did, Letter[]>; known: Map<string, Letter> };
-/** Apps notice where one of these is missing, and ask for it. What speaks of messages, such as an edit, is sent once: here it is never lost. */
+/** Apps notice that one of these is missing, and ask for it. Signals such as edits are sent only once, so this gateway never loses them. */
 const isMessage = ({ envelope }: Letter) => envelope.notify !== false && !envelope.service;
 
 export type Gateway = ReturnType<typeof createGateway>;
@@ -87,20 +87,20 @@ export function createGateway() {
       };
     },
 
-    /** What it took last and has handed over it had yet to write down. */
+    /** It restarts, and no longer recognises envelopes that it had delivered but not committed. */
     kill() {
       const waiting = new Set([...kept.boxes.values()].flat());
       const isKept = (letter: Letter) => waiting.has(letter) || Date.now() - letter.at > COMMIT_MS;
       kept.known = new Map([...kept.known].filter(([, letter]) => isKept(letter)));
     },
-    /** A day later it no longer knows what it took. */
+    /** It recognises no envelope that is sent again, as after a day. */
     forget: () => kept.known.clear(),
-    /** Some of the messages that wait for somebody are gone. */
+    /** Loses some of the messages in a mailbox. */
     lose: (did: Did, chance: Chance) => keep(did, (letter) => !isMessage(letter) || chance.below(3) > 0),
     backUp() {
       copy = structuredClone(kept);
     },
-    /** Messages that came since are lost, and what was handed over since comes once more. */
+    /** Goes back to the last copy: later messages are lost, and what was delivered since then is delivered again. */
     restore() {
       const { boxes } = kept;
       kept = structuredClone(copy);
@@ -113,7 +113,7 @@ export function createGateway() {
     setClock(ms: number) {
       wrongMs = ms;
     },
-    /** The devices slept for so long, and it did not. */
+    /** The devices slept for so long, while its clock went on. */
     passed(ms: number) {
       sleptMs += ms;
       clock.pass(ms);

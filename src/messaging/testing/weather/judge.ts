@@ -1,4 +1,4 @@
-/** Compares what people see once everything has arrived. A fault is named in the first line of its error. */
+/** Compares what the users see once everything has arrived. The first line of an error names the fault, the next ones show all tabs. */
 import type { ChatMessage } from '../../../foundation/records';
 import type { World } from './steps';
 import { bodyOf, nameOf } from './texts';
@@ -34,7 +34,7 @@ function fail(world: World, what: string, more = ''): never {
   throw new Error(`${what}${more && `: ${more}`}\n${describe(world)}\n`);
 }
 
-/** What both sides still have, as each of them sees it. */
+/** The messages that all users should have, as this tab shows them. */
 function shared({ texts }: World, { rows }: View) {
   const isShared = (row: ChatMessage) =>
     !row.recalled && row.status !== 'failed' && !texts.of(bodyOf(row)).isGoneFor.size;
@@ -44,7 +44,7 @@ function shared({ texts }: World, { rows }: View) {
   }));
 }
 
-/** Everybody has the same words and reactions, in the same order, and nothing is missing. */
+/** All tabs show the same words and reactions in the same order, and no message is missing. */
 export function expectAgreement(world: World): void {
   const { texts } = world;
   const views = viewsOf(world);
@@ -78,7 +78,7 @@ export function expectAgreement(world: World): void {
   expectTrueMarks(world, views);
 }
 
-/** "Sending", "sent", "delivered" and "read" say what is so. */
+/** "Sending", "sent", "delivered" and "read" are true. */
 function expectTrueMarks(world: World, views: readonly View[]): void {
   const readers = (name: string) => world.all.filter((person) => person.name !== name);
   const isNewFor = (reader: string, name: string) =>
@@ -97,7 +97,7 @@ function expectTrueMarks(world: World, views: readonly View[]): void {
     }
 }
 
-/** Once everybody has opened the chat. */
+/** After everybody has opened the conversation. */
 export function expectAllRead(world: World): void {
   const othersIn = world.all.length - 1;
   for (const { rows } of viewsOf(world))
