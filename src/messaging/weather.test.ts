@@ -1,7 +1,7 @@
 /**
- * A storm without browsers: people with several tabs write, edit, unsend and react while lines, tabs, disks, clocks and the gateway
- * fail, and must see the same in the end. Apps are the real ones but for their screens; timers and clocks are those of the test, so a
- * schedule takes a part of a second. `SCHEDULES=500` runs more of them, `SEED=123` one again, and `-t groups` those of one kind.
+ * Random schedules: users with several tabs write, edit, unsend and react while connections, tabs, disks, clocks and the gateway fail,
+ * and must all see the same in the end. The apps are real, without screens; time is simulated, so a schedule takes a fraction of a
+ * second. `SCHEDULES=500` runs 500 new ones of each kind, `SEED=123` repeats one, and `-t groups` runs one kind only.
  */
 import { setMaxListeners } from 'node:events';
 import { test, vi } from 'vitest';
@@ -11,7 +11,7 @@ import { playSchedules } from '../groups/testing/playSchedules';
 import { person } from './testing/fixtures';
 import { createGateway } from './testing/weather/gateway';
 import { expectAgreement, expectAllRead } from './testing/weather/judge';
-import { beginTime, closePage, inPage, stubPages } from './testing/weather/pages';
+import { beginTime, closePage, stubPages } from './testing/weather/pages';
 import { createPerson, type Person, sleep } from './testing/weather/person';
 import {
   DAILY,
@@ -34,36 +34,35 @@ keepQuiet();
 stubPages();
 
 const NAMES = ['ann', 'bob', 'cal'];
+/** A usual schedule has some 3,000. */
+const MOST_TIMERS = 1e6;
+/** The real one: it lets all promises settle between two simulated timers. */
 const { setImmediate } = globalThis;
 
-/** They are friends, and in a group if there are more than two. */
+/** All are friends of each other, and members of one group if there are more than two. */
 async function meet(world: Parameters<typeof createPerson>[1], count: number) {
   const all: Person[] = [];
   for (const name of NAMES.slice(0, count)) all.push(await createPerson(name, world));
-  for (const { did, open, tabs } of all) {
+  for (const { did, open, inLeadingTab } of all) {
     await open();
-    const [{ page, app }] = tabs as [Required<Person['tabs'][0]>];
-    await inPage(page, () => {
-      const friends = all.filter((one) => one.did !== did);
-      app.store.set(
-        'contacts',
-        friends.map((friend) => person(friend.did, friend.name)),
-      );
-      return app.services.stateSaver.saveOrFail();
+    const friends = all.filter((one) => one.did !== did).map((friend) => person(friend.did, friend.name));
+    await inLeadingTab(({ store, services }) => {
+      store.set('contacts', friends);
+      return services.stateSaver.saveOrFail();
     });
   }
   await sleep(3_000);
-  const [first, second, ...more] = all as [Person, Person];
-  if (!more.length) return { all, placeOf: ({ did }: Person) => (did === first.did ? second.did : first.did) };
-  const [{ page, app }] = first.tabs as [Required<Person['tabs'][0]>];
-  const others = all.slice(1).map(({ did }) => did);
-  const { id } = await inPage(page, () => app.services.groupLogs.create('Lab', others));
+  const [first, ...others] = all as [Person, Person];
+  const dids = others.map(({ did }) => did);
+  if (count === 2) return { all, placeOf: ({ did }: Person) => (did === first.did ? dids[0]! : first.did) };
+  const group = await first.inLeadingTab(({ services }) => services.groupLogs.create('Lab', dids));
   await sleep(10_000);
-  return { all, placeOf: () => id };
+  return { all, placeOf: () => group!.id };
 }
 
+/** One schedule. `chance` decides everything that is random. */
 async function play(chance: Chance, log: string[], { people = 2, steps }: { people?: number; steps: Steps }) {
-  // What people do is the same, however long everything takes.
+  // Delays and ids have a source of their own, so that the users do the same whatever the app changes.
   const luck = createChance(chance.below(1e9));
   vi.spyOn(Math, 'random').mockImplementation(() => luck.below(2 ** 32) / 2 ** 32);
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((array) => {
@@ -79,24 +78,23 @@ async function play(chance: Chance, log: string[], { people = 2, steps }: { peop
   for (let i = 10 + chance.below(40); i > 0; i--) {
     const person = chance.pick(all);
     const [, name, step] = chance.pick(drawn);
+    // Drawn even if no tab is ready, for the same reason.
+    const [choice, pauseMs, own] = [chance.below(6), 20 + chance.below(580), createChance(chance.below(1e9))];
     const tabs = person.tabs.filter(({ app }) => app);
-    const choice = chance.below(6);
-    const pause = 20 + chance.below(580);
-    const own = createChance(chance.below(1e9));
     if (tabs.length) {
       const tab = tabs[choice % tabs.length]!;
       log.push(`${Date.now() - began} ${person.name}/${person.tabs.indexOf(tab)} ${name}`);
-      const failed = (error: unknown) => void log.push(`${name} failed: ${error}`);
-      void (async () => step({ ...world, person, tab, chance: own }))().catch(failed);
+      const act = async () => step({ ...world, person, tab, chance: own });
+      void act().catch((error) => log.push(`${name} failed: ${error}`));
     }
-    await sleep(pause);
+    await sleep(pauseMs);
   }
   await settle(world, chance).finally(() => {
     for (const { tabs } of all) for (const { page } of tabs) closePage(page);
   });
 }
 
-/** Everything arrives in the end, and is compared. */
+/** Gives everything time to arrive, and compares. */
 async function settle(world: World, chance: Chance) {
   const { all, gateway } = world;
   const eachUses = (act: Parameters<typeof use>[1], people = all) => {
@@ -110,10 +108,13 @@ async function settle(world: World, chance: Chance) {
   eachUses(({ app, did }) => app.services.peerSignals.sendExpireSetting(did, 0), all.slice(0, 1));
   await sleep(10_000);
   eachUses(write);
-  // What was lost is called so after a minute.
+  // A message that was lost is marked as failed after a minute.
   for (let i = 0; i < 5; i++) {
     for (const { reconnect } of all) reconnect();
-    await sleep(20_000);
+    await sleep(5_000);
+    // A new phone speaks for the account only while its user touches it.
+    eachUses(() => {});
+    await sleep(15_000);
   }
   // Receipts wait so long for what could not be read, and begin anew with each login.
   await sleep(20_000);
@@ -130,6 +131,7 @@ const KINDS: readonly [kind: string, { people?: number; steps: Steps }][] = [
   ["the gateway's clock jumps", { steps: GATEWAY_CLOCK }],
   ['wrong clocks of phones', { steps: WRONG_CLOCKS }],
   ['groups', { people: 3, steps: [] }],
+  ['members with new phones', { people: 3, steps: NEW_PHONES }],
 ];
 
 test.each(KINDS)(
@@ -145,7 +147,7 @@ test.each(KINDS)(
         });
         playing.catch(() => 'met below');
         for (let i = 0; !isOver; i++) {
-          if (i > 1e6) throw new Error('It never ends');
+          if (i > MOST_TIMERS) throw new Error('It never ends');
           vi.advanceTimersToNextTimer();
           await new Promise((next) => setImmediate(next));
         }

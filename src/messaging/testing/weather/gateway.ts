@@ -1,15 +1,18 @@
-/** What a gateway does with mail, keys and the logs of groups, in memory. It forgets and loses things as its steps say. */
+/** A gateway in memory, with mailboxes, keys and group logs. Tests can make it forget, lose messages, or have a wrong clock. */
 import { createClock, wasDoubted } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
 
-/** So often it writes down what it took. */
+/** How often it commits to its disk. */
 const COMMIT_MS = 20;
 
-type Letter = Required<Omit<InboundDelivery, 'is_doubted'>> & { at: number };
+type Letter = InboundDelivery & { delivery_id: string; at: number };
 /** What lies on its disk. */
 type Kept = { boxes: Map<Did, Letter[]>; known: Map<string, Letter> };
+/** Apps notice that one of these is missing, and ask for it. Signals such as edits are sent only once, so this gateway never loses them. */
+const isMessage = ({ envelope }: Letter) => envelope.notify !== false && !envelope.service;
+
 export type Gateway = ReturnType<typeof createGateway>;
 
 export function createGateway() {
@@ -24,18 +27,16 @@ export function createGateway() {
 
   const boxOf = (did: Did) => kept.boxes.get(did) ?? [];
   const keep = (did: Did, isKept: (letter: Letter) => boolean) => void kept.boxes.set(did, boxOf(did).filter(isKept));
-  const bring = (did: Did, { envelope, relayed_at, delivery_id }: Letter) =>
-    connected.get(did)?.({
-      event: 'INCOMING_MESSAGE',
-      data: { envelope, relayed_at, delivery_id, ...(wasDoubted(relayed_at) && { is_doubted: true }) },
-    });
+  const bring = (did: Did, { at: _, ...data }: Letter) => connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
 
   /** Answers when it was taken, which may have been before. */
   function take(did: Did, envelope: RelayEnvelope): number {
     const name = `${did} ${envelope.id}`;
     const former = kept.known.get(name);
     if (former) return former.relayed_at;
-    const letter = { envelope, relayed_at: clock.mailTime(), delivery_id: name, at: Date.now() };
+    const relayed_at = clock.mailTime();
+    const doubt = wasDoubted(relayed_at) && { is_doubted: true as const };
+    const letter = { envelope, relayed_at, ...doubt, delivery_id: name, at: Date.now() };
     kept.known.set(name, letter);
     kept.boxes.set(did, [...boxOf(did), letter]);
     bring(did, letter);
@@ -55,12 +56,12 @@ export function createGateway() {
     /** One connection: `tell` brings events to the app, and the answer takes its frames. */
     connect(tell: (event: GatewayEvent) => void) {
       let me: Did = '';
-      /** Since the last heartbeat. */
+      /** Messages since the last heartbeat. */
       let taken: [id: string, at: number][] = [];
-      const takeAll = (recipients: readonly Did[], envelope: RelayEnvelope) => {
-        const takenAt = Math.min(...recipients.map((did) => take(did, envelope)));
-        if (!wasDoubted(takenAt)) taken.push([String(envelope.id), takenAt]);
-      };
+      function takeAll(recipients: readonly Did[], envelope: RelayEnvelope) {
+        const at = Math.min(...recipients.map((did) => take(did, envelope)));
+        if ((envelope.notify !== false || envelope.service) && !wasDoubted(at)) taken.push([String(envelope.id), at]);
+      }
       tell({ event: 'AUTH_CHALLENGE', challenge: '', gateway_did: '', ...clock.tell() });
       return (frame: GatewayAction) => {
         if (frame.action === 'Auth') {
@@ -88,29 +89,33 @@ export function createGateway() {
       };
     },
 
-    /** What it took last and has handed over it had yet to write down. */
+    /** It restarts, and no longer recognises envelopes that it had delivered but not committed. */
     kill() {
       const waiting = new Set([...kept.boxes.values()].flat());
       const isKept = (letter: Letter) => waiting.has(letter) || Date.now() - letter.at > COMMIT_MS;
       kept.known = new Map([...kept.known].filter(([, letter]) => isKept(letter)));
     },
-    /** A day later it no longer knows what it took. */
+    /** It recognises no envelope that is sent again, as after a day. */
     forget: () => kept.known.clear(),
-    /** Messages that wait for somebody are gone. */
-    lose(did: Did, chance: Chance) {
-      keep(did, ({ envelope }) => envelope.notify === false || envelope.service === true || chance.below(3) > 0);
-    },
+    /** Loses some of the messages in a mailbox. */
+    lose: (did: Did, chance: Chance) => keep(did, (letter) => !isMessage(letter) || chance.below(3) > 0),
     backUp() {
       copy = structuredClone(kept);
     },
-    /** What came since is lost, and what was handed over since comes once more. */
+    /** Goes back to the last copy: later messages are lost, and what was delivered since then is delivered again. */
     restore() {
+      const { boxes } = kept;
       kept = structuredClone(copy);
+      for (const [did, box] of boxes) {
+        const there = new Set(boxOf(did).map(({ delivery_id }) => delivery_id));
+        const signals = box.filter((letter) => !isMessage(letter) && !there.has(letter.delivery_id));
+        kept.boxes.set(did, [...boxOf(did), ...signals]);
+      }
     },
     setClock(ms: number) {
       wrongMs = ms;
     },
-    /** The devices slept for so long, and it did not. */
+    /** The devices slept for so long, while its clock went on. */
     passed(ms: number) {
       sleptMs += ms;
       clock.pass(ms);

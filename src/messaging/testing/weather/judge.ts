@@ -1,4 +1,4 @@
-/** Compares what people see once everything has arrived. A fault is named in the first line of its error. */
+/** Compares what the users see once everything has arrived. The first line of an error names the fault, the next ones show all tabs. */
 import type { ChatMessage } from '../../../foundation/records';
 import type { World } from './steps';
 import { bodyOf, nameOf } from './texts';
@@ -34,7 +34,7 @@ function fail(world: World, what: string, more = ''): never {
   throw new Error(`${what}${more && `: ${more}`}\n${describe(world)}\n`);
 }
 
-/** What both sides still have, as each of them sees it. */
+/** The messages that all users should have, as this tab shows them. */
 function shared({ texts }: World, { rows }: View) {
   const isShared = (row: ChatMessage) =>
     !row.recalled && row.status !== 'failed' && !texts.of(bodyOf(row)).isGoneFor.size;
@@ -44,7 +44,7 @@ function shared({ texts }: World, { rows }: View) {
   }));
 }
 
-/** Everybody has the same words and reactions, in the same order, and nothing is missing. */
+/** All tabs show the same words and reactions in the same order, and no message is missing. */
 export function expectAgreement(world: World): void {
   const { texts } = world;
   const views = viewsOf(world);
@@ -72,10 +72,13 @@ export function expectAgreement(world: World): void {
     for (const row of rows)
       if (!row.recalled && row.expireAt && row.expireAt < Date.now() - 5_000 && row.status !== 'failed')
         fail(world, 'A message stays whose time is over', bodyOf(row));
+  // One whose time was over when it came has arrived, and is never shown.
+  for (const [name, { isReportedEarly, disappears }] of texts.all)
+    if (isReportedEarly && !disappears) fail(world, 'A message counted as delivered before it had arrived', name);
   expectTrueMarks(world, views);
 }
 
-/** "Sending", "sent", "delivered" and "read" say what is so. */
+/** "Sending", "sent", "delivered" and "read" are true. */
 function expectTrueMarks(world: World, views: readonly View[]): void {
   const readers = (name: string) => world.all.filter((person) => person.name !== name);
   const isNewFor = (reader: string, name: string) =>
@@ -91,12 +94,10 @@ function expectTrueMarks(world: World, views: readonly View[]): void {
       if (row.status === 'sent') fail(world, 'A message counts as sent that has arrived', name);
       const [reader] = readers(text.by).map((person) => person.name) as [string];
       if (row.status === 'read' && isNewFor(reader, name)) fail(world, 'A new message counts as read', name);
-      if (row.status !== 'failed' && !text.seenBy.has(reader))
-        fail(world, 'A message counts as delivered that never came', name);
     }
 }
 
-/** Once everybody has opened the chat. */
+/** After everybody has opened the conversation. */
 export function expectAllRead(world: World): void {
   const othersIn = world.all.length - 1;
   for (const { rows } of viewsOf(world))

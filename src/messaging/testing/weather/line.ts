@@ -1,4 +1,4 @@
-/** A device's way to the gateway. Both directions keep their order; what is under way when a line breaks is lost. */
+/** A device's connection to the gateway. Frames arrive in order in both directions, and are lost if the line breaks meanwhile. */
 import type { Chance } from '../../../crypto/core/testing/chance';
 import { CONNECTING, type GatewaySocket, OPEN } from '../../../gateway/gatewayPorts';
 import type { GatewayEvent } from '../../../gateway/wire';
@@ -14,7 +14,7 @@ export type Line = ReturnType<typeof createLine>;
 
 export function createLine(gateway: Gateway, chance: Chance) {
   let state: LineState = 'good';
-  /** How each of them ends. */
+  /** Closes a socket that is open. */
   const open = new Set<() => void>();
 
   function inOrder(isAlive: () => boolean) {

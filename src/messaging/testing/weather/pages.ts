@@ -1,6 +1,6 @@
 /**
- * Browsers without a browser. Every page has the storage, channels and locks of its device, a clock and window events of its own, and
- * timers that end with it. Whatever a page begins runs on in it: which one that is, an `AsyncLocalStorage` knows.
+ * Simulated browser pages for tests in Node. Each page has the storage, channels and locks of its device, and a clock, window events and
+ * timers of its own. An `AsyncLocalStorage` tells in which page code runs: callbacks and promises stay in the page that began them.
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { afterEach, beforeEach, vi } from 'vitest';
@@ -14,7 +14,7 @@ export type Page = {
   device: Device;
   clock: Clock.SharedClock;
   events: EventTarget;
-  /** Nothing that it began runs on, as after a crash. */
+  /** From here on its timers do not fire, and nothing answers it. */
   isClosed: boolean;
 };
 export type Device = ReturnType<typeof createDevice>;
@@ -22,10 +22,10 @@ export type Device = ReturnType<typeof createDevice>;
 const pages = new AsyncLocalStorage<Page | undefined>();
 const here = (): Page => pages.getStore()!;
 
-/** What happens elsewhere: at the gateway, and on the way there. */
+/** For what happens at the gateway or on the way there: it goes on when the page closes. */
 export const outsidePages = <R>(work: () => R): R => pages.run(undefined, work);
 export const inPage = <R>(page: Page, work: () => R): R => pages.run(page, work);
-/** For work that would go on: a closed page gets no answer. */
+/** A closed page gets no answer, so that whatever waits for it ends there. */
 export const whileOpen = async <R>(page: Page, answer: Promise<R>): Promise<R> => {
   const value = await answer;
   return page.isClosed ? new Promise<never>(() => {}) : value;
@@ -51,7 +51,7 @@ class Channel {
   }
 }
 
-/** Of the pages that wait for one name, the next one gets it when its owner is done or closed. */
+/** `navigator.locks`: a lock passes to the next page in the queue when its owner releases it or closes. */
 function createLocks() {
   type Lock = { owner?: Page; waiting: { page: Page; begin(): void }[] };
   const locks = new Map<string, Lock>();
@@ -64,6 +64,7 @@ function createLocks() {
   return {
     async request(name: string, ...given: unknown[]) {
       const [page, work] = [here(), given.at(-1) as (lock: object | null) => Promise<unknown>];
+      if (page.isClosed) return new Promise(() => {});
       const lock = locks.get(name) ?? { waiting: [] };
       locks.set(name, lock);
       if (lock.owner && (given[0] as { ifAvailable?: boolean }).ifAvailable) return work(null);
@@ -82,12 +83,12 @@ export const createDevice = () => ({
   channels: new Map<string, Set<Channel>>(),
   locks: createLocks(),
   pages: new Set<Page>(),
-  /** By so much its clock is wrong. */
+  /** How far its clock is ahead of the true time. */
   aheadMs: 0,
 });
 
 let createClock: typeof Clock.createSharedClock;
-/** In place of the page's one clock: that of the page in which it is asked. */
+/** The module `foundation/clock` has one clock for its page. Here many pages share the module, so it asks that of the present page. */
 export function clockOfPage({ createSharedClock, ...others }: typeof Clock): Partial<typeof Clock> {
   createClock = createSharedClock;
   const sharedClock = new Proxy({} as Clock.SharedClock, {
@@ -112,7 +113,7 @@ export function closePage(page: Page): void {
   page.device.locks.closed(page);
 }
 
-/** A change of local storage, of which the device's other pages hear. */
+/** Changes local storage, and tells the device's other pages by a `storage` event. */
 function changeStorage(key: string, change: (storage: Storage) => void) {
   const { device, isClosed } = here();
   if (isClosed) return;
@@ -123,9 +124,7 @@ function changeStorage(key: string, change: (storage: Storage) => void) {
   for (const page of device.pages) if (page !== here()) inPage(page, () => setTimeout(tell, 2, page));
 }
 
-/**
- * A time of its own for each schedule, so that it can be played again alone. Timers run in the page that set them, and end with it.
- */
+/** Each schedule begins at the same time, so that it can be played again alone. Timers run in the page that set them, and end with it. */
 export function beginTime(): void {
   vi.useRealTimers();
   vi.useFakeTimers({ now: START });

@@ -1,4 +1,4 @@
-/** Somebody with a phone, on which the app may be open in several tabs at once. */
+/** A user with a phone, on which the app may be open in several tabs. */
 import { CryptoWorkerClient, type WorkerPort } from '../../../crypto/CryptoWorkerClient';
 import { systemClock } from '../../../crypto/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
@@ -18,7 +18,7 @@ import { type App, openApp } from './tab';
 
 export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-/** Nobody reads these records from outside, and real ciphers take their time on other threads. */
+/** Leaves stored keys unencrypted: real ciphers run on other threads, so that a seed would not decide the order of events. */
 const subtle = {
   generateKey: async () => ({}),
   encrypt: async (_how: unknown, _key: unknown, data: Uint8Array) => data.slice().buffer,
@@ -29,7 +29,7 @@ export type Tab = { page: Page; app?: App };
 export type Person = Awaited<ReturnType<typeof createPerson>>;
 type World = { gateway: Gateway; chance: Chance; watch(person: string, app: App): void };
 
-/** A phone before the app was opened on it for the first time. */
+/** A phone on which the account has just been set up; no tab is open yet. */
 async function createPhone(name: string, { gateway, chance }: World, seedHex?: string) {
   const device = createDevice();
   const line = createLine(gateway, chance);
@@ -39,7 +39,7 @@ async function createPhone(name: string, { gateway, chance }: World, seedHex?: s
     if (Date.now() < isFullUntil) throw new Error('The disk is full');
     return write();
   });
-  /** Anybody's keys, and nothing else. */
+  /** Answers requests for a user's public keys, and refuses all others. */
   const fetch = async (url: string): Promise<Response> => {
     await sleep(chance.below(40));
     if (!line.isGood()) throw new Error('offline');
@@ -76,7 +76,7 @@ export async function createPerson(name: string, world: World) {
   const tabs: Tab[] = [];
   let phone = await createPhone(name, world);
   const seedHex = await phone.crypto.exportPrivateKey();
-  /** How long its disk takes. */
+  /** The longest time that one access to its disk takes. */
   let slownessMs = chance.pick([0, 2, 10, 60]);
 
   function slowDisk(page: Page, { disk } = phone): Kv {
@@ -109,7 +109,7 @@ export async function createPerson(name: string, world: World) {
     });
   }
 
-  /** Without a last word. Whichever tab is the next one then has the connection. */
+  /** As a crash does: nothing more is stored. The next tab takes over the connection. */
   async function close(tab: Tab): Promise<void> {
     const isLeader = tabs[0] === tab;
     tabs.splice(tabs.indexOf(tab), 1);
@@ -119,10 +119,11 @@ export async function createPerson(name: string, world: World) {
     else if (isLeader) inPage(next.page, () => next.app?.lead());
   }
 
-  const leading = (then: (app: App) => void) => {
-    const [{ page, app }] = tabs as [Tab];
-    if (app) inPage(page, () => then(app));
-  };
+  /** The tab with the connection. Nothing happens while its page is still loading. */
+  function inLeadingTab<R>(act: (app: App) => R): R | undefined {
+    const [tab] = tabs;
+    return tab?.app && inPage(tab.page, () => act(tab.app!));
+  }
 
   return {
     name,
@@ -130,21 +131,21 @@ export async function createPerson(name: string, world: World) {
     tabs,
     open,
     close,
+    inLeadingTab,
     fillDisk: () => phone.fillDisk(),
     setClock(aheadMs: number) {
       phone.device.aheadMs = aheadMs;
     },
-    /** What lies at the gateway comes once more. */
-    reconnect: () => leading((app) => app.reconnect()),
+    reconnect: () => inLeadingTab((app) => app.reconnect()),
     isOnline: () => phone.line.isGood(),
     setLine(state: Parameters<typeof phone.line.set>[0]) {
       phone.line.set(state);
       if (state !== 'good') return;
       for (const { page } of tabs) inPage(page, () => page.events.dispatchEvent(new Event('online')));
-      leading((app) => app.resume());
+      inLeadingTab((app) => app.resume());
     },
 
-    /** The old one is gone. The account has moved with its people, and perhaps with its chats. */
+    /** The old phone is gone. The account moves to a new one with its contacts, and perhaps with its chats. */
     async changePhone(withChats: boolean): Promise<void> {
       const { contacts, conversations } = tabs.find(({ app }) => app)!.app!.store.get();
       for (const { page } of tabs.splice(0)) closePage(page);

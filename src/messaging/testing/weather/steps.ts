@@ -1,4 +1,4 @@
-/** What people do, and what happens to them. */
+/** What users do in a schedule, and what goes wrong around them. */
 import { vi } from 'vitest';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { ChatMessage, Did } from '../../../foundation/records';
@@ -10,7 +10,7 @@ import type { App } from './tab';
 import { bodyOf, type Texts } from './texts';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
-/** What is said of a text then comes too late, and the text itself is still filed under the time at which it was written. */
+/** Edits that waited so long come too late, while a message that waited is still filed under the time at which it was written. */
 const NAP_MS = 180_000;
 
 export type World = {
@@ -25,7 +25,7 @@ type Step = (context: Context) => unknown;
 export type Steps = readonly [weight: number, name: string, Step][];
 
 type User = Context & { app: App; did: Did; rows: readonly ChatMessage[] };
-/** What somebody does in the app, where the conversation is open. */
+/** The user does something in this tab. */
 export const use = (context: Context, act: (user: User) => unknown): unknown => {
   const { app, page } = context.tab as Required<Tab>;
   const did = context.placeOf(context.person);
@@ -180,7 +180,6 @@ export const DAILY: Steps = [
   ],
 ];
 
-/** The gateway falls back to an older state, or loses what waits there. */
 export const UNRELIABLE: Steps = [
   [4, 'meets a gateway that makes a copy', ({ gateway }) => gateway.backUp()],
   [
@@ -207,8 +206,10 @@ export const UNRELIABLE: Steps = [
 export const NEW_PHONES: Steps = [
   [
     3,
-    'has a new phone',
+    'comes back with a new phone',
     async ({ person, texts, chance }) => {
+      person.setLine('dead');
+      await sleep(chance.below(8_000));
       const withChats = chance.below(2) > 0;
       texts.movedBy(person.name, withChats);
       await person.changePhone(withChats);

@@ -1,4 +1,4 @@
-/** The app in one page, with everything real but its screens: services, crypto worker and connection. */
+/** The app in one simulated page, without screens: the real services, crypto worker and gateway client. */
 import type { CryptoWorkerClient } from '../../../crypto/CryptoWorkerClient';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Kv } from '../../../device/kv';
@@ -10,6 +10,7 @@ import { createGroups } from '../../../groups/createGroups';
 import { groupRooms } from '../../../groups/groupRooms';
 import { groupsLife } from '../../../groups/groupsLife';
 import { outbox } from '../../../outbox';
+import { parsePeerControl } from '../../../protocol/controlMessage';
 import { sendScheduled } from '../../../schedule/sendScheduled';
 import { createConversationActions } from '../../../shell/actions/conversationActions';
 import { followOpenThread } from '../../../shell/effects/followOpenThread';
@@ -38,14 +39,14 @@ type Deps = {
   kv: Kv;
   line: Line;
   chance: Chance;
-  /** The device's one worker: which of its tabs leads is for the test to say. */
+  /** One worker for all tabs of the device. The test decides which tab leads. */
   crypto: CryptoWorkerClient;
   fetch: typeof fetch;
-  /** 0 for the first of its device. */
+  /** 0 for the device's first tab. */
   tabNumber(): number;
 };
 
-/** Each answer comes only while the page is open. */
+/** The worker as this page sees it: no answer once the page is closed. */
 const answersTo = <T extends object>(page: Page, worker: T): T =>
   new Proxy(worker, {
     get(_, name) {
@@ -133,7 +134,7 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
 
   return {
     ...app,
-    /** It has the connection for all tabs from now on. */
+    /** Takes over the connection for all tabs. */
     lead() {
       store.set('isCryptoLeader', true);
       lives.lead(true);
@@ -141,8 +142,10 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
     },
     /** As when the user comes back to the app. */
     resume: () => gateway.resume({ hard: true }),
-    /** What lies at the gateway comes once more. */
+    /** Logs in again, so that the gateway delivers everything that is still in the mailbox. */
     reconnect: () => gateway.forceReconnect(),
-    thread: (did: Did) => (store.get().conversations[did] ?? []).filter(({ isSystem }) => !isSystem),
+    /** The conversation's messages, without notices. */
+    thread: (did: Did) =>
+      (store.get().conversations[did] ?? []).filter(({ isSystem, text }) => !isSystem && !parsePeerControl(text)),
   };
 }

@@ -1,18 +1,20 @@
-/** What was written in a schedule, and what its people may expect of it. Each text is known by its first words, which edits leave alone. */
+/** Every message of a schedule and what its users may expect of it. Edits only add to its words, so that the first of them name it. */
 import type { ChatMessage } from '../../../foundation/records';
 import { decodeEnvelope } from '../../../protocol/messageEnvelope';
 import type { App } from './tab';
 
 type Text = {
   by: string;
-  /** Its writer was told that it has left, or will. */
+  /** Its writer was told that it is sent, or will be. */
   isPromised?: true;
   isUnsent?: true;
-  /** On this device alone, or with a phone that is gone: the others keep it. */
+  /** Who deleted it for themselves, or lost it with a phone. The others keep it. */
   isGoneFor: Set<string>;
   /** It has a timer. */
   disappears?: true;
   seenBy: Set<string>;
+  /** Its writer read that it had arrived before anybody had it. */
+  isReportedEarly?: true;
 };
 export type Texts = ReturnType<typeof createTexts>;
 
@@ -34,7 +36,7 @@ export function createTexts() {
       all.set(name, { by, isGoneFor: new Set(), seenBy: new Set() });
       return name;
     },
-    /** Unless the page ended before it answered. */
+    /** Does nothing if the page closes before sending answers. */
     async promised(body: string, sending: Promise<unknown>): Promise<void> {
       const outcome = await sending;
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
@@ -43,12 +45,12 @@ export function createTexts() {
       of(body).isUnsent = true;
     },
     deleted: (body: string, by: string) => void of(body).isGoneFor.add(by),
-    /** To a new phone. What nobody had from the old one may be lost with it; what its user had not seen there still comes. */
+    /** To a new phone. What had not arrived anywhere may be lost with the old one. Without chats, only messages that the user had not seen come again. */
     movedBy(by: string, withChats: boolean) {
       for (const { by: writer, seenBy, isGoneFor } of all.values())
         if (writer === by ? !withChats || seenBy.size < 2 : !withChats && seenBy.has(by)) isGoneFor.add(by);
     },
-    /** Follows what one page shows. */
+    /** Notes what a page shows from now on. */
     watch(person: string, { store }: Pick<App, 'store'>) {
       let last: unknown;
       const look = () => {
@@ -60,6 +62,8 @@ export function createTexts() {
           if (!text) continue;
           if (row.expireAt) text.disappears = true;
           text.seenBy.add(person);
+          if ((row.status === 'delivered' || row.status === 'read') && text.seenBy.size < 2)
+            text.isReportedEarly = true;
         }
       };
       look();
