@@ -138,8 +138,9 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   }
 
   return {
-    portions,
-    inFlight,
+    beginPortions: portions.begin,
+    /** What is in it does not leave from this tab now. */
+    hold: inFlight,
 
     /** Somebody writes it at this moment. `mayFail`: they are told at once where nobody can read it for lack of keys. */
     begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): Fresh {
