@@ -131,6 +131,8 @@ export type ChatMessage = {
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
+  /** Others have yet to hear that it is unsent, or edited. */
+  isChangeWaiting?: boolean;
   editedAt?: Time;
   editHistory?: EditRecord[];
   needsSafetyCheck?: boolean;

@@ -155,6 +155,8 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       return own;
     },
     end: (id: MessageId): void => void fresh.delete(id),
+    /** Ends once a message that was written a moment ago is in the outbox. */
+    whenStored: async (id: MessageId): Promise<void> => void (await fresh.get(id)?.stored.catch(() => undefined)),
     /** Handed over, or about to be. */
     isLeaving: (id: MessageId): boolean => inFlight.has(id) || fresh.has(id),
 

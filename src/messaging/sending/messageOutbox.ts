@@ -79,7 +79,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   const getWaiting = async () => (await queue.getAll()).filter((entry) => !settling.isUnnoted(entry));
   const look = () => readWaiting(getWaiting, { store, services });
   const way = createLeave({ ...common, look, sealing, settling, rows, lateChanges, effects, resending });
-  const user = createUserChanges({ store, services, queue, scheduled, hold: way.hold });
+  const user = createUserChanges({ store, services, queue, scheduled, hold: way.hold, whenStored: way.whenStored });
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /** A channel has no other readers: its texts have arrived once they are stored. */
@@ -102,7 +102,10 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     // Nothing is left to do for a text that was taken back.
     if (!entry) return { outcome: 'sent' };
     user.withdraw([changesOf(entry)?.envelopeId]);
-    if (!isReady()) return { outcome: 'parked' };
+    if (!isReady()) {
+      rows.showChange(entry, true);
+      return { outcome: 'parked' };
+    }
     await clock.whenKnown();
     await way.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
     return (await own.delivery) ?? { outcome: 'parked' };

@@ -25,11 +25,13 @@ type Deps = {
   };
   queue: Pick<PersistentQueue<MessageOutboxEntry>, 'update' | 'getAll' | 'dequeue'>;
   scheduled: Pick<PersistentQueue<QueueJob>, 'dequeue'>;
+  /** Whoever edits a message right after writing it would otherwise change nothing in the outbox. */
+  whenStored(id: MessageId): Promise<void>;
   /** Entries that must not leave now. */
   hold: Pick<Set<MessageId>, 'add' | 'delete'>;
 };
 
-export function createUserChanges({ store, services, queue, scheduled, hold }: Deps) {
+export function createUserChanges({ store, services, queue, scheduled, hold, whenStored }: Deps) {
   /** Nobody is to get these any more, unless the gateway has them. A connection that broke would otherwise hand them to the next one. */
   function withdraw(ids: readonly (string | undefined)[]) {
     const known = ids.filter((id) => id !== undefined);
@@ -110,6 +112,7 @@ export function createUserChanges({ store, services, queue, scheduled, hold }: D
         show();
         return true;
       }
+      await whenStored(id);
       const wordId = id + Math.random();
       hold.add(wordId);
       try {
@@ -136,13 +139,15 @@ export function createUserChanges({ store, services, queue, scheduled, hold }: D
      * Puts an edited message in its new words. True when it never left and now carries them; else the peer has to be
      * told.
      */
-    rewrite: (id: MessageId, body: string, editedAt: number): Promise<boolean> =>
-      queue.update((entries) => {
+    async rewrite(id: MessageId, body: string, editedAt: number): Promise<boolean> {
+      await whenStored(id);
+      return queue.update((entries) => {
         const entry = entries[id];
         const edited = entry && next(entry, { name: 'edited', body, at: editedAt });
         if (!edited || edited === entry) return false;
         entries[id] = edited;
         return true;
-      }),
+      });
+    },
   };
 }
