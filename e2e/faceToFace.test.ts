@@ -9,10 +9,11 @@ import {
   confirmTransfer,
   digitsOn,
   fillWithHistory,
+  scanAtGate,
   scanTransferCode,
   showTransferCode,
 } from './sideBySide';
-import { leaveThread, message, openThread, write } from './steps';
+import { leaveThread, message, openThread, passWelcome, signOut, write } from './steps';
 import { type Person, startTestApp } from './testApp';
 
 /** Each test has a gateway of its own, and they run side by side. */
@@ -92,6 +93,53 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
   ];
   expect(frames.filter(({ action }) => action === 'Meet').length).toBeGreaterThan(3);
   for (const told of ['a=fingerprint', SECRET_WORD]) expect(everything.some((one) => one.includes(told))).toBe(false);
+});
+
+test.concurrent('a device without an account takes everything from the first screen, also where another account has signed out', async (context) => {
+  const app = await startApp(context);
+  const [ada, ben] = await app.twoUsers();
+  const left = await app.newUser('cal_m');
+  await fillWithHistory(ada.page, 50);
+  await openThread(ada.page, ben.name);
+  await write(ada.page, 'before the move');
+  await leaveThread(ada.page);
+  const old = await accountOn(ada);
+
+  const fresh = await app.newDevice('new');
+  await passWelcome(fresh.page);
+  let code = await showTransferCode(ada.page);
+  await scanAtGate(fresh.page, code);
+  expect(await digitsOn(ada.page)).toBe(await digitsOn(fresh.page));
+  // The key with which it is connected meanwhile is stored nowhere.
+  expect(
+    await fresh.page.evaluate(() => Object.keys(localStorage).filter((name) => /token|vault|device/.test(name))),
+  ).toEqual([]);
+  await answerCode(ada.page, 'No');
+  await fresh.page.getByText('The connection ended before everything was stored').waitFor();
+  await fresh.page.getByRole('button', { name: 'Back', exact: true }).click();
+  await fresh.page.getByLabel('QuorID Username').waitFor();
+
+  await ada.page.getByRole('button', { name: 'Make a new code' }).click();
+  code = await confirmTransfer(ada.page);
+  await signOut(left.page);
+  await scanAtGate(left.page, code);
+  await answerCode(ada.page, 'Yes, send everything');
+  await left.page.getByRole('button', { name: `Open @${ada.name}` }).click();
+  await ada.page.getByText('The new device has stored everything.').waitFor();
+  await left.page.getByRole('button', { name: 'Start using this device' }).click();
+  await left.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  expect(await accountOn(left)).toEqual(old);
+
+  await scanAtGate(fresh.page, await showTransferCode(left.page));
+  await answerCode(left.page, 'Yes, send everything');
+  await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
+  await fresh.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  expect(await accountOn(fresh)).toEqual(old);
+  await openThread(ben.page, ada.name);
+  await write(ben.page, 'is this your new phone?');
+  await openThread(fresh.page, ben.name);
+  await message(fresh.page, 'before the move').waitFor();
+  await message(fresh.page, 'is this your new phone?').waitFor();
 });
 
 test.concurrent('a transfer that breaks off, or finds no gateway, says so, changes nothing, and can be tried again', async (context) => {

@@ -43,10 +43,6 @@ export const gateTexts = {
     '已识别加密通行证二维码，请输入它的配对密码以恢复账号',
     'Encrypted pass recognized. Enter its pairing password to restore your account',
   ],
-  pairingScanned: [
-    '这个二维码用来面对面迁移全部内容，新手机要先有账号：请先创建一个，再用聊天列表上方的扫码按钮扫描。',
-    'This code moves everything face to face, and this phone needs an account for that: create one, then scan the code with the button above the chats.',
-  ],
   quorIdGuessed: [
     '暂时无法确认是否可用。如果已被占用，联网后会告诉你',
     'This could not be checked. Once you are connected, you will hear if somebody else has it',

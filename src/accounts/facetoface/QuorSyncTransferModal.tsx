@@ -14,8 +14,11 @@ export function QuorSyncTransferModal({ scanned, onClose }: Props) {
   const t = useT();
   const transfer = useQuorSyncTransfer();
   const nickname = useApp(({ myIdentity, myQuorId }) => myIdentity?.nickname || myQuorId);
+  const hasAccount = useApp(({ myIdentity }) => myIdentity !== null);
   const [isScanning, setScanning] = useState(false);
-  const { mode, error, startReceiverMode } = transfer;
+  const { error, startReceiverMode } = transfer;
+  // Without an account there is nothing to send.
+  const mode = hasAccount ? transfer.mode : 'receiver';
   useEffect(() => {
     if (scanned) startReceiverMode();
   }, [scanned, startReceiverMode]);
@@ -65,7 +68,10 @@ export function QuorSyncTransferModal({ scanned, onClose }: Props) {
                 setScanning(true);
               }}
               hasCode={Boolean(scanned && !error)}
-              onBack={transfer.resetToSelect}
+              onBack={() => {
+                transfer.resetToSelect();
+                if (!hasAccount) onClose();
+              }}
             />
           )}
         </div>
