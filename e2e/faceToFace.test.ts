@@ -13,7 +13,17 @@ import {
   scanTransferCode,
   showTransferCode,
 } from './sideBySide';
-import { leaveThread, message, openThread, passWelcome, signOut, write } from './steps';
+import {
+  befriend,
+  leaveThread,
+  message,
+  openRestore,
+  openThread,
+  passWelcome,
+  restoreByHandle,
+  signOut,
+  write,
+} from './steps';
 import { type Person, startTestApp } from './testApp';
 
 /** Each test has a gateway of its own, and they run side by side. */
@@ -140,6 +150,35 @@ test.concurrent('a device without an account takes everything from the first scr
   await openThread(fresh.page, ben.name);
   await message(fresh.page, 'before the move').waitFor();
   await message(fresh.page, 'is this your new phone?').waitFor();
+});
+
+test.concurrent('whoever signed in by password reads where the old messages are, and brings them over from there', async (context) => {
+  const app = await startApp(context);
+  const [ada, ben] = await app.twoUsers();
+  await openThread(ada.page, ben.name);
+  await write(ada.page, 'on the old phone');
+  await leaveThread(ada.page);
+
+  const fresh = await app.newDevice('new');
+  await openRestore(fresh.page);
+  await fresh.page.getByText('Your chats stay on your old device').waitFor();
+  await restoreByHandle(fresh.page, ada.name);
+  await openThread(fresh.page, ben.name);
+  await fresh.page.getByText('They are on the device that you used before').waitFor();
+  await fresh.page.getByRole('button', { name: 'Scan its code' }).click();
+  await scanTransferCode(fresh.page, await showTransferCode(ada.page));
+  await answerCode(ada.page, 'Yes, send everything');
+  await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
+  await fresh.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await openThread(fresh.page, ben.name);
+  await message(fresh.page, 'on the old phone').waitFor();
+
+  // A friend found since has no earlier messages.
+  const cal = await app.newUser('cal_m');
+  await leaveThread(fresh.page);
+  await befriend({ page: fresh.page, name: ada.name }, cal);
+  await openThread(fresh.page, cal.name);
+  await fresh.page.getByText('No messages yet').waitFor();
 });
 
 test.concurrent('a transfer that breaks off, or finds no gateway, says so, changes nothing, and can be tried again', async (context) => {

@@ -11,10 +11,14 @@ declare module '../foundation/texts/catalogs' {
 export const gateTexts = {
   randomId: ['🎲 随机生成靓号', '🎲 Pick a random one'],
   nextPassword: ['下一步：设置密码与昵称', 'Next: name and password'],
+  chatsStay: [
+    '以下方式只带来账号和好友，聊天记录会留在旧设备上。',
+    'This brings your account and friends. Your chats stay on your old device.',
+  ],
   scanCardTitle: ['扫码换机 / 相册通行证登录', 'Scan to switch phones / sign in with a saved pass'],
   scanCardHint: [
-    '扫描旧手机二维码，或从相册导入通行证卡片',
-    'Scan the QR code on your old phone, or import a pass card from your photos',
+    '在旧手机上打开“我”→“换机与恢复”→“立即开启”，聊天记录会一起迁移。也可从相册导入通行证卡片',
+    'Open Me → Transfer & restore → Start now on your old phone: your chats come along. Or import a pass card from your photos',
   ],
   fileCardTitle: ['用迁移文件恢复', 'Open a transfer file'],
   fileCardHint: ['在旧手机上“文件迁移”中导出的文件', 'The one that you exported on your old phone'],
@@ -60,7 +64,7 @@ export const gateTexts = {
 
 export const vaultTexts = {
   titleUnlock: ['欢迎回来，解锁 Halvex', 'Welcome Back, Unlock Halvex'],
-  titleRestore: ['恢复身份', 'Restore Identity'],
+  titleRestore: ['登录', 'Sign in'],
   titleCreate: ['创建新身份', 'Create New Identity'],
   subtitleUnlock: ['输入 6 位 PIN 或密码即可进入', 'Enter 6-digit PIN or password to proceed'],
   subtitleRestore: [
@@ -74,7 +78,7 @@ export const vaultTexts = {
   quorIdAvailable: ['这个 QuorID 可以使用', 'This QuorID is available'],
   quorIdHint: ['全球唯一、不受审查的用户名', 'Globally unique censorship-resistant username'],
   scanMigrateBtn: ['扫码换机', 'Scan Device Migration QR'],
-  haveAccountToLogin: ['已有账号？去登录', 'Already have an account? Log in'],
+  haveAccountToLogin: ['已有账号？去登录', 'Already have an account? Sign in'],
   restoreInputLabel: ['输入 12 位助记词或私钥', 'Enter 12-word mnemonic or private key'],
   pasteSuccess: ['粘贴成功', 'Pasted successfully'],
   smartPaste: ['智能粘贴', 'Smart Paste'],

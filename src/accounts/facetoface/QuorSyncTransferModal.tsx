@@ -8,9 +8,9 @@ import { QuorSyncReceiverView } from './QuorSyncReceiverView';
 import { QuorSyncSenderView } from './QuorSyncSenderView';
 import { useQuorSyncTransfer } from './useQuorSyncTransfer';
 
-type Props = { scanned?: string; onClose(): void };
+type Props = { scanned?: string; isNewDevice?: true; onClose(): void };
 
-export function QuorSyncTransferModal({ scanned, onClose }: Props) {
+export function QuorSyncTransferModal({ scanned, isNewDevice, onClose }: Props) {
   const t = useT();
   const transfer = useQuorSyncTransfer();
   const nickname = useApp(({ myIdentity, myQuorId }) => myIdentity?.nickname || myQuorId);
@@ -20,8 +20,8 @@ export function QuorSyncTransferModal({ scanned, onClose }: Props) {
   // Without an account there is nothing to send.
   const mode = hasAccount ? transfer.mode : 'receiver';
   useEffect(() => {
-    if (scanned) startReceiverMode();
-  }, [scanned, startReceiverMode]);
+    if (scanned || isNewDevice) startReceiverMode();
+  }, [scanned, isNewDevice, startReceiverMode]);
   const title = (
     <SheetTitle>
       {t('quorSync.title')} <Tag tone="accent">{t('quorSync.badge')}</Tag>
