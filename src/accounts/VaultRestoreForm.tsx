@@ -37,11 +37,19 @@ function TypedForm({ gate }: GateFormProps) {
   const isOpen = way === 'secret';
   return (
     <GateForm onSubmit={gate.handleRestore}>
-      <div className={styles.bring}>
-        <BringCard Icon={ScanLine} name="scanCard" onPress={gate.openScanner} />
-        <BringCard Icon={FileUp} name="fileCard" onPress={gate.handleChooseFile} />
-      </div>
-      <Banner>{t('gate.chatsStay')}</Banner>
+      {way !== 'pass' && (
+        <div className={styles.bring}>
+          <BringCard Icon={ScanLine} name="scanCard" onPress={gate.openScanner} />
+          <BringCard Icon={FileUp} name="fileCard" onPress={gate.handleChooseFile} />
+        </div>
+      )}
+      {way === 'pass' ? (
+        <Banner title={t('gate.chatsStay')} action={{ label: t('vault.scanMigrateBtn'), onPress: gate.openScanner }}>
+          {t('gate.chatsInstead')}
+        </Banner>
+      ) : (
+        <Banner>{t('gate.chatsStay')}</Banner>
+      )}
       <RestoredAccount gate={gate} />
       {isOpen && (
         <TextArea

@@ -13,7 +13,11 @@ export const gateTexts = {
   nextPassword: ['下一步：设置密码与昵称', 'Next: name and password'],
   chatsStay: [
     '以下方式只带来账号和好友，聊天记录会留在旧设备上。',
-    'This brings your account and friends. Your chats stay on your old device.',
+    'Signing in below brings your account and friends. Your chats stay on your old device.',
+  ],
+  chatsInstead: [
+    '要一起带走，请改为扫描旧手机上“我”→“换机与恢复”→“立即开启”显示的二维码。',
+    'To take them along, scan the code at Me → Transfer & restore → Start now there instead.',
   ],
   scanCardTitle: ['扫码换机 / 相册通行证登录', 'Scan to switch phones / sign in with a saved pass'],
   scanCardHint: [
