@@ -158,6 +158,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const call = single ? callOf(envelope) : undefined;
     const isFleeting = quiet && !call && envelope.fleeting === true;
     const callKeptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
+    // Nobody is told about single members of a group. A call does not reach people later, as a message does.
+    const tellsSender = single && !isService && !call;
     const keptMs = isFleeting ? FLEETING_KEPT_MS : callKeptMs;
     const text = envelopeText ?? JSON.stringify(envelope);
     const wake: Wake | undefined = quiet
@@ -167,8 +169,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
           // Texts to a group name it, and so do invitations.
           group: readText(envelope.group_id, MOST_GROUP_ID),
           call,
-          // A call does not reach them later, as a message does.
-          tellSender: single && !isService && !call,
+          tellSender: tellsSender,
           isRequest: envelope.type === 'FRIEND_REQUEST' || undefined,
         };
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs, wake);
@@ -207,7 +208,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
         if (isFull) noteFull(from.did, recipient, text.length);
         // What its sender sees as failed must not be read all the same.
         if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
-        if (!stored || (dropped && place === 'away')) tellFull(from, recipient, { stored, dropped });
+        if (tellsSender && (!stored || (dropped && place === 'away'))) tellFull(from, recipient, { stored, dropped });
         if (isFleeting && stored && place === 'away' && n)
           mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
         if (call && (stored || call.action !== 'invite')) alerted.push(alerts.noteCall(from.did, recipient, call));

@@ -73,6 +73,7 @@ export function createMessaging({ kv, locks, contactStore, network, ...common }:
       files: privateFiles('media-cache'),
       estimate: StorageQuota.estimate,
       mayGo: () => services.mediaFiles.mayGo(),
+      ownNames: () => services.mediaFiles.ownNames(),
     }),
     mediaFiles: createMediaFiles(common),
     mediaOutbox: createMediaOutbox({
