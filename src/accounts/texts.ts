@@ -44,8 +44,8 @@ export const gateTexts = {
     '输入您注册时设定的密码（至少 6 位）',
     'The password you chose when you signed up (at least 6 characters)',
   ],
-  openLegacy: ['旧版账号？使用 12 位助记词恢复', 'Forgot your password? Restore with your 12 words'],
-  closeLegacy: ['收起传统助记词恢复', 'Hide the 12-word form'],
+  openLegacy: ['忘记密码？使用 12 位助记词恢复', 'Forgot your password? Restore with your 12 words'],
+  closeLegacy: ['收起助记词恢复', 'Hide the 12-word form'],
   signIn: ['立即登录并同步好友', 'Sign in and sync friends'],
   passScanned: [
     '已识别加密通行证二维码，请输入它的配对密码以恢复账号',
