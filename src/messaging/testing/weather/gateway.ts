@@ -1,5 +1,5 @@
 /** A gateway in memory, with mailboxes, keys and group logs. Tests can make it forget, lose messages, or have a wrong clock. */
-import { createClock } from '../../../../server/clock';
+import { createClock, wasDoubted } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
@@ -34,7 +34,9 @@ export function createGateway() {
     const name = `${did} ${envelope.id}`;
     const former = kept.known.get(name);
     if (former) return former.relayed_at;
-    const letter = { envelope, relayed_at: clock.now(), delivery_id: name, at: Date.now() };
+    const relayed_at = clock.mailTime();
+    const doubt = wasDoubted(relayed_at) && { is_doubted: true as const };
+    const letter = { envelope, relayed_at, ...doubt, delivery_id: name, at: Date.now() };
     kept.known.set(name, letter);
     kept.boxes.set(did, [...boxOf(did), letter]);
     bring(did, letter);
@@ -58,7 +60,7 @@ export function createGateway() {
       let taken: [id: string, at: number][] = [];
       function takeAll(recipients: readonly Did[], envelope: RelayEnvelope) {
         const at = Math.min(...recipients.map((did) => take(did, envelope)));
-        if (envelope.notify !== false || envelope.service) taken.push([String(envelope.id), at]);
+        if ((envelope.notify !== false || envelope.service) && !wasDoubted(at)) taken.push([String(envelope.id), at]);
       }
       tell({ event: 'AUTH_CHALLENGE', challenge: '', gateway_did: '', ...clock.tell() });
       return (frame: GatewayAction) => {
