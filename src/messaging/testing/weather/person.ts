@@ -133,6 +133,7 @@ export async function createPerson(name: string, world: World) {
     close,
     inLeadingTab,
     fillDisk: () => phone.fillDisk(),
+    isClockAhead: () => phone.device.aheadMs > 0,
     setClock(aheadMs: number) {
       phone.device.aheadMs = aheadMs;
     },

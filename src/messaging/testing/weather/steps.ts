@@ -108,6 +108,8 @@ export const DAILY: Steps = [
     4,
     'writes for later',
     user(({ person, texts, app, did, chance }) => {
+      // By that clock the time would come hours or days later.
+      if (person.isClockAhead()) return;
       const body = texts.next(person.name);
       const at = Date.now() + chance.below(8_000);
       return texts.promised(body, app.services.scheduledMessages.schedule(did, body, at));
