@@ -22,6 +22,10 @@ export const groupTexts = {
     '网关空间已满，这项改动会在有空间后生效',
     'The gateway has no room. Your change counts as soon as it has.',
   ],
+  changedTooOften: [
+    '你近期对这个群聊的改动太多，这项改动会稍后生效',
+    'You have changed this group very often. This change follows later.',
+  ],
   changeWaits: [
     '{what}（等待网关确认，之后才对所有人生效）',
     '{what}. It counts for everybody once the gateway has it.',

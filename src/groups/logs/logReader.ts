@@ -58,6 +58,9 @@ type Gathered = {
 };
 const NOTHING: Gathered = { pages: [], count: 0, digits: 0 };
 
+/** The app itself lets in people who show the group's link. */
+const isByLink = ({ change }: OwnChange): boolean => change.kind === 'add' && change.byLink === true;
+
 type Listener = (committed: Committed) => void | Promise<void>;
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; taken(id: GroupId): void };
 
@@ -172,12 +175,25 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     const vain = before.due.filter((own) => !waits.has(own.id) && typeof verdicts.get(own.id) !== 'object');
     const rows = vain.flatMap(({ rowId }) => rowId ?? []);
     if (rows.length) void services.stateSaver.deleteMessages(id, rows);
-    /** Whoever has a link is let in by the app itself. */
-    const isChosen = ({ change }: OwnChange) => change.kind !== 'leave' && !(change.kind === 'add' && change.byLink);
+    const isChosen = (own: OwnChange) => own.change.kind !== 'leave' && !isByLink(own);
     const isLost = vain.some((own) => isChosen(own) && verdicts.get(own.id) !== 'repeat');
     if (!isLost || before.goneAt !== undefined) return;
     await loadTexts();
     services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));
+  }
+
+  /**
+   * Removals must not wait behind people who are added: strangers can make this app let them in until it has changed the group too often.
+   * These can ask another member.
+   */
+  async function letOthersPass(id: GroupId, own: OwnChange) {
+    const later = isByLink(own) ? [] : [own];
+    await entries.update(
+      id,
+      (entry) => entry && { ...entry, due: [...entry.due.filter((one) => one.id !== own.id), ...later] },
+    );
+    if (isByLink(own) && own.rowId) void services.stateSaver.deleteMessages(id, [own.rowId]);
+    commitDue(id);
   }
 
   const tell = (committed: Committed) => Promise.all([...listeners].map((listener) => listener(committed)));
@@ -390,15 +406,17 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       }
     },
 
-    /** It is offered again now and then; of what the gateway has no room for, the user hears once. */
+    /** The change is offered again every 30 s. The user hears once why it waits. */
     async takeRefusal({ group_id, reason }: GroupRefusal) {
       const id = normalizeDid(group_id);
       const own = entries.get(id)?.due[0];
-      if (reason !== 'no room') return ask(id);
+      if (reason !== 'no room' && reason !== 'too many') return ask(id);
       if (!own || toldOf.has(own.id)) return;
       toldOf.add(own.id);
+      if (reason === 'too many' && own.change.kind === 'add') await letOthersPass(id, own);
+      if (isByLink(own)) return;
       await loadTexts();
-      services.toast(translate('group.gatewayFull'));
+      services.toast(translate(reason === 'no room' ? 'group.gatewayFull' : 'group.changedTooOften'));
     },
 
     /** Resolves with the next answer that ends the log. */
