@@ -6,11 +6,13 @@ import type { GroupSending } from '../../messaging/sending/sendingPorts';
 import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
-/** So long a message waits for the keys of its readers. Whoever lacks one by then gets it right behind. */
-const KEYS_WAIT_MS = 5_000;
+/** How long a message waits until its readers have its key. Those who lack it by then get it right behind. */
+const KEYS_WAIT_MS = 1_000;
+/** How long it waits until the log names the people whom the user has just added: they drop what comes earlier. */
+const NAMES_WAIT_MS = 5_000;
 /** A gateway that does not answer must not hold up what else waits. */
 const LOG_WAIT_MS = 15_000;
-/** The key changes while something is being encrypted when somebody goes at that moment. */
+/** A message is encrypted anew when somebody leaves at that moment. */
 const MOST_TRIES = 5;
 
 /** False when it took longer. */
@@ -33,7 +35,6 @@ export function createGroupFanouts(
     if (!isRead) throw new Error('The log of the group was not read yet');
   }
 
-  /** Whoever is sent something before the log names them drops it. */
   function untilNamed({ id, members }: GroupRecord): Promise<void> {
     const isNamed = () => members.every((did) => services.groupLogs.logged(id)?.members.includes(did));
     if (isNamed()) return Promise.resolve();
@@ -43,14 +44,9 @@ export function createGroupFanouts(
         stop();
         done();
       };
-      const timer = setTimeout(finish, KEYS_WAIT_MS);
+      const timer = setTimeout(finish, NAMES_WAIT_MS);
       const stop = store.subscribe(() => isNamed() && finish());
     });
-  }
-
-  async function shareKey(group: GroupRecord): Promise<void> {
-    await untilNamed(group);
-    await sharing.shareSenderKeyToMembers(group);
   }
 
   const buildGroupFanout: GroupSending['buildGroupFanout'] = async (groupId, text, options = {}) => {
@@ -66,15 +62,20 @@ export function createGroupFanouts(
         await services.groupLogs.learn(groupId, { standing: undefined });
         answered(groupId);
       }
-      await inTime(shareKey(group), KEYS_WAIT_MS);
+      // Only once: somebody who leaves and comes back without end would hold up the message each time.
+      if (!tries) {
+        await untilNamed(group);
+        await inTime(sharing.shareSenderKeyToMembers(group), KEYS_WAIT_MS);
+      }
 
       const kept = tries ? undefined : (former?.sk as GroupCiphertext | undefined);
       const sk =
         kept && Number(kept.epoch) >= group.epoch ? kept : await session.crypto.groupEncrypt(groupId, text, id);
       const present = sharing.openGroup(groupId);
       if (!present) continue;
-      if (Number(sk.epoch) < present.epoch) {
-        // Somebody has gone meanwhile.
+      // The last try counts as written before those went who have left since it began.
+      const isLast = tries === MOST_TRIES - 1;
+      if (Number(sk.epoch) < (isLast ? group : present).epoch) {
         await sharing.rotateGroupSenderKey(present);
         continue;
       }
