@@ -14,7 +14,7 @@ import { systemRow } from '../messaging/systemRow';
 import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
-import { putOutBy } from '../protocol/groups/lastWord';
+import { addedBy, putOutBy } from '../protocol/groups/lastWord';
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import { emptyFormerNotices } from './formerNotices';
 import type { GroupDeps, GroupLogs } from './groupServices';
@@ -311,6 +311,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     putOutBy(groupId, did) {
       const entry = entries.get(groupId);
       return entry ? putOutBy(entry.log, normalizeDid(did)) : [];
+    },
+    addedBy(groupId, did) {
+      const entry = entries.get(groupId);
+      return entry ? addedBy(entry.log, normalizeDid(did)) : [];
     },
     leavesSince(groupId, did, since) {
       const entry = entries.get(groupId);

@@ -65,6 +65,8 @@ export type GroupLogs = {
   wentAt(groupId: GroupId, did: Did): number | undefined;
   /** Whom they have put out who is still out, the last ones first. */
   putOutBy(groupId: GroupId, did: Did): readonly Did[];
+  /** The members whom they have added or let in by a link, and whom these have. */
+  addedBy(groupId: GroupId, did: Did): readonly Did[];
   /** How often they have left since then. */
   leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether a member gave it away, be it long ago. */
@@ -133,7 +135,8 @@ export type GroupActions = {
   handleUpdateGroupNotice(groupId: GroupId, text: string): Promise<void>;
   handleTransferOwnership(groupId: GroupId, newOwnerDid: Did): Promise<void>;
   handleToggleGroupMuteAll(groupId: GroupId, muteAll: boolean): Promise<void>;
-  handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string): Promise<void>;
+  /** `withThem`: whom the user removes along with them, having seen who that is. Without it the user is asked first. */
+  handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string, withThem?: readonly Did[]): Promise<void>;
   handleSetGroupAdmins(groupId: GroupId, adminDids: readonly Did[]): Promise<void>;
   /** Negative: no longer muted; 0: for good. */
   handleMuteGroupMember(groupId: GroupId, targetDid: Did, durationMs: number): Promise<void>;

@@ -35,6 +35,10 @@ export const groupTexts = {
     '“{name}” had changed meanwhile, so your change does not count',
   ],
   kickAria: ['移出 {name}', 'Remove {name}'],
+  broughtIn: [
+    '以下成员由 {name} 添加或凭链接放行。请选择要一并移出的人。',
+    '{name} added these people, or let them in by the link. Pick those who go as well.',
+  ],
   letBackIn: [
     '{by} 曾把 {n} 人移出这个群聊。要让他们回来吗？',
     '{by} removed {n} {n|person|people} from this group. Let them back in?',
