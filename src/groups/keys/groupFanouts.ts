@@ -12,8 +12,6 @@ const KEYS_WAIT_MS = 1_000;
 const NAMES_WAIT_MS = 5_000;
 /** A gateway that does not answer must not hold up what else waits. */
 const LOG_WAIT_MS = 15_000;
-/** A message is encrypted anew when somebody leaves at that moment. */
-const MOST_TRIES = 5;
 
 /** False when it took longer. */
 function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
@@ -54,51 +52,32 @@ export function createGroupFanouts(
     const { session } = services;
     if (!session) throw new Error('Not connected');
     await readLog(groupId);
-    for (let tries = 0; tries < MOST_TRIES; tries++) {
-      const group = sharing.openGroup(groupId);
-      if (!group) throw new ErrorForUser('sendErr.notInGroup');
-      // Whoever writes there wants to belong to it.
-      if (group.standing) {
-        await services.groupLogs.learn(groupId, { standing: undefined });
-        answered(groupId);
-      }
-      // Only once: somebody who leaves and comes back without end would hold up the message each time.
-      if (!tries) {
-        await untilNamed(group);
-        await inTime(sharing.shareSenderKeyToMembers(group), KEYS_WAIT_MS);
-      }
-
-      const kept = tries ? undefined : (former?.sk as GroupCiphertext | undefined);
-      const sk =
-        kept && Number(kept.epoch) >= group.epoch ? kept : await session.crypto.groupEncrypt(groupId, text, id);
-      const present = sharing.openGroup(groupId);
-      if (!present) continue;
-      // The last try counts as written before those went who have left since it began.
-      const isLast = tries === MOST_TRIES - 1;
-      if (Number(sk.epoch) < (isLast ? group : present).epoch) {
-        await sharing.rotateGroupSenderKey(present);
-        continue;
-      }
-      const recipients = sharing.othersIn(present);
-      // Another tab has made a new key.
-      if (!(await sharing.owe(present, String(sk.chain_id), recipients))) continue;
-      const fanout = {
-        type: 'GROUP_FANOUT' as const,
-        id: sk.id,
-        sender_did: session.identity.did,
-        group_id: present.id,
-        sk,
-        timestamp: now(),
-        suite_id: 'SENDER_KEYS_V1',
-        // Whoever has not read so far reads on before they judge it.
-        seq: services.groupLogs.seqOf(groupId),
-        ...(notify === false && { notify }),
-        ...(service && { service }),
-        ...(mentionedDids.length && { mentioned_dids: mentionedDids }),
-      };
-      return { recipients, fanout };
+    const group = sharing.openGroup(groupId);
+    if (!group) throw new ErrorForUser('sendErr.notInGroup');
+    // Whoever writes there wants to belong to it.
+    if (group.standing) {
+      await services.groupLogs.learn(groupId, { standing: undefined });
+      answered(groupId);
     }
-    throw new Error('The key of the group keeps changing');
+    await untilNamed(group);
+    await inTime(sharing.shareSenderKeyToMembers(group), KEYS_WAIT_MS);
+
+    const { sk, recipients } = await sharing.encrypt(groupId, text, id, former?.sk as GroupCiphertext | undefined);
+    const fanout = {
+      type: 'GROUP_FANOUT' as const,
+      id: sk.id,
+      sender_did: session.identity.did,
+      group_id: group.id,
+      sk,
+      timestamp: now(),
+      suite_id: 'SENDER_KEYS_V1',
+      // Whoever has not read so far reads on before they judge it.
+      seq: services.groupLogs.seqOf(groupId),
+      ...(notify === false && { notify }),
+      ...(service && { service }),
+      ...(mentionedDids.length && { mentioned_dids: mentionedDids }),
+    };
+    return { recipients, fanout };
   };
 
   return { readLog, buildGroupFanout };
