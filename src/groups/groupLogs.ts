@@ -321,8 +321,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
     },
     knewLink: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
-    async endRequest(groupId) {
-      await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry));
+    async endRequest(groupId, isFull = false) {
+      await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry, isFull));
     },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     isUnwelcome(groupId, did) {

@@ -71,8 +71,8 @@ export type GroupLogs = {
   leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether a member gave it away, be it long ago. */
   knewLink(groupId: GroupId, token: string): boolean;
-  /** Nobody lets the user in by the link that they showed. Another one opens the group all the same. */
-  endRequest(groupId: GroupId): Promise<void>;
+  /** Nobody lets the user in by the link that they showed, or not while the group is full. They may open it, or another one, again. */
+  endRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
   /** Whether they were forbidden to write there when the gateway took what they wrote. */
   wasMuted(groupId: GroupId, did: Did, at: number): boolean;
   /** Who brought the user in, if they did not come by a link. */

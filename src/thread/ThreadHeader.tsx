@@ -172,6 +172,7 @@ function Presence({ state }: { state: PresenceState | undefined }) {
 const CLOSED = {
   asked: 'chats.askedToJoin',
   linkOver: 'chats.linkOver',
+  full: 'chats.groupFull',
   removed: 'thread.removed',
   dissolved: 'thread.dissolved',
   blocked: 'toast.blocked',

@@ -30,6 +30,7 @@ export const chats = {
   atAll: ['[@所有人] ', '[@All] '],
   meeting: ['[会议中] ', '[Meeting] '],
   askedToJoin: ['已申请加入', 'You asked to join'],
+  groupFull: ['群聊已满', 'This group is full'],
   linkOver: ['邀请链接已失效', 'This invite link no longer works'],
   startChat: ['点击开始聊天', 'Tap to start chatting'],
   onOtherDevice: ['更多内容在你的另一台设备上', 'More on your other device'],

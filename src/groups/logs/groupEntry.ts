@@ -106,8 +106,12 @@ export const isIn = (record: Group | undefined, did: Did): boolean =>
 /** Its log still matters here. */
 export const isActive = ({ goneAt, due }: GroupEntry): boolean => goneAt === undefined || due.length > 0;
 
-const isOutside = (record: Group, me: Did) =>
-  !record.isClosed && !record.members.includes(me) && !isBanned(record.bannedDids, me);
+/** Removed, or let in by somebody who was removed at that moment. The latter may come back by another link. */
+const isPutOut = (record: Group, { went }: LoggedGroup, me: Did) =>
+  isBanned(record.bannedDids, me) || (!record.members.includes(me) && noteOf(went, me)?.by !== undefined);
+
+const isOutside = (record: Group, log: LoggedGroup, me: Did) =>
+  !record.isClosed && !record.members.includes(me) && !isPutOut(record, log, me);
 
 /** As everybody made it, without what is still due here. While the log is read anew, as it was before. */
 export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Group | undefined {
@@ -146,7 +150,7 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   if (!record) return undefined;
   const { epoch, standing, links, log, isWhole, timer } = entry;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
-  const members = isBanned(record.bannedDids, me) ? [] : record.members;
+  const members = isPutOut(record, log, me) ? [] : record.members;
   const split = isWhole && entry.split ? { ...entry.split, held: entry.missing.length } : undefined;
   const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
   const told = { standing, timer, inviteLink, split, waiting };
@@ -216,20 +220,24 @@ export function beginEntry(
   // Another link may name others whom to ask.
   if (entry?.standing === 'asked' && known?.standing === 'asked') return { ...entry, standIn: provisional(id, known) };
   const isOver = goneAt !== undefined && !entry?.due.length && (known?.lastCommitSeq ?? Infinity) > goneAt;
-  if (entry && !isOver && !(isWithdrawn && known?.standing === 'asked')) return entry;
+  const asks = known?.standing === 'asked';
+  // Only somebody who was put out asks to be let into a group that they have read.
+  const wasIn = asks && !isWithdrawn && entry?.log.record !== undefined;
+  if (entry && !isOver && !wasIn && !(isWithdrawn && asks)) return entry;
   return newEntry(id, {
     epoch: epoch + 1,
-    leftAt: isOver ? goneAt : leftAt,
+    leftAt: isOver ? goneAt : wasIn ? entry.log.seq : leftAt,
     standing: known?.standing,
     standIn: known && provisional(id, known),
     isHidden,
   });
 }
 
-/** The link by which the user asked to be let in is over. */
-export function withoutRequest(entry: GroupEntry): GroupEntry {
+/** The link by which the user asked to be let in is over, or the group is full. */
+export function withoutRequest(entry: GroupEntry, isFull: boolean): GroupEntry {
   const { standing, standIn } = entry;
   if (standing !== 'asked' || !standIn?.link) return entry;
+  if (isFull) return { ...entry, standIn: { ...standIn, isFull } };
   return { ...entry, standIn: { ...standIn, link: { ...standIn.link, expiresAt: 1 } } };
 }
 
@@ -389,7 +397,7 @@ const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
 export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
   const isMembers = entry.isWhole && entry.standing !== 'asked' && !entry.isWithdrawn;
   const record = isMembers && !entry.missing.length && entry.log.record;
-  return record ? isOutside(record, me) : false;
+  return record ? isOutside(record, entry.log, me) : false;
 }
 
 /** Reading the end of the log once more would change nothing. */
@@ -435,7 +443,7 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   const hasLeft = next.leftAt > 0 && !next.isBack;
   // The gateway has lost the leave.
   if (isInside && hasLeft) return withLeave(next, now);
-  if (hasLeft || isOutside(record, me)) return goneEntry(next, log.seq);
+  if (hasLeft || isOutside(record, log, me)) return goneEntry(next, log.seq);
   return withEpoch(entry, next, me);
 }
 

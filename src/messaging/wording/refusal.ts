@@ -11,6 +11,7 @@ const REASONS: readonly TextKey[] = [
   'sendErr.notInGroup',
   'sendErr.notLetIn',
   'sendErr.linkOver',
+  'sendErr.groupFull',
   'group.muteAllActiveToast',
   'groupErr.mutedPermanent',
   'groupErr.mutedUntil',

@@ -71,6 +71,7 @@ function WordsLeft({ did, actions }: Props) {
 const WHY_CLOSED: Record<Closure, TextKey> = {
   asked: 'sendErr.notLetIn',
   linkOver: 'sendErr.linkOver',
+  full: 'sendErr.groupFull',
   removed: 'sendErr.groupRemovedComposer',
   dissolved: 'sendErr.groupDissolvedComposer',
   readOnly: 'channel.readOnly',
