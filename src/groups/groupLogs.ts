@@ -20,25 +20,31 @@ import { emptyFormerNotices } from './formerNotices';
 import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
 import {
-  beginEntry,
-  forgetEntry,
   type GroupEntry,
+  hasGone,
   isActive,
-  isAwaited,
+  isHidden,
   isIn,
-  isUnwanted,
+  isUnanswered,
   leavesSince,
   loggedRecord,
   newEntry,
   wentAt,
-  withdrawnEntry,
-  withLeave,
   withLink,
   withOwnChange,
-  withoutRequest,
   withTimer,
 } from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
+import {
+  beginEntry,
+  forgetEntry,
+  hasWithdrawn,
+  isAwaited,
+  isUnwanted,
+  withdrawnEntry,
+  withLeave,
+  withoutRequest,
+} from './logs/standing';
 
 /** Each of them is a row in the chat list, and a log to be read after every login. */
 const MOST_OF_STRANGER = 20;
@@ -114,22 +120,23 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   }
 
   /** Whether a stranger has put the user into so many groups already in which they have yet to say anything. */
-  function isTooMany({ standing, broughtBy }: GroupEntry): boolean {
-    if (standing !== 'unconfirmed' || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
-    const isTheirs = (one: GroupEntry) => !one.isHidden && one.standing === standing && one.broughtBy === broughtBy;
+  function isTooMany(entry: GroupEntry): boolean {
+    const { broughtBy } = entry;
+    if (!isUnanswered(entry) || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
+    const isTheirs = (one: GroupEntry) => one.user.is === 'member' && isUnanswered(one) && one.broughtBy === broughtBy;
     return entries.all().filter(isTheirs).length >= MOST_OF_STRANGER;
   }
 
-  function begin(groupId: GroupId, known?: Partial<GroupRecord>, isHidden?: true) {
+  function begin(groupId: GroupId, known?: Partial<GroupRecord>, isSpokenOf?: true) {
     const id = normalizeDid(groupId);
     const old = entries.get(id);
-    const entry = beginEntry(old, id, known, isHidden);
+    const entry = beginEntry(old, id, known, isSpokenOf);
     if (entry === old) return;
     reader.unread(id);
     entries.note(entry);
     // Somebody may wait for its log, which is not asked for before.
     const isWanted = () => entries.get(id) !== undefined;
-    const store = () => entries.update(id, (stored) => beginEntry(stored, id, known, isHidden));
+    const store = () => entries.update(id, (stored) => beginEntry(stored, id, known, isSpokenOf));
     void untilItWorks(store, isWanted).then(() => reader.ask(id));
   }
 
@@ -137,7 +144,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   function beginKnown() {
     for (const { did, name, memberDids, avatarRef, isGroup } of store.get().contacts) {
       const entry = isGroup && isGroupDid(did) ? entries.get(did) : null;
-      const standing = entry?.isWithdrawn && 'asked';
+      const standing = entry && hasWithdrawn(entry) ? 'asked' : undefined;
       if (entry === undefined || standing) begin(did, { name, members: memberDids, avatarRef, standing });
     }
   }
@@ -145,7 +152,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   /** Requests that the user has withdrawn on any device, or on this one when the page ended. */
   async function followWithdrawn(known: KnownPeople | null) {
     for (const { did, isWithdrawn } of known?.contacts ?? []) {
-      if (!isWithdrawn || entries.get(did)?.isWithdrawn) continue;
+      const entry = entries.get(did);
+      if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, stored));
       // Only its log says whether somebody has let them in.
       reader.ask(did);
@@ -251,10 +259,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     async reveal(groupId) {
       const id = normalizeDid(groupId);
-      if (!entries.get(id)?.isHidden || isTooMany(entries.get(id)!)) return;
+      const hidden = entries.get(id);
+      if (!hidden || !isHidden(hidden) || isTooMany(hidden)) return;
       await leaveUnwanted(id).catch(console.warn);
       await entries.update(id, (entry) =>
-        entry && !isUnwanted(entry, entries.me()) ? { ...entry, isHidden: undefined, isWithdrawn: undefined } : entry,
+        entry && isHidden(entry) && !isUnwanted(entry, entries.me())
+          ? { ...entry, user: { is: 'member', isUnanswered: isUnanswered(entry) || undefined } }
+          : entry,
       );
     },
 
@@ -271,7 +282,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         if (!entry) return entry;
         let next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
         if (told.timer) next = withTimer(next, told.timer, now());
-        return 'standing' in told && told.standing !== next.standing ? { ...next, standing: told.standing } : next;
+        return told.isAnswered && isUnanswered(next) ? { ...next, user: { is: 'member' } } : next;
       });
     },
 
@@ -353,12 +364,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     left() {
       const { contacts } = store.get();
       const isOut = (entry: GroupEntry) => {
-        const record = entry.isWhole && entry.standing !== 'asked' && loggedRecord(entry);
+        const record = entry.isWhole && entry.user.is !== 'asking' && loggedRecord(entry);
         return record && !isIn(record, entries.me()) && !findContact(contacts, entry.id);
       };
-      return entries
-        .all()
-        .flatMap((entry) => (entry.goneAt !== undefined || entry.isWithdrawn || isOut(entry) ? entry.id : []));
+      return entries.all().flatMap((entry) => (hasGone(entry) || hasWithdrawn(entry) || isOut(entry) ? entry.id : []));
     },
   };
 }

@@ -45,10 +45,13 @@ export type GroupLogs = {
   /** The same before the first session of an account that comes from another device, whose links no log brings back. */
   arrive(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
-   * What was told beside the log: the link with its token, which counts if the log has its hash, the timer, and how the user stands
-   * to the group; `standing: undefined` ends that.
+   * What was told beside the log: the link with its token, which counts if the log has its hash, and the timer. `isAnswered`: the user has
+   * written in a group into which a stranger had brought them.
    */
-  learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing' | 'timer'>): Promise<void>;
+  learn(
+    groupId: GroupId,
+    told: Pick<Partial<GroupRecord>, 'inviteLink' | 'timer'> & { isAnswered?: true },
+  ): Promise<void>;
   /** The user has read that the gateway showed another history. */
   closeSplit(groupId: GroupId): Promise<void>;
   /** Whether the log was read since the last login. */

@@ -56,7 +56,7 @@ export function createGroupFanouts(
     if (!group) throw new ErrorForUser('sendErr.notInGroup');
     // Whoever writes there wants to belong to it.
     if (group.standing) {
-      await services.groupLogs.learn(groupId, { standing: undefined });
+      await services.groupLogs.learn(groupId, { isAnswered: true });
       answered(groupId);
     }
     await untilNamed(group);

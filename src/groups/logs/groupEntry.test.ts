@@ -8,9 +8,9 @@ import { isLastWord } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { groupRoleOf } from '../../protocol/groups/roles';
 import {
-  beginEntry,
-  forgetEntry,
   type GroupEntry,
+  hasGone,
+  isActive,
   isIn,
   newEntry,
   nextToCommit,
@@ -20,6 +20,7 @@ import {
 } from './groupEntry';
 import type { ReadChange } from './missing';
 import { type ReadCommit, readOn } from './readOn';
+import { beginEntry, forgetEntry } from './standing';
 
 const PEOPLE = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
 /** Whom nobody lets in but somebody who was removed. */
@@ -75,7 +76,7 @@ function play(seed: number, steps: number) {
   function sync(me: Did) {
     for (let i = 0; i < 100; i++) {
       const entry = devices.get(me);
-      if (!entry || (entry.goneAt !== undefined && !entry.due.length)) return;
+      if (!entry || !isActive(entry)) return;
       const log = truth();
       const latest = log.record?.members.includes(me) ? log.seq : (noteOf(log.went, me)?.seq ?? 0);
       const after = Math.max(0, entry.log.seq - 1);
@@ -229,8 +230,7 @@ function play(seed: number, steps: number) {
     else if (change.kind === 'kick' && chance(0.5)) continue;
     else own(me, change);
     expect(devices.get(me)?.epoch ?? 0, 'an epoch never falls').toBeGreaterThanOrEqual(before);
-    for (const did of truth().record?.members ?? [])
-      if (!devices.has(did) || devices.get(did)!.goneAt !== undefined) invite(did);
+    for (const did of truth().record?.members ?? []) if (!devices.has(did) || hasGone(devices.get(did)!)) invite(did);
   }
   // All come online, and go on until nobody has anything to say.
   for (let i = 0; i < 60; i++)

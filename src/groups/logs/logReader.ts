@@ -19,11 +19,13 @@ import { isLastWord } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import type { Committed, GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
+import { hasLeftElsewhere } from './followLog';
 import type { GroupEntries } from './groupEntries';
 import {
   type GroupEntry,
-  hasLeftElsewhere,
+  hasGone,
   isActive,
+  isUnanswered,
   loggedRecord,
   nextToCommit,
   type OwnChange,
@@ -177,7 +179,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     if (rows.length) void services.stateSaver.deleteMessages(id, rows);
     const isChosen = (own: OwnChange) => own.change.kind !== 'leave' && !isByLink(own);
     const isLost = vain.some((own) => isChosen(own) && verdicts.get(own.id) !== 'repeat');
-    if (!isLost || before.goneAt !== undefined) return;
+    if (!isLost || hasGone(before)) return;
     await loadTexts();
     services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));
   }
@@ -399,8 +401,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     afterLogin() {
       forgetConnection();
       // Strangers can put the user into any number of groups.
-      const isStrange = ({ standing }: GroupEntry) => Number(standing === 'unconfirmed');
-      for (const entry of [...entries.all()].sort((a, b) => isStrange(a) - isStrange(b))) {
+      for (const entry of [...entries.all()].sort((a, b) => Number(isUnanswered(a)) - Number(isUnanswered(b)))) {
         ask(entry.id);
         void tellOwn(entry.id).catch(report);
       }
