@@ -32,6 +32,8 @@ const CHANGE_AS_FRAMES = 5;
 /** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
+/** The last known commit stands first in each answer, and the next one has to follow. */
+const SHORT_ANSWER_HEX_DIGITS = MOST_HEX_DIGITS + 1;
 /** To judge more of them would hold up everybody. */
 const DIGITS_AT_ONCE = 131_072;
 const IN_MEMORY = 2_000;
@@ -322,7 +324,7 @@ export function createGroups(deps: Deps) {
       return logOf(groupId);
     });
 
-  const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq }) => {
+  const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq, is_short }) => {
     // A log is long, and many may ask for theirs.
     await nextRound(sources.surroundingsOf(connection.did));
     if (!sockets().named(connection.name)) return;
@@ -338,13 +340,14 @@ export function createGroups(deps: Deps) {
                   SELECT seq, octet_length(payload_hex) AS digits
                   FROM commits WHERE group_id = ? AND seq > ? AND seq <= ?
                 ) AS sizes
-              ) AS page WHERE digits_before < ${ANSWER_HEX_DIGITS}
+              ) AS page WHERE digits_before < ?
             ) ORDER BY seq`,
             groupId,
             after,
             groupId,
             after,
             Math.min(latest, after + COMMITS_PER_ANSWER),
+            is_short === true ? SHORT_ANSWER_HEX_DIGITS : ANSWER_HEX_DIGITS,
           )
         : [];
     connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);

@@ -30,7 +30,8 @@ export type GatewayAction =
   | { action: 'PublishBundle'; data: { bundle: PrekeyBundle } }
   | { action: 'PutBlob'; data: { data_b64: string } }
   | { action: 'GroupCommit'; data: { group_id: GroupId; epoch: number; payload_hex: string } }
-  | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number } }
+  /** `is_short`: a short answer, which leaves room for mail on a slow line. */
+  | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number; is_short?: boolean } }
   /** `friends`: those besides `allow`. They see nothing, but find room in a full mailbox, and ring when no page is open. */
   | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[]; friends: Did[] } }
   | { action: 'ListOnline' }

@@ -40,6 +40,7 @@ import {
   forgetEntry,
   hasWithdrawn,
   isAwaited,
+  isTooLong,
   isUnwanted,
   withdrawnEntry,
   withLeave,
@@ -48,6 +49,8 @@ import {
 
 /** Each of them is a row in the chat list, and a log to be read after every login. */
 const MOST_OF_STRANGER = 20;
+/** Groups of strangers with a long log, about which the user is asked. */
+const MOST_UNDECIDED = 5;
 
 /** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
 type Told = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
@@ -68,6 +71,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     taken(id) {
       if (reader.hasRead(id)) say({ read: [id] });
       leaveSoon(id);
+      void askAboutLong(id).catch(console.error);
     },
   });
 
@@ -125,6 +129,15 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     if (!isUnanswered(entry) || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
     const isTheirs = (one: GroupEntry) => one.user.is === 'member' && isUnanswered(one) && one.broughtBy === broughtBy;
     return entries.all().filter(isTheirs).length >= MOST_OF_STRANGER;
+  }
+
+  /** Only the first ones are shown: a stranger can make any number of such groups. */
+  async function askAboutLong(id: GroupId) {
+    const isLong = (entry: GroupEntry | undefined) => entry !== undefined && isTooLong(entry);
+    if (!isLong(entries.get(id))) return;
+    const open = entries.all().filter(({ user }) => user.is === 'undecided' && !user.isRefused);
+    const isRefused = open.length >= MOST_UNDECIDED || undefined;
+    await entries.update(id, (entry) => (isLong(entry) ? { ...entry!, user: { is: 'undecided', isRefused } } : entry));
   }
 
   function begin(groupId: GroupId, known?: Partial<GroupRecord>, isSpokenOf?: true) {
@@ -332,6 +345,20 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
     },
     knewLink: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
+    async decideOnLong(groupId, isWanted) {
+      const id = normalizeDid(groupId);
+      await entries.update(id, (entry) =>
+        entry?.user.is === 'undecided'
+          ? {
+              ...entry,
+              user: isWanted
+                ? { is: 'member', isUnanswered: true, mayBeLong: true }
+                : { is: 'undecided', isRefused: true },
+            }
+          : entry,
+      );
+      if (isWanted) reader.ask(id);
+    },
     async endRequest(groupId, isFull = false) {
       await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry, isFull));
     },
@@ -348,6 +375,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
     async withdraw(groupId) {
       const id = normalizeDid(groupId);
+      if (entries.get(id)?.user.is === 'undecided') {
+        await this.decideOnLong(id, false);
+        return true;
+      }
       if (!this.waitsToBeLetIn(id)) return false;
       await services.contactStore.withdraw(id);
       await entries.update(id, (stored) => withdrawnEntry(id, stored));

@@ -74,6 +74,8 @@ export type GroupLogs = {
   leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether a member gave it away, be it long ago. */
   knewLink(groupId: GroupId, token: string): boolean;
+  /** A stranger's group has a long log (`isLong`): whether it is to be read to its end. */
+  decideOnLong(groupId: GroupId, isWanted: boolean): Promise<void>;
   /** Nobody lets the user in by the link that they showed, or not while the group is full. They may open it, or another one, again. */
   endRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
   /** Whether they were forbidden to write there when the gateway took what they wrote. */

@@ -173,6 +173,7 @@ const CLOSED = {
   asked: 'chats.askedToJoin',
   linkOver: 'chats.linkOver',
   full: 'chats.groupFull',
+  long: 'chats.groupLong',
   removed: 'thread.removed',
   dissolved: 'thread.dissolved',
   blocked: 'toast.blocked',

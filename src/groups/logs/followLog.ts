@@ -23,6 +23,7 @@ export function startAgain(entry: GroupEntry, now: number): GroupEntry {
   return {
     ...entry,
     log: emptyLog,
+    digits: 0,
     top: undefined,
     isWhole: false,
     standIn: shown,
@@ -105,6 +106,7 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     ...(verdict === 'refused' ? entry : withChange(entry, commit)),
     log,
     top,
+    digits: entry.digits + (commit.payload?.length ?? 0),
     // Where somebody else was first, they tell.
     done: own && typeof verdict !== 'string' ? [...entry.done, { ...own, seq }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,

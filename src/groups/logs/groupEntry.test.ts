@@ -341,6 +341,38 @@ test('after a restart from an older copy nobody comes in by what a removed membe
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
 });
 
+test('an old removal that an admin signs anew also takes those whom the removed member had added', () => {
+  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const made: ReadCommit[] = [];
+  const add = (did: Did, change: GroupChange) => {
+    const [seq, number] = [made.length + 1, made.filter(({ by }) => by.did === did).length + 1];
+    made.push({ seq, by: { did }, at: seq, number, id: `${seq}`, top: `${seq}`, change });
+  };
+  add(ada, {
+    kind: 'create',
+    random: 'r',
+    name: 'Lab',
+    dids: [bea, cal],
+    link: { hash: 'a'.repeat(64), expiresAt: 0 },
+  });
+  add(ada, { kind: 'admins', dids: [bea] });
+  add(cal, { kind: 'add', dids: [dan], names: [''] });
+  const copy = made.slice();
+  const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
+  const known = Array.from({ length: 200 }, (_, i) => stranger(i));
+  add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
+  // So much is known of these that nothing of it is kept for the first one.
+  for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
+  const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
+    readOn(entry, { commits, latest: commits.length }, bea, 1).entry;
+  const entry = read(read(read(newEntry(LAB), made), copy), copy);
+  expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
+  const { change, by } = nextToCommit(entry, bea) as ReadChange;
+  expect([by, change]).toMatchObject([bea, { kind: 'kick', did: cal }]);
+  const { log } = applyCommit(LAB, entry.log, { seq: 4, by: { did: bea }, at: 9, change, number: 1 });
+  expect(log.record?.members).toEqual([ada, bea]);
+});
+
 test('nobody fills the devices of others with changes that change nothing', () => {
   const [ada, bea, cal] = PEOPLE as [Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };

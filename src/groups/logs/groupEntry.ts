@@ -41,12 +41,17 @@ export type CommittedChange = OwnChange & { seq: number };
 
 /** What the user is to a group, as far as this device knows. */
 export type Standing =
-  /** In the group, or removed from it. `isUnanswered`: a stranger has brought them in, and they have not written there yet. */
-  | { is: 'member'; isUnanswered?: true }
+  /**
+   * In the group, or removed from it. `isUnanswered`: a stranger has brought them in, and they have not written there yet. `mayBeLong`: they want
+   * its log read all the same.
+   */
+  | { is: 'member'; isUnanswered?: true; mayBeLong?: true }
   /** They have asked to be let in. */
   | { is: 'asking' }
   /** Somebody spoke of the group. Only its log says whether the user belongs to it, and nothing is shown before. */
   | { is: 'spokenOf'; isUnanswered?: true }
+  /** The log of a stranger's group is so long that the user is asked before the rest is read. `isRefused`: they do not want it. */
+  | { is: 'undecided'; isRefused?: true }
   /**
    * They have asked and thought better of it, on whichever device. A member may yet read the request: until the user asks again, or somebody
    * brings them in, they leave at once.
@@ -61,6 +66,8 @@ export type GroupEntry = {
   id: GroupId;
   user: Standing;
   log: LoggedGroup;
+  /** How long the log is, as far as it was read. */
+  digits: number;
   /** Recognises the last commit that was read: another one in its place means that the gateway has an older log. */
   top?: string;
   /** The log was read to its end. Until then the group is shown as it was, or as somebody told it. */
@@ -95,6 +102,7 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
   id: normalizeDid(id),
   user: { is: 'member' },
   log: emptyLog,
+  digits: 0,
   isWhole: false,
   due: [],
   done: [],
@@ -113,7 +121,8 @@ export const isIn = (record: Group | undefined, did: Did): boolean =>
 export const hasGone = ({ user }: GroupEntry): boolean => user.is === 'left' || user.is === 'leaving';
 
 /** Its log still matters here. */
-export const isActive = (entry: GroupEntry): boolean => !hasGone(entry) || entry.due.length > 0;
+export const isActive = (entry: GroupEntry): boolean =>
+  entry.user.is !== 'undecided' && (!hasGone(entry) || entry.due.length > 0);
 
 /** Nothing is shown of it. */
 export const isHidden = ({ user }: GroupEntry): boolean => user.is === 'spokenOf' || user.is === 'withdrawn';
@@ -159,6 +168,13 @@ export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
 /** As everybody in this app sees the group; nothing once the user has left. */
 export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined {
   const { user, epoch, links, log, isWhole, timer } = entry;
+  if (user.is === 'undecided' && !user.isRefused)
+    return {
+      ...toRecord(provisional(entry.id, { name: log.record?.name })),
+      epoch,
+      standing: 'unconfirmed',
+      isLong: true,
+    };
   const record = user.is === 'member' || user.is === 'asking' ? viewOf(entry, me) : undefined;
   if (!record) return undefined;
   const standing: GroupRecord['standing'] =

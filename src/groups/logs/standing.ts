@@ -1,7 +1,10 @@
 /** How the user comes to a group, and how they leave it. */
 import { randomHex } from '../../foundation/bytes';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
-import { type GroupEntry, hasGone, isIn, loggedRecord, newEntry, provisional } from './groupEntry';
+import { type GroupEntry, hasGone, isIn, isUnanswered, loggedRecord, newEntry, provisional } from './groupEntry';
+
+/** An honest group of 200 has some hundred kilobytes. In hex digits, two for each byte. */
+const LONG_LOG_DIGITS = 10_000_000;
 
 /**
  * A group that somebody speaks of. Where the user has left it, an invitation from before changes nothing, and whatever else comes
@@ -58,6 +61,13 @@ export const goneEntry = (entry: GroupEntry, at: number): GroupEntry =>
 export const isAwaited = ({ user, isWhole, due, missing, log }: GroupEntry): boolean =>
   user.is === 'asking' || (user.is === 'member' && isWhole && !due.length && !missing.length && !log.record);
 
+/** A stranger's group has a longer log than any honest one, and the user has not said yet that they want it read to its end. */
+export const isTooLong = (entry: GroupEntry): boolean =>
+  isUnanswered(entry) &&
+  !entry.isWhole &&
+  entry.digits > LONG_LOG_DIGITS &&
+  !(entry.user.is === 'member' && entry.user.mayBeLong);
+
 /** The user no longer wants to be let in. Where somebody else has brought them in since, they stay. */
 export function withdrawnEntry(id: GroupId, entry = newEntry(id)): GroupEntry {
   const { user, log, leftAt } = entry;
@@ -80,7 +90,7 @@ export const withLeave = (entry: GroupEntry, now: number): GroupEntry => ({
 /** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was. */
 export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
   const { user, log, leftAt } = entry;
-  if (hasGone(entry) || user.is === 'withdrawn') return entry;
+  if (hasGone(entry) || user.is === 'withdrawn' || user.is === 'undecided') return entry;
   const isSpokenOf = user.is === 'spokenOf';
   if (entry.due.length && !isSpokenOf) return { ...entry, user: { is: 'leaving' } };
   // What was never shown was not left: who let the user in may still say so.

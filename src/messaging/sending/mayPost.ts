@@ -3,7 +3,12 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord, Refusal } from '../../foundation/records';
 import { askedToJoin, findGroup } from '../contactList';
 
-const WHY_OUTSIDE = { asked: 'sendErr.notLetIn', linkOver: 'sendErr.linkOver', full: 'sendErr.groupFull' } as const;
+const WHY_OUTSIDE = {
+  asked: 'sendErr.notLetIn',
+  linkOver: 'sendErr.linkOver',
+  full: 'sendErr.groupFull',
+  long: 'sendErr.groupLong',
+} as const;
 
 /** Some reasons are worth a toast besides the error line. */
 type PostRefusal = Refusal & { toast?: true };

@@ -12,6 +12,7 @@ const REASONS: readonly TextKey[] = [
   'sendErr.notLetIn',
   'sendErr.linkOver',
   'sendErr.groupFull',
+  'sendErr.groupLong',
   'group.muteAllActiveToast',
   'groupErr.mutedPermanent',
   'groupErr.mutedUntil',

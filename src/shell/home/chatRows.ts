@@ -137,7 +137,14 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
       ? cut(draft)
       : asked
         ? translate(
-            ({ asked: 'chats.askedToJoin', linkOver: 'chats.linkOver', full: 'chats.groupFull' } as const)[asked],
+            (
+              {
+                asked: 'chats.askedToJoin',
+                linkOver: 'chats.linkOver',
+                full: 'chats.groupFull',
+                long: 'chats.groupLong',
+              } as const
+            )[asked],
           )
         : contact.owesTexts
           ? translate('thread.onTheirWay')

@@ -72,6 +72,7 @@ const WHY_CLOSED: Record<Closure, TextKey> = {
   asked: 'sendErr.notLetIn',
   linkOver: 'sendErr.linkOver',
   full: 'sendErr.groupFull',
+  long: 'sendErr.groupLong',
   removed: 'sendErr.groupRemovedComposer',
   dissolved: 'sendErr.groupDissolvedComposer',
   readOnly: 'channel.readOnly',

@@ -38,7 +38,7 @@ export function AssuranceCard() {
 
 export function EmptyThread() {
   const t = useT();
-  const { messageSender } = useServices();
+  const { messageSender, features } = useServices();
   const { contact } = useThreadScene();
   const kind = conversationKind(contact);
   const closure = useApp((state) => closureOf(state, contact));
@@ -47,6 +47,12 @@ export function EmptyThread() {
   if (closure === 'linkOver') return <EmptyState icon={<Link2Off size={28} />} title={t('chats.linkOver')} />;
   if (closure === 'full')
     return <EmptyState icon={<UsersRound size={28} />} title={t('chats.groupFull')} text={t('sendErr.groupFull')} />;
+  if (closure === 'long')
+    return (
+      <EmptyState icon={<UsersRound size={28} />} title={t('chats.groupLong')} text={t('chats.groupLongText')}>
+        <Chip onPress={() => features.thread.loadLongGroup?.(contact.did)}>{t('chats.groupLongLoad')}</Chip>
+      </EmptyState>
+    );
   const text = closure && closure !== 'readOnly' ? undefined : t(TEXTS[kind], { name: contactDisplayName(contact) });
   const greetings = closure ? [] : GREETINGS[kind];
   return (
