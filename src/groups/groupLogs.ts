@@ -336,9 +336,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(groupId);
       return entry ? putOutBy(entry.log, normalizeDid(did)) : [];
     },
-    addedBy(groupId, did) {
+    addedBy(groupId, did, known) {
       const entry = entries.get(groupId);
-      return entry ? addedBy(entry.log, normalizeDid(did)) : [];
+      return entry ? addedBy(entry.log, normalizeDid(did), known) : [];
     },
     leavesSince(groupId, did, since) {
       const entry = entries.get(groupId);

@@ -66,6 +66,12 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     return isOpen && group?.standing !== 'asked' && hasAnswered(state, groupId) ? group! : null;
   }
 
+  function mustBeOpen(groupId: GroupId): GroupRecord {
+    const group = openGroup(groupId);
+    if (!group) throw new ErrorForUser('sendErr.notInGroup');
+    return group;
+  }
+
   /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
   async function renewed(group: GroupRecord, isUseless: boolean): Promise<OwnChain> {
     const { id, epoch } = group;
@@ -183,31 +189,34 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
 
   return {
     openGroup,
+    mustBeOpen,
     othersIn,
     finish,
-    shareSenderKeyToMembers,
 
     /**
-     * Encrypts for all present members, with a key that is as new as the group. This tab renews no key meanwhile: a message would otherwise
-     * wait for as long as members come and go. `former`: what was made before, which leaves once more if its key still holds.
+     * Encrypts for all present members, who are owed the key from then on. It is as new as the group, and this tab makes no newer one
+     * meanwhile. `former`: what was made before, which leaves once more if its key still holds.
      */
-    encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext) =>
+    encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
       renewals(normalizeDid(groupId), async () => {
         for (let tries = 0; tries < MOST_TRIES; tries++) {
-          const group = openGroup(groupId);
-          if (!group) throw new ErrorForUser('sendErr.notInGroup');
+          const group = mustBeOpen(groupId);
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
           const sk = isFormer ? former : await services.session!.crypto.groupEncrypt(groupId, text, id);
-          const present = openGroup(groupId);
-          if (!present) continue;
-          const recipients = othersIn(present);
           // The worker may have been put back to an older state.
           if (Number(sk.epoch) < group.epoch) await renewed(group, true);
-          else if (await owe(group, String(sk.chain_id), recipients)) return { sk, recipients };
+          else if (await owe(group, String(sk.chain_id), othersIn(group))) return sk;
         }
         throw new Error('Other tabs keep changing the key of the group');
       }),
+
+    /** To whom it goes by now: nobody who has left since it was encrypted, and also those who have come. */
+    async readersOf(groupId: GroupId, { chain_id }: GroupCiphertext): Promise<Did[]> {
+      const group = mustBeOpen(groupId);
+      await owe(group, String(chain_id), othersIn(group));
+      return othersIn(group);
+    },
 
     /**
      * The same ahead of the next text. Where nothing was sent with the present key, it is not renewed before: whoever comes and goes
