@@ -38,6 +38,8 @@ function inCircle(dids: readonly Did[], me: Did): Did[] {
   return [...sorted.filter((did) => did > me), ...sorted.filter((did) => did < me)];
 }
 
+/** Members who had one of the last keys get the next one first: others may be invented, and to find that out takes time. */
+const LATEST_CHAINS = 3;
 /** Another tab may renew the key while a message is encrypted. */
 const MOST_TRIES = 5;
 /** A key that somebody cannot use although they were given it twice. */
@@ -106,11 +108,13 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
       : await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
+    const lately = all.slice(-LATEST_CHAINS);
+    const isKnown = (did: Did) => lately.some((chain) => isHeldBy(chain, did));
     for (const chain of all) {
       const waiting = inCircle(
         waitingFor(chain).filter((did) => !logged || logged.has(did)),
         normalizeDid(store.get().myIdentity?.did ?? ''),
-      );
+      ).sort((one, other) => Number(isKnown(other)) - Number(isKnown(one)));
       if (!waiting.length) continue;
       const key = await chains.keyOf(groupId, chain);
       if (!key) {
