@@ -227,8 +227,14 @@ together('who guesses a password has no more tries for having more gateways', as
     return (await fetch(`${gateways[at]!.origin}/quorid/vault/fetch`, { method: 'POST', body })).status;
   };
   expect(await open(1, 'right')).toBe(200);
+  const bob = await connectTestClient(gateways[1]!.origin);
+  write(ann, bob.did, 'before');
+  await bob.next('INCOMING_MESSAGE');
   for (let i = 0; i < 10; i++) expect(await open(0, 'guess')).toBe(401);
-  await expect.poll(() => open(1, 'right')).toBe(429);
+  // Gateways tell each other everything in order: with this message, the other one also knows of the guesses.
+  write(ann, bob.did, 'after');
+  await bob.next('INCOMING_MESSAGE', () => textsOf(bob).includes('after'));
+  expect(await open(1, 'right')).toBe(429);
 
   // Once the owner has found their password at one gateway, their typos count at none.
   for (const { advance } of gateways) await advance(15 * 60_000);
@@ -281,6 +287,9 @@ together('somebody is woken once, wherever their letter was when its gateway end
   const cal = await connectTestClient(first.origin, { autoPong: false });
   for (const [name, reader] of Object.entries({ bob, cal })) {
     await reader.post('/push/subscribe', { did: reader.did, subscription: service.subscription(name) });
+    // Until the database knows that the reader is online, a message to them would send a push at once.
+    const isPlaced = () => second.store.query("SELECT 1 FROM people WHERE did = ? AND places <> ''", reader.did);
+    await expect.poll(isPlaced).toHaveLength(1);
     write(ann, reader.did, 'unread');
     await reader.next('INCOMING_MESSAGE');
   }

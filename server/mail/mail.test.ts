@@ -234,6 +234,12 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
   const services = numbered(ann.did, bob.did, 4, { text: 'unsend that', notify: false, service: true });
   for (const envelope of services) ann.relay(envelope);
   expect(await ann.receipt()).toEqual(services.slice(2).map(({ id }) => id));
+  // A message to a group has arrived for everybody else.
+  await gateway.advance(61_000);
+  const toGroup = { ...testEnvelope(ann.did, bob.did), type: 'GROUP_FANOUT' } as const;
+  ann.send({ action: 'RelayFanout', data: { recipients: [bob.did], envelope: toGroup, notify: true } });
+  await ann.receipt();
+  expect(ann.events.filter(({ event }) => event === 'MAILBOX_FULL')).toHaveLength(2);
 
   const client = await connectTestClient(gateway.origin, { identity: bob });
   await client.next('INCOMING_MESSAGE', () => client.mail().length === 42);

@@ -3,6 +3,7 @@ import { type Fields, readFields, readText } from '../../src/foundation/readers'
 import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
+import { wasDoubted } from '../clock';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../connection';
 import { personDid } from '../credentials';
 import { createQuota } from '../rates';
@@ -158,6 +159,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const call = single ? callOf(envelope) : undefined;
     const isFleeting = quiet && !call && envelope.fleeting === true;
     const callKeptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
+    // Nobody is told about single members of a group. A call does not reach people later, as a message does.
+    const tellsSender = single && !isService && !call;
     const keptMs = isFleeting ? FLEETING_KEPT_MS : callKeptMs;
     const text = envelopeText ?? JSON.stringify(envelope);
     const wake: Wake | undefined = quiet
@@ -167,8 +170,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
           // Texts to a group name it, and so do invitations.
           group: readText(envelope.group_id, MOST_GROUP_ID),
           call,
-          // A call does not reach them later, as a message does.
-          tellSender: single && !isService && !call,
+          tellSender: tellsSender,
           isRequest: envelope.type === 'FRIEND_REQUEST' || undefined,
         };
     const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs, wake);
@@ -194,9 +196,10 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       const news = results.filter((result): result is [Did, FiledNow] => 'stored' in result[1]);
       // Its sender shows it where its readers do.
       const [, first] = results[0] ?? [];
-      if ((!quiet || isService) && first && typeof id === 'string') {
+      const takenAt = first && 'takenAt' in first ? first.takenAt : letter.acceptedAt;
+      if ((!quiet || isService) && first && !wasDoubted(takenAt) && typeof id === 'string') {
         named.taken ??= [];
-        name(from, named.taken, [id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
+        name(from, named.taken, [id, takenAt]);
       }
       // More than was taken would let a flood go on for ever.
       const left = Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : REPEAT_GIVES_BACK);
@@ -207,7 +210,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
         if (isFull) noteFull(from.did, recipient, text.length);
         // What its sender sees as failed must not be read all the same.
         if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
-        if (!stored || (dropped && place === 'away')) tellFull(from, recipient, { stored, dropped });
+        if (tellsSender && (!stored || (dropped && place === 'away'))) tellFull(from, recipient, { stored, dropped });
         if (isFleeting && stored && place === 'away' && n)
           mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
         if (call && (stored || call.action !== 'invite')) alerted.push(alerts.noteCall(from.did, recipient, call));

@@ -71,13 +71,15 @@ export function findTarget(
 
 /**
  * When the message was sent, by the gateway's clock as far as this device knows: the sender's may be wrong. The request may have
- * waited too, so it is tested against the time at which the gateway took it.
+ * waited too, so it is tested against the time at which the gateway took it. If the gateway doubted that time, the request counts as in time: its
+ * sender's app has no other time either, and both sides have to end up with the same words.
  */
 const whileOpen =
   (window: typeof withinRecallWindow) =>
   (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
     const sentAt = findTarget(control, arrival, state)?.id;
-    return sentAt !== undefined && window(sentAt, Math.max(arrival.relayedAt, sentAt));
+    const takenAt = arrival.delivery.is_doubted ? 0 : arrival.relayedAt;
+    return sentAt !== undefined && window(sentAt, Math.max(takenAt, sentAt));
   };
 
 const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>

@@ -1,5 +1,4 @@
 /** The order of messages: by time, then by what their senders say, so that all devices agree. */
-import { type SharedClock, sharedClock } from '../foundation/clock';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
@@ -19,20 +18,13 @@ const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEn
 const DIFFERENCE_MS = 5_000;
 
 /**
- * For one that stands elsewhere than its id says, since the gateway's clock is wrong, or its writer's: nobody has written later than the
- * gateway had it. Below what is said until then it would drive that out of a full conversation.
+ * For a message whose id is later than the time at which the gateway took it, because its writer's clock was fast: it stands at that time. By
+ * its id it would stand below the answers to it.
  */
-export function causalEntryOf(
-  id: MessageId,
-  senderDid: Did,
-  clock: Pick<SharedClock, 'placeOf'> = sharedClock,
-  takenAt = id,
-) {
-  const wallTime = clock.placeOf(id - takenAt > DIFFERENCE_MS ? takenAt : id);
-  return wallTime === id ? undefined : { wallTime, logicalCounter: 0, senderDid };
-}
+export const causalEntryOf = (id: MessageId, senderDid: Did, takenAt: number) =>
+  id - takenAt > DIFFERENCE_MS ? { wallTime: takenAt, logicalCounter: 0, senderDid } : undefined;
 
-/** When it was written, as far as this device knows: a gateway's clock may have been wrong. */
+/** When it was written, as far as this device knows. */
 export const shownAt = ({ id, causalEntry }: Pick<ChatMessage, 'id' | 'causalEntry'>): number =>
   causalEntry?.wallTime ?? id;
 

@@ -23,8 +23,8 @@ export const storageTexts = {
   ],
   nothing: ['没有可清理的内容', 'Nothing to clean up'],
   left: [
-    '{n} 项（{bytes}）没有删除：网关没有确认还能重新下载。',
-    '{n} {n|item|items} ({bytes}) stayed: the gateway did not confirm that {n|it|they} can be downloaded again.',
+    '{n} 项（{bytes}）没有删除：它们是你自己发送的，或者网关没有确认还能重新下载。',
+    '{n} {n|item|items} ({bytes}) stayed: sent by you, or perhaps no longer available from the gateway.',
   ],
   more: ['也删除这 {n} 项', 'Delete {n} more'],
   moreTitle: ['删除这 {n} 项（{bytes}）？', 'Delete {n} more {n|item|items} ({bytes})?'],

@@ -157,10 +157,10 @@ describe('friend requests', () => {
     expect(removeFriendRequest(both, BEA)).toEqual([]);
   });
 
-  test('the last eighty are stored; of two for one person the newer is read', () => {
+  test('the last thousand are stored; of two for one person the newer is read', () => {
     const did = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
-    saveFriendRequests(Array.from({ length: 81 }, (_, i) => request(did(i))));
-    expect(loadFriendRequests().map((entry) => entry.did)).toEqual(Array.from({ length: 80 }, (_, i) => did(i + 1)));
+    saveFriendRequests(Array.from({ length: 1_001 }, (_, i) => request(did(i))));
+    expect(loadFriendRequests().map((entry) => entry.did)).toEqual(Array.from({ length: 1_000 }, (_, i) => did(i + 1)));
     writeLocalJson(FRIEND_REQUESTS_KEY, [
       request(BEA, { ts: 5, name: 'new' }),
       request(BEA, { ts: 4 }),
@@ -173,7 +173,7 @@ describe('friend requests', () => {
   test('strangers who ask push out neither whom the user has asked nor an answer that waits, and nobody seems answered', () => {
     const did = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
     const own = [request(BEA, { direction: 'out' }), request(CAL, { unsent: true })];
-    const strangers = Array.from({ length: 81 }, (_, i) => request(did(i)));
+    const strangers = Array.from({ length: 1_001 }, (_, i) => request(did(i)));
     saveFriendRequests([...own, strangers[0]!], []);
     saveFriendRequests([...own, ...strangers], [...own, strangers[0]!]);
     expect(loadFriendRequests().map((one) => one.did)).toEqual([BEA, CAL, ...strangers.slice(1).map((one) => one.did)]);

@@ -25,7 +25,8 @@ import { findContact } from '../contactList';
 import { lastingList } from '../stored/lastingList';
 
 export const FRIEND_REQUESTS_KEY = 'halvex_friend_reqs_v1' satisfies LocalKey;
-export const FRIEND_REQUESTS_MAX_SAVED = 80;
+/** A teacher may be asked by a whole school. With all names and handles at their longest that is a tenth of local storage. */
+export const FRIEND_REQUESTS_MAX_SAVED = 1_000;
 const FRIEND_GRACE_KEY: LocalKey = 'halvex_friend_grace_v1';
 
 const ACTIONS = ['req', 'accept', 'decline'] as const;
@@ -129,13 +130,13 @@ function readRequest(value: unknown): FriendRequest | null {
 const inOrder = (a: FriendRequest, b: FriendRequest): number =>
   (a.updatedAt ?? 0) - (b.updatedAt ?? 0) || a.ts - b.ts || Number(!a.unsent) - Number(!b.unsent);
 
-const isSameRequest = (a: FriendRequest, b: FriendRequest) => a.did === b.did && a.direction === b.direction;
+const keyOf = ({ did, direction }: FriendRequest) => `${direction} ${did}`;
 
 /** One request for each person and direction: a newer one takes the place of the older. */
 export function upsertFriendRequest(list: Requests, request: FriendRequest): Requests {
   const next = readRequest(request);
   if (!next) return list;
-  const index = list.findIndex((entry) => isSameRequest(entry, next));
+  const index = list.findIndex((entry) => keyOf(entry) === keyOf(next));
   return index < 0 ? [...list, next] : list.with(index, { ...next, quorId: next.quorId ?? list[index]?.quorId });
 }
 
@@ -152,12 +153,16 @@ export const removeFriendRequest = (list: Requests, did: Did, direction?: Friend
 
 export const storedRequests = lastingList<FriendRequest>({
   key: FRIEND_REQUESTS_KEY,
-  read: (value) =>
-    (readList(value, Number.POSITIVE_INFINITY, readRequest) ?? []).reduce<Requests>((list, request) => {
-      const kept = list.find((entry) => isSameRequest(entry, request));
-      return kept && kept.ts > request.ts ? list : upsertFriendRequest(list, request);
-    }, []),
-  keyOf: ({ did, direction }) => `${direction} ${did}`,
+  read(value) {
+    const requests = new Map<string, FriendRequest>();
+    for (const request of readList(value, Number.POSITIVE_INFINITY, readRequest) ?? []) {
+      const known = requests.get(keyOf(request));
+      if (known && known.ts > request.ts) continue;
+      requests.set(keyOf(request), { ...request, quorId: request.quorId ?? known?.quorId });
+    }
+    return [...requests.values()];
+  },
+  keyOf,
   bare: ({ did, direction, status, ts }) => ({ did, direction, status, ts, name: '', avatarEmoji: '' }),
   meet: (copy, own) => (inOrder(own, copy) > 0 ? own : copy),
   most: FRIEND_REQUESTS_MAX_SAVED,

@@ -42,15 +42,18 @@ function device(httpBase: string) {
     now,
     estimate: async () => ({ usage: 1, quota: 1e12, usageRatio: 0 }),
     mayGo: () => services.mediaFiles.mayGo(),
+    ownNames: () => services.mediaFiles.ownNames(),
   });
   services.mediaFiles = createMediaFiles({ store, now, services: services as never });
   return {
     world,
     store,
     ...services,
-    show: (...photos: MediaDescriptor[]) =>
+    show: (photos: readonly MediaDescriptor[], own: readonly MediaDescriptor[] = []) =>
       store.set('conversations', {
-        [BEA]: photos.map((photo, i) => message(world.now + i, serializeMediaDescriptor(photo))),
+        [BEA]: [...photos, ...own].map((photo, i) =>
+          message(world.now + i, serializeMediaDescriptor(photo), { isSelf: own.includes(photo) }),
+        ),
       }),
     kept: async (...photos: MediaDescriptor[]) =>
       Promise.all(photos.map(async (photo) => (await services.mediaCache.get(photo))?.text())),
@@ -62,7 +65,7 @@ test('a photo stays where the gateway has let it go, and goes where it is still 
   const [bea, cal] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const [lost, there, unneeded] = [await upload(bea, '1998'), await upload(cal, '1999'), await upload(cal, '2000')];
   const { mediaFiles, mediaCache, world, store, show, kept } = device(gateway.origin);
-  show(lost, there);
+  show([lost, there]);
   for (const photo of [lost, there, unneeded]) await mediaFiles.contentOf(photo);
   // It may be on its way into a message.
   expect(await mediaCache.clear()).toMatchObject({ count: 2, left: { count: 1 } });
@@ -86,10 +89,26 @@ test('another gateway that never had a photo lets none go', async () => {
   const [first, own] = [await runGateway(), await runGateway()];
   const photo = await upload(await connectTestClient(first.origin), '1998');
   const { mediaFiles, mediaCache, store, show, kept } = device(first.origin);
-  show(photo);
+  show([photo]);
   await mediaFiles.contentOf(photo);
   store.set('httpBase', own.origin);
   localStorage.setItem('halvex_custom_gateway_origin_v1', own.origin);
   expect(await mediaCache.clear()).toMatchObject({ count: 0, left: { count: 1 } });
   expect(await kept(photo)).toEqual(['1998']);
+});
+
+test('photos that the user has sent go last, and only once the user agrees', async () => {
+  const gateway = await runGateway();
+  const client = await connectTestClient(gateway.origin);
+  const [own, received] = [await upload(client, 'first steps'), await upload(client, 'a cake')];
+  const { mediaFiles, mediaCache, show, kept } = device(gateway.origin);
+  show([received], [own]);
+  for (const photo of [own, received]) await mediaFiles.contentOf(photo);
+  expect(await mediaCache.clear()).toMatchObject({ count: 1, left: { count: 1 } });
+  expect(await kept(own, received)).toEqual(['first steps', undefined]);
+  await mediaFiles.contentOf(received);
+  expect(await mediaCache.clearUnconfirmed(1)).toMatchObject({ count: 1 });
+  expect(await kept(own, received)).toEqual(['first steps', undefined]);
+  expect(await mediaCache.clearUnconfirmed(1)).toMatchObject({ count: 1 });
+  expect(await kept(own)).toEqual([undefined]);
 });

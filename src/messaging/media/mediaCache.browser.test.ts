@@ -11,9 +11,17 @@ const file = (size: number) => new Blob([new Uint8Array(size).fill(7)]);
 
 function harness(files: PrivateFiles = privateFiles('media-cache')) {
   const kv = createMemoryKv();
-  const world = { time: 0, usage: 0, quota: 0, mayGo: async (_name: string) => true };
+  const world = { time: 0, usage: 0, quota: 0, mayGo: async (_name: string) => true, own: new Set<string>() };
   const estimate = async () => ({ ...world, usageRatio: world.quota && world.usage / world.quota });
-  const open = () => createMediaCache({ kv, files, estimate, now: () => ++world.time, mayGo: async () => world.mayGo });
+  const open = () =>
+    createMediaCache({
+      kv,
+      files,
+      estimate,
+      now: () => ++world.time,
+      mayGo: async () => world.mayGo,
+      ownNames: () => world.own,
+    });
   return { kv, world, open };
 }
 
@@ -93,12 +101,14 @@ test('a crowded device lets the files go that were not seen for longest, as many
   const put = (key: string) => cache.put({ cid: 'c', key }, file(MB));
   for (const key of names.slice(0, 4)) await put(key);
   expect([await cache.hasRoom(), (await cache.stats()).count]).toEqual([true, 4]);
+  // The user's own photos stay, however old they are.
+  world.own.add(nameOf({ cid: 'c', key: names[0]! }));
   // Six hundredths too much, and an estimate that does not fall, whatever is removed.
   Object.assign(world, { usage: 30.5 * MB, quota: 50 * MB });
   await put('e');
   await cache.makeRoomWhenCrowded();
   const isThere = await Promise.all(names.map(async (key) => (await cache.get({ cid: 'c', key })) !== null));
-  expect(isThere).toEqual([false, false, false, true, true]);
+  expect(isThere).toEqual([true, false, false, false, true]);
   world.usage = 45 * MB;
   expect(await cache.hasRoom()).toBe(false);
 });

@@ -1,6 +1,7 @@
 /**
  * Keeps what was shown or sent, decrypted, so that it is there at once the next time. Files lie in the private file store, small
- * ones in records where pages cannot write files. What was not looked at for longest makes room.
+ * ones in records where pages cannot write files. What was not looked at for longest makes room. What the user has sent never does so by
+ * itself, because the gateway deletes what nobody has looked at for 90 days, and there may be no other copy.
  */
 import type { Kv, KvRecordKey } from '../../device/kv';
 import type { PrivateFiles } from '../../device/privateFiles';
@@ -45,6 +46,8 @@ type Deps = {
   estimate(): Promise<StorageEstimate>;
   /** Made anew for each cleaning. */
   mayGo(): Promise<MayGo>;
+  /** The names of what the user has sent. */
+  ownNames(): ReadonlySet<string>;
 };
 
 const readIndex = (stored: unknown): Index =>
@@ -76,7 +79,7 @@ const sumUp = (entries: readonly [string, Entry][]): Freed => ({
 export const nameOf = ({ cid, key }: Named) => sha256Hex(`${cid.trim().toLowerCase()}\0${key}`);
 const recordOf = (name: string): KvRecordKey => `${CACHE_KEY}:${name}`;
 
-export function createMediaCache({ kv, files, now, estimate, mayGo }: Deps) {
+export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: Deps) {
   const looked = new Map<string, number>();
   /** The cleaning that goes on by itself, and when the last one was in vain. */
   let running: Promise<Freed> | null = null;
@@ -116,6 +119,10 @@ export function createMediaCache({ kv, files, now, estimate, mayGo }: Deps) {
     const entries = Object.entries(readIndex(await kv.get(CACHE_KEY))).filter(([, { stays }]) => !stays);
     return entries.sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
   }
+  async function uploadedOwnLast(): Promise<[string, Entry][]> {
+    const [entries, own] = [await uploaded(), ownNames()];
+    return entries.sort(([a], [b]) => Number(own.has(a)) - Number(own.has(b)));
+  }
 
   /** In their order, until so much is free. What nobody confirms stays. */
   async function letGo(entries: readonly [string, Entry][], enough = Number.POSITIVE_INFINITY): Promise<Freed> {
@@ -136,25 +143,26 @@ export function createMediaCache({ kv, files, now, estimate, mayGo }: Deps) {
     return sumUp(gone);
   }
 
-  /** Counts what it frees: the browser's estimate lags behind. By itself it waits until there is need. */
-  async function findExcess(isAsked: boolean) {
-    const [{ usage, quota }, entries] = await Promise.all([estimate(), uploaded()]);
-    const held = sumUp(entries).bytes;
+  /** Counts what it frees: the browser's estimate lags behind. */
+  const excessOf = (entries: readonly [string, Entry][], { usage, quota }: StorageEstimate) =>
     // Some browsers do not say what they allow.
-    const isCrowded = quota > 0 && usage >= (isAsked ? ROOMY : CROWDED) * quota;
-    if (!isAsked && !isCrowded && held <= MOST_BYTES) return { entries, excess: 0 };
-    return { entries, excess: Math.max(isCrowded ? usage - ROOMY * quota : 0, held - 0.8 * MOST_BYTES) };
-  }
+    Math.max(quota && usage - ROOMY * quota, sumUp(entries).bytes - 0.8 * MOST_BYTES);
 
   async function clean(entries: readonly [string, Entry][], enough: number): Promise<Cleaned> {
     const freed = await letGo(entries, enough);
-    return { ...freed, left: sumUp(upTo(await uploaded(), enough - freed.bytes)) };
+    return { ...freed, left: sumUp(upTo(await uploadedOwnLast(), enough - freed.bytes)) };
   }
 
   async function makeRoom(): Promise<Freed> {
-    const { entries, excess } = await findExcess(false);
-    const freed = await letGo(entries, excess);
-    if (freed.bytes < excess) failedAt = now();
+    const [room, all] = await Promise.all([estimate(), uploaded()]);
+    const isCrowded = room.quota > 0 && room.usage >= CROWDED * room.quota;
+    const isNeeded = (entries: typeof all) => isCrowded || sumUp(entries).bytes > MOST_BYTES;
+    if (!isNeeded(all)) return { count: 0, bytes: 0 };
+    const own = ownNames();
+    const others = all.filter(([name]) => !own.has(name));
+    const excess = isNeeded(others) ? excessOf(others, room) : 0;
+    const freed = await letGo(others, excess);
+    if (!freed.count || freed.bytes < excess) failedAt = now();
     return freed;
   }
 
@@ -207,18 +215,18 @@ export function createMediaCache({ kv, files, now, estimate, mayGo }: Deps) {
 
     /** The oldest, as far as the user may want to have them go. */
     async old(): Promise<Freed> {
-      const { entries, excess } = await findExcess(true);
-      return sumUp(upTo(entries, excess));
+      const entries = await uploaded();
+      return sumUp(upTo(entries, excessOf(entries, await estimate())));
     },
     async clearOld(): Promise<Cleaned> {
-      const { entries, excess } = await findExcess(true);
-      return clean(entries, excess);
+      const entries = await uploadedOwnLast();
+      return clean(entries, excessOf(entries, await estimate()));
     },
     /** Gives the user the room back. What exists only here stays. */
-    clear: async (): Promise<Cleaned> => clean(await uploaded(), Number.POSITIVE_INFINITY),
+    clear: async (): Promise<Cleaned> => clean(await uploadedOwnLast(), Number.POSITIVE_INFINITY),
     /** What was `left`, once the user has read that it may be lost. */
     async clearUnconfirmed(bytes: number): Promise<Cleaned> {
-      const entries = upTo(await uploaded(), bytes);
+      const entries = upTo(await uploadedOwnLast(), bytes);
       if (entries.length) await removeNamed(entries.map(([name]) => name));
       return { ...sumUp(entries), left: { count: 0, bytes: 0 } };
     },

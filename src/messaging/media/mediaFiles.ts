@@ -1,5 +1,6 @@
 /** The files that messages speak of: from this device when they are here, else from the gateway. */
 import type { Store } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
 import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import { type AnyMedia, MEDIA_CHUNK_BYTES, mediaKind, safeMimeType } from '../../protocol/media';
@@ -73,11 +74,12 @@ export function createMediaFiles({ store, services, now }: Deps) {
     media.size <= MEDIA_CHUNK_BYTES &&
     (await services.mediaCache.hasRoom());
 
-  const inMessages = (): MediaDescriptor[] => {
+  const inMessages = (isWanted: (message: ChatMessage) => boolean = () => true): MediaDescriptor[] => {
     const { conversations, overdue } = store.get();
     return [conversations, overdue]
       .flatMap((all) => Object.values(all).flat())
-      .flatMap((message) => (message.text.includes('media_v1') ? (messageContent(message).media ?? []) : []));
+      .filter((message) => message.text.includes('media_v1') && isWanted(message))
+      .flatMap((message) => messageContent(message).media ?? []);
   };
 
   const inMoments = (): MediaDescriptor[] => {
@@ -86,6 +88,19 @@ export function createMediaFiles({ store, services, now }: Deps) {
       (media) => media !== undefined,
     );
   };
+
+  /** What the user has sent, posted or chosen, by the names of the cache. */
+  function ownNames(): ReadonlySet<string> {
+    const { moments, myAvatarPhoto, myIdentity } = store.get();
+    const posts = moments.posts.filter(({ authorDid }) => sameDid(authorDid, myIdentity?.did));
+    const own = [
+      ...inMessages(({ isSelf }) => isSelf),
+      ...posts.flatMap(({ images }) => images),
+      moments.profile.coverMedia,
+      myAvatarPhoto,
+    ];
+    return new Set(own.flatMap((media) => (media ? [nameOf(media)] : [])));
+  }
 
   /** Of the user, their friends and groups. */
   const avatars = (): MediaDescriptor[] => {
@@ -141,9 +156,11 @@ export function createMediaFiles({ store, services, now }: Deps) {
 
     drop,
 
+    ownNames,
+
     /**
-     * For whoever makes room on the device. What is shown somewhere goes only where the gateway confirms that it has all of it: it lets
-     * go of what nobody has fetched for long, and another gateway never had it.
+     * Which files the cache may remove to make room. Of those that are shown somewhere, only what others have sent and the gateway still
+     * has: it deletes what nobody has fetched for 90 days, and another gateway never had it.
      */
     async mayGo(): Promise<MayGo> {
       // Nobody waits for room until then.
@@ -151,7 +168,9 @@ export function createMediaFiles({ store, services, now }: Deps) {
       if (!(await services.stateSaver.caughtUp()) || !services.session) return async () => false;
       const { httpBase } = store.get();
       const byName = new Map(shown().map((media) => [nameOf(media), media]));
+      const own = ownNames();
       return async (name, lastAccess) => {
+        if (own.has(name)) return false;
         const media = byName.get(name);
         if (!media) return Math.abs(now() - lastAccess) > UNNAMED_STAYS_MS;
         const chunks = await chunksOf(media).catch(() => null);

@@ -50,7 +50,14 @@ test('where the database takes no Blobs, as in a private window of Safari, a fil
   };
   const files = { find: async () => null, write: async () => false, remove: async () => {} };
   const estimate = async () => ({ usage: 0, quota: 0, usageRatio: 0 });
-  const cache = createMediaCache({ kv, files, estimate, now: () => T, mayGo: async () => async () => false });
+  const cache = createMediaCache({
+    kv,
+    files,
+    estimate,
+    now: () => T,
+    mayGo: async () => async () => false,
+    ownNames: () => new Set(),
+  });
   const outbox = createMediaOutbox({
     store: messagingStore({}),
     kv,

@@ -185,19 +185,6 @@ test('what a wrong clock numbered leaves under the present time, in order, and i
   );
 });
 
-test('what waited and leaves while the gateway’s clock is wrong stands where it was written, not weeks below', async () => {
-  const { outbox, store, world, text } = outboxHarness();
-  world.isOnline = false;
-  await outbox.deliver(text(T));
-  world.jumpMs = 40 * 86_400_000;
-  vi.setSystemTime(T + world.jumpMs);
-  world.isOnline = true;
-  await outbox.flush();
-  expect(store.get().conversations[BEA]?.map(({ id, causalEntry }) => causalEntry?.wallTime ?? id)).toEqual([
-    ...[T, T + 1, T + 2, T + 3],
-  ]);
-});
-
 test('what a fast clock numbered stands above its answer for its writer, too', async () => {
   const { outbox, store, world, text } = outboxHarness();
   const [asked, answered] = [T + 60_000, T + 10_000];

@@ -76,7 +76,7 @@ type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | nu
 
 type Deps = QueueDeps & {
   store: Store;
-  clock: Pick<SharedClock, 'whenKnown' | 'moment' | 'placeOf'>;
+  clock: Pick<SharedClock, 'whenKnown'>;
   nextMessageId(): MessageId;
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
@@ -91,7 +91,7 @@ type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'd
 
 export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
   const { now } = queueDeps;
-  const numbering = createRenumbering({ store, services, now, clock, nextMessageId });
+  const numbering = createRenumbering({ store, services, now, nextMessageId });
   const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, (job: NewJob<MessageOutboxEntry>, entries) => {
     if (!job.former || signalOf(job)?.kind !== 'recall') return numbering.besideOthers(job, entries);
     // In one step with what unsends it: it would be there for good if the page ended in between.
@@ -119,8 +119,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
   const isReady = () => isConnected(store.get(), services.session);
   /** No gateway has taken anything minutes from now: the text would stand below all others for good. */
-  const timeOf = (accepted: Exclude<Accepted, false>) =>
-    accepted === true ? now() : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
+  const timeOf = ({ createdAt }: MessageOutboxEntry, accepted: Exclude<Accepted, false>) =>
+    // While the gateway doubts its clock it names no time, and readers take every change as made in time.
+    accepted === true ? createdAt : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
     // An attempt that is still to come was made before the clock was set back.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
@@ -229,7 +230,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     { envelopeId, filedBefore }: HandedOver,
   ): Promise<boolean> {
     if (resending.isForgotten(envelopeId)) return false;
-    const takenAt = timeOf(accepted);
+    const takenAt = timeOf(entry, accepted);
     // Of the text that it unsends, where the gateway was asked for that.
     const told = entry.inPlaceOf && entry.former ? { ...entry, id: entry.former.id, notify: undefined } : entry;
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
@@ -467,7 +468,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         const accepted = await handed.accepted;
         if (!accepted) return (await settleRefused(entry)) ? 'failed' : null;
         // What came too late may be undone already, by another tab.
-        if (entry.former && !lateChanges.isLate(entry, timeOf(accepted))) await takeEffectHere(entry);
+        if (entry.former && !lateChanges.isLate(entry, timeOf(entry, accepted))) await takeEffectHere(entry);
         return (await settleSent(entry, accepted, handed)) ? 'sent' : null;
       };
       const noted = settle().catch((error) => {

@@ -3,7 +3,6 @@
  * it. So what was written by a wrong clock, or waited for long, gets another id here as well: all devices show it in one place.
  */
 import type { Store } from '../../foundation/app';
-import type { SharedClock } from '../../foundation/clock';
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage, CipherEnvelope, Did, MessageId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
@@ -68,7 +67,6 @@ type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'moveMessages'> };
   now(): number;
-  clock: Pick<SharedClock, 'moment' | 'placeOf'>;
   nextMessageId(): MessageId;
 };
 
@@ -85,8 +83,8 @@ function withNewNames(text: string, newIds: ReadonlyMap<MessageId, MessageId>, m
   return message?.reply && id ? encodeRichMessage({ ...message, reply: { ...message.reply, id } }) : text;
 }
 
-export function createRenumbering({ store, services, now, clock, nextMessageId }: Deps) {
-  const placeOf = (id: MessageId, takenAt = id) => causalEntryOf(id, store.get().myIdentity?.did ?? '', clock, takenAt);
+export function createRenumbering({ store, services, now, nextMessageId }: Deps) {
+  const placeOf = (id: MessageId, takenAt = id) => causalEntryOf(id, store.get().myIdentity?.did ?? '', takenAt);
 
   function move(moves: readonly Move[]) {
     store.together(() => {
@@ -184,9 +182,7 @@ export function createRenumbering({ store, services, now, clock, nextMessageId }
       const { text, lastsMs } = entry;
       if (lastsMs === undefined) return entry;
       const { expireAt = 0, ...message } = decodeEnvelope(text);
-      // A gateway's clock that was set back may be set right at any moment, and the text would be over.
-      const { now: time, steady } = clock.moment();
-      const end = Math.max(time, steady) + lastsMs;
+      const end = now() + lastsMs;
       if (Math.abs(end - expireAt) < SAME_TIME_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },

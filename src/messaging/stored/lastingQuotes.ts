@@ -34,7 +34,7 @@ const readNames = (stored: unknown): Names =>
 /** With those that stood there `before` and are gone for everybody. The same names where there are none. */
 function withGone(names: Names, before: Thread, thread: Thread): Names {
   const ids = new Set(thread.map(({ id }) => id));
-  const time = sharedClock.moment();
+  const time = sharedClock.now();
   let result = names;
   for (const message of before) {
     if (message.isSystem || ids.has(message.id) || !(message.recalled || hasExpired(message, time))) continue;

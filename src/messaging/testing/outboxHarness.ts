@@ -25,8 +25,6 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     toasts: [] as string[],
     withdrawn: [] as string[],
     encrypt: async (_did: Did, _text: string): Promise<void> => {},
-    /** The gateway's clock is wrong by so much. */
-    jumpMs: 0,
   };
   let sealed = 0;
   const take = async (envelope: RelayEnvelope) => {
@@ -67,7 +65,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     kv,
     locks,
     now: Date.now,
-    clock: { ...knownClock(Date.now), placeOf: (takenAt) => takenAt - world.jumpMs },
+    clock: knownClock(Date.now),
     nextMessageId: createMessageClock(Date.now),
     store,
     services,

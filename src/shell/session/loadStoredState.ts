@@ -1,6 +1,6 @@
 /** Reads what this device remembers into the state, joining what came in meanwhile. */
 import type { App } from '../../foundation/app';
-import { sharedClock, sharedNow } from '../../foundation/clock';
+import { sharedNow } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
 import { withoutExpired } from '../../foundation/expiry';
 import type { Conversations, Did } from '../../foundation/records';
@@ -34,7 +34,7 @@ export async function loadStoredState(
   ]);
   if (signal.aborted) return;
   // A session that goes on after a pause has its threads.
-  const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedClock.moment()) };
+  const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
   // The next start would take them for messages that came in, and store what was deleted or unsent until then.
   const takeBack = () => store.set('conversations', (now) => joinConversations(shown, {}, now));
   signal.addEventListener('abort', takeBack);
