@@ -55,6 +55,11 @@ test('messages are appended in order, each id once, the newest thousand', () => 
   const restored = { [BEA]: Array.from({ length: 1500 }, (_, i) => message(T + i)) };
   expect(appendMessages(restored, BEA, message(T))[BEA]).toHaveLength(1500);
   expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1000);
+
+  const notice = (id: number) => ({ ...message(id), isSystem: true });
+  const notices = Array.from({ length: 1500 }, (_, i) => notice(T + 1000 + i));
+  const kept = appendMessages(full, BEA, notices)[BEA]!;
+  expect([kept.length, kept[0]!.id, kept[999]!.id, kept[1000]!.id]).toEqual([2000, T, T + 999, T + 1500]);
 });
 
 test('whoever writes or edits without end pushes out their own oldest texts before the conversation grows too long', () => {

@@ -8,7 +8,9 @@ import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '
 import { compareMessages, mergeCausalStreams } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
-export const MAX_MESSAGES_PER_CONVERSATION = 1000;
+/** Of messages, and as many notices. */
+const MAX_MESSAGES_PER_CONVERSATION = 1000;
+export const MAX_ROWS_PER_CONVERSATION = 2 * MAX_MESSAGES_PER_CONVERSATION;
 /**
  * Characters, in all versions of all texts: as many as eight novels have. Each change writes the conversation anew, and nothing else
  * happens in the page meanwhile; a record that is too large for the database would keep all others from being saved, too.
@@ -67,6 +69,21 @@ export function withinLength(messages: readonly ChatMessage[]): readonly ChatMes
   return left;
 }
 
+/**
+ * The newest messages and, counted apart, the newest notices. Members who come and go without end would otherwise drive out what people
+ * wrote. The same list when all may stay.
+ */
+export function newestOf<M extends Pick<ChatMessage, 'isSystem'>>(messages: readonly M[]): readonly M[] {
+  if (messages.length <= MAX_MESSAGES_PER_CONVERSATION) return messages;
+  const notices = messages.filter(({ isSystem }) => isSystem).length;
+  const excess = {
+    notices: notices - MAX_MESSAGES_PER_CONVERSATION,
+    texts: messages.length - notices - MAX_MESSAGES_PER_CONVERSATION,
+  };
+  if (excess.notices <= 0 && excess.texts <= 0) return messages;
+  return messages.filter(({ isSystem }) => excess[isSystem ? 'notices' : 'texts']-- <= 0);
+}
+
 /** New messages are put in order; of known ones, when nothing is new, only the status changes. */
 export function appendMessages(
   conversations: Conversations,
@@ -93,7 +110,7 @@ export function appendMessages(
   const last = existing.at(-1);
   const isNext = fresh.length === 1 && (!last || compareMessages(last, fresh[0]!) < 0);
   const merged = isNext ? [...existing, ...fresh] : mergeCausalStreams(existing, fresh);
-  return { ...conversations, [key]: withinLength(merged.slice(-MAX_MESSAGES_PER_CONVERSATION)) };
+  return { ...conversations, [key]: withinLength(newestOf(merged)) };
 }
 
 /** Whole conversations of a backup replace those of the same DID. */

@@ -2,8 +2,10 @@
  * Hands the user's own keys to the members of groups, by two rules: the key is as new as the group's epoch, so that whoever has gone
  * cannot read on, and everybody to whom something is sent has been handed the key that it names, or gets it right behind.
  */
+import type { GroupCiphertext } from '../../crypto/actions';
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
-import { createQueue, createQueues } from '../../foundation/queues';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
+import { createQueues } from '../../foundation/queues';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
 import type { Postman } from '../../messaging/sending/postman';
@@ -36,6 +38,8 @@ function inCircle(dids: readonly Did[], me: Did): Did[] {
   return [...sorted.filter((did) => did > me), ...sorted.filter((did) => did < me)];
 }
 
+/** Another tab may renew the key while a message is encrypted. */
+const MOST_TRIES = 5;
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
 
@@ -43,7 +47,7 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
   const chains = createChainStore({ services, kv, clock });
   /** Former keys go by their age. */
   const now = () => clock.moment().steady;
-  const renewals = createQueue();
+  const renewals = createQueues();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
   /** Chains whose key could not be found: there is nothing to try again soon. */
@@ -63,22 +67,23 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
   }
 
   /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
+  async function renewed(group: GroupRecord, isUseless: boolean): Promise<OwnChain> {
+    const { id, epoch } = group;
+    const { crypto } = services.session!;
+    const known = (await chains.read(id)).at(-1);
+    if (known && known.epoch >= epoch && !isUseless) return known;
+    const old = await crypto.groupSenderDistribution(id);
+    let present = old;
+    while (chainOf(present).epoch < epoch || (isUseless && present.chain_id === old.chain_id)) {
+      await chains.keep(id, present);
+      const next = Math.max(epoch, chainOf(present).epoch);
+      present = await crypto.groupAdvanceEpoch(id, next, present.chain_id);
+    }
+    postman.tryAgain(group.members);
+    return (await chains.update(id, (all) => withChain(all, present, now()))).at(-1)!;
+  }
   const currentChain = (group: GroupRecord, isUseless = false): Promise<OwnChain> =>
-    renewals(async () => {
-      const { id, epoch } = group;
-      const { crypto } = services.session!;
-      const known = (await chains.read(id)).at(-1);
-      if (known && known.epoch >= epoch && !isUseless) return known;
-      const old = await crypto.groupSenderDistribution(id);
-      let present = old;
-      while (chainOf(present).epoch < epoch || (isUseless && present.chain_id === old.chain_id)) {
-        await chains.keep(id, present);
-        const next = Math.max(epoch, chainOf(present).epoch);
-        present = await crypto.groupAdvanceEpoch(id, next, present.chain_id);
-      }
-      postman.tryAgain(group.members);
-      return (await chains.update(id, (all) => withChain(all, present, now()))).at(-1)!;
-    });
+    renewals(group.id, () => renewed(group, isUseless));
 
   /**
    * Who has gone gets nothing more, and nobody gets a key before the log names them. Whoever has left a group themselves still owes
@@ -161,12 +166,48 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     if (Object.values(holders).includes('due')) await finish([group.id]);
   }
 
+  /** What leaves next names this chain: each member who lacks it is owed it. False for one that is not known here. */
+  async function owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
+    const known = await chains.update(groupId, (all) =>
+      withUse(withDue(all, chainId, dids, { isOwed: true }), chainId),
+    );
+    if (known.some(({ id }) => id === chainId)) {
+      // Nearly always everybody has it.
+      if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
+      return true;
+    }
+    const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
+    await chains.update(groupId, (all) => withChain(all, distribution, now()));
+    return false;
+  }
+
   return {
     openGroup,
     othersIn,
     finish,
-    rotateGroupSenderKey,
     shareSenderKeyToMembers,
+
+    /**
+     * Encrypts for all present members, with a key that is as new as the group. This tab renews no key meanwhile: a message would otherwise
+     * wait for as long as members come and go. `former`: what was made before, which leaves once more if its key still holds.
+     */
+    encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext) =>
+      renewals(normalizeDid(groupId), async () => {
+        for (let tries = 0; tries < MOST_TRIES; tries++) {
+          const group = openGroup(groupId);
+          if (!group) throw new ErrorForUser('sendErr.notInGroup');
+          await renewed(group, false);
+          const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
+          const sk = isFormer ? former : await services.session!.crypto.groupEncrypt(groupId, text, id);
+          const present = openGroup(groupId);
+          if (!present) continue;
+          const recipients = othersIn(present);
+          // The worker may have been put back to an older state.
+          if (Number(sk.epoch) < group.epoch) await renewed(group, true);
+          else if (await owe(group, String(sk.chain_id), recipients)) return { sk, recipients };
+        }
+        throw new Error('Other tabs keep changing the key of the group');
+      }),
 
     /**
      * The same ahead of the next text. Where nothing was sent with the present key, it is not renewed before: whoever comes and goes
@@ -175,21 +216,6 @@ export function createKeySharing({ store, services, kv, clock, locks }: GroupDep
     async shareAhead(group: GroupRecord): Promise<void> {
       const present = (await chains.read(group.id)).at(-1);
       if (!present?.isUnused || present.epoch >= group.epoch) await shareSenderKeyToMembers(group);
-    },
-
-    /** What leaves next names this chain: whoever lacks it is owed it. False for one that is not known here. */
-    async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
-      const known = await chains.update(groupId, (all) =>
-        withUse(withDue(all, chainId, dids, { isOwed: true }), chainId),
-      );
-      if (known.some(({ id }) => id === chainId)) {
-        // Nearly always everybody has it.
-        if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
-        return true;
-      }
-      const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
-      await chains.update(groupId, (all) => withChain(all, distribution, now()));
-      return false;
     },
 
     /**
