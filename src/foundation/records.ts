@@ -122,6 +122,8 @@ export type ChatMessage = {
   expireAt?: Time;
   recalled?: boolean;
   reactions?: MessageReaction[];
+  /** When the gateway took each friend's last reaction. An older one may come later, when it could not be opened at first. */
+  reactedAt?: Readonly<Record<Did, Time>>;
   /** The user has taken their reaction back, which others may still show. */
   isUnreacted?: boolean;
   pinned?: boolean;
@@ -204,6 +206,10 @@ export type GroupRecord = {
   /** The invite link that counts; none when it was revoked. Of a group that the user has asked to be let into, the one they showed. */
   link?: { hash: string; expiresAt: Time };
   isClosed?: true;
+  /** A stranger has brought the user in, and the log is so long that they are asked before it is read. */
+  isLong?: true;
+  /** The user has asked to be let in, and there was no room for them. */
+  isFull?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */
   isProvisional?: true;
   /** After how many seconds messages disappear, 0 for never, and when that was chosen. */
