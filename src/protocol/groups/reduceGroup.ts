@@ -118,8 +118,10 @@ export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: nu
       const did = normalizeDid(change.did);
       if (did === me || !PERSON_DID.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
       if (isBanned(group.bannedDids, did)) return 'repeat';
+      // A link that was revoked in the same moment stays revoked.
+      const link = group.link && change.link;
       return {
-        record: { ...withoutMember(group, did), bannedDids: withBan(group.bannedDids, did), link: change.link },
+        record: { ...withoutMember(group, did), bannedDids: withBan(group.bannedDids, did), link },
         // Thousands who never were there can be removed, too.
         row: has(did) ? kickPayload(id, did, change.name, me, name) : undefined,
       };
