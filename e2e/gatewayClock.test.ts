@@ -52,17 +52,12 @@ test('while the gateway’s clock is 40 days ahead, then back, then right again,
       written.push(body);
       await write(body, seconds);
     }
-    // The first of them may have left before Ada's app had heard of the time.
+    // By then Ada's app has heard of that time.
     const heard = `${phase}, heard`;
     written.push(heard);
-    const datesOf = (all: Awaited<ReturnType<typeof rows>>) =>
-      all.flatMap(({ id, claimedId = id, body }) => (body === heard ? Math.round((claimedId - first) / DAY) + 0 : []));
-    await expect
-      .poll(async () => {
-        await write(heard, timers.week);
-        return datesOf(await rows(ada.page));
-      })
-      .toContain(days);
+    await write(heard, timers.week);
+    const dates = (await rows(ada.page)).map(({ id }) => Math.round((id - first) / DAY) + 0);
+    expect(new Set(dates)).toEqual(new Set([0]));
     await (await appIn(ada.page)).evaluate(
       ({ services }, text) =>
         services.momentsActions.publish({

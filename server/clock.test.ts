@@ -1,5 +1,5 @@
 import { expect, inject, test } from 'vitest';
-import { createClock } from './clock';
+import { createClock, wasDoubted } from './clock';
 import { runGateway } from './testing/runGateway';
 import { connectTestClient } from './testing/testClient';
 
@@ -33,9 +33,63 @@ test.each(['sleeps', 'is off'])('a machine that %s for most of the day still let
   expect(clock.earliest() - before).toBeLessThan(4 * DAY_MS);
 });
 
+/** A clock whose machine is wrong by so much. */
+function wrongClock(machineUpMs?: number) {
+  const world = { time: 1_800_000_000_000, wrongByMs: 0 };
+  const clock = createClock(() => world.time + world.wrongByMs, machineUpMs);
+  return { world, clock };
+}
+
+test('mail that is taken later never bears an earlier time, though the clock is set back by some minutes', () => {
+  const { world, clock } = wrongClock();
+  const minutes = (count: number) => count * 60_000;
+  let [last, passedMs] = [clock.mailTime(), 0];
+  for (const wrongBy of [10, 0, -14, -31 * 24 * 60, -14]) {
+    world.wrongByMs = minutes(wrongBy);
+    for (let minute = 0; minute < 60; minute++) {
+      const time = clock.mailTime();
+      expect(time, `${wrongBy} minutes`).toBeGreaterThanOrEqual(last);
+      last = time;
+      clock.pass(minutes(1));
+      passedMs += minutes(1);
+    }
+    // It catches up with what the machine shows.
+    if (wrongBy > -60) expect(clock.now(), `${wrongBy} minutes`).toBe(world.time + passedMs + world.wrongByMs);
+  }
+});
+
+test('a jump is doubted until it has held for hours: nothing is deleted by it, and none takes the time back', () => {
+  const { world, clock } = wrongClock();
+  let passedMs = 0;
+  const daysOff = (time: number) => Math.round((time - world.time - passedMs) / DAY_MS) + 0;
+  for (const [wrongDays, hours, earliest, now, isDoubted] of [
+    [0, 1, 0, 0, false],
+    [31, 5, 0, 31, true],
+    [0, 5, 0, 0, false],
+    [-31, 5, -31, 0, true],
+    [31, 5, 0, 31, true],
+    [31, 2, 31, 31, false],
+  ] as const) {
+    world.wrongByMs = wrongDays * DAY_MS;
+    clock.now();
+    clock.pass(hours * HOUR_MS);
+    passedMs += hours * HOUR_MS;
+    const seen = [daysOff(clock.earliest()), daysOff(clock.now()), clock.tell().isDoubted ?? false];
+    expect(seen, `${wrongDays} days, for ${hours} hours`).toEqual([earliest, now, isDoubted]);
+    expect(wasDoubted(clock.mailTime())).toBe(isDoubted);
+  }
+});
+
+test('a machine that has just started may have the time at which it was switched off', () => {
+  const { clock } = wrongClock(2 * 60_000);
+  expect(clock.tell()).toMatchObject({ isDoubted: true });
+  clock.pass(8 * 60_000);
+  expect(clock.tell()).not.toHaveProperty('isDoubted');
+});
+
 // Several gateways go by the clock of their database.
 test.skipIf(inject('postgresUrl'))(
-  'apps hear what the time can be while it has only just jumped, and the host reads of each jump once',
+  'apps hear that the time is doubted while it has only just jumped, and the host reads of each jump once',
   async () => {
     let ahead = 0;
     const said: string[] = [];
@@ -45,9 +99,8 @@ test.skipIf(inject('postgresUrl'))(
     const hear = async () => {
       await ann.receipt();
       const pong = ann.events.filter((one) => one.event === 'HEARTBEAT_PONG').at(-1)!;
-      const days = (time?: number) => time && Math.round((time - Date.now()) / DAY_MS) + 0;
       await gateway.advance(6_000);
-      return [days(pong.ts), days(pong.earliest), days(pong.latest)];
+      return [Math.round((pong.ts! - Date.now()) / DAY_MS) + 0, pong.isDoubted];
     };
     const heard = [];
     for (const days of [0, 40, -40, 0]) {
@@ -55,10 +108,10 @@ test.skipIf(inject('postgresUrl'))(
       heard.push(await hear());
     }
     expect(heard).toEqual([
-      [0, 0, undefined],
-      [40, 0, undefined],
-      [-40, -40, 0],
-      [0, 0, undefined],
+      [0, undefined],
+      [40, true],
+      [0, true],
+      [0, undefined],
     ]);
     expect(said.filter((line) => line.includes('clock'))).toEqual([
       expect.stringContaining('ahead by 40 days'),

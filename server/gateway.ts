@@ -36,6 +36,8 @@ export type GatewayOptions = Partial<Settings> & {
   log?(line: string): void;
   /** The clock of this machine, which a test may set wrong. */
   clock?(): number;
+  /** How long this machine has been running: right after its start the clock may be wrong. */
+  machineUpMs?: number;
   /** From 0 to 1, for what nobody may foresee but a test. */
   random?(): number;
 };
@@ -78,6 +80,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     packBest = false,
     log = () => {},
     clock: machineNow = Date.now,
+    machineUpMs,
     random = Math.random,
     ...given
   } = options;
@@ -92,7 +95,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     dataDir: given.dataDir ?? temporary!,
   };
 
-  const clock = createClock(machineNow);
+  const clock = createClock(machineNow, machineUpMs);
   // A full disk must not fill with lines about itself.
   const reports = createQuota(1, REPORT_EVERY_MS, clock.now);
   /** A host can look up a DID by its beginning; nobody else needs to find whole ones in a log. */

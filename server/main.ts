@@ -1,5 +1,6 @@
 /** Runs the gateway for whoever hosts it: settings from the environment, a plain word at the start, an orderly end. */
 import cluster from 'node:cluster';
+import { uptime } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
 import { explainFullDisk } from './disk';
@@ -50,9 +51,11 @@ The folder stays as a copy of this moment. Start the gateways with HALVEX_DATABA
 }
 
 async function startOne(settings: Settings): Promise<Started & { stop(): Promise<void> }> {
-  const gateway = await startGateway({ ...settings, packBest: true, log }).catch((error) => {
-    throw new Error(explain(error, settings.dataDir));
-  });
+  const gateway = await startGateway({ ...settings, machineUpMs: uptime() * 1_000, packBest: true, log }).catch(
+    (error) => {
+      throw new Error(explain(error, settings.dataDir));
+    },
+  );
   const address = settings.publicOrigin ?? `http://localhost:${gateway.port}`;
   return { address, hasApp: gateway.hasApp, stop: gateway.stop };
 }

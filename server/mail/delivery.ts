@@ -9,7 +9,7 @@
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
 import type { Chores } from '../chores';
-import type { Clock } from '../clock';
+import { type Clock, wasDoubted } from '../clock';
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 import { createRounds } from '../rounds';
@@ -129,8 +129,9 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     if (letter.expiresAt <= clock.earliest() || flow.named.delete(id)) return settle(flow, [[id, n]]);
     if (flow.open.size >= memoryLimits.openDeliveries.most) flow.open.delete(flow.open.keys().next().value!);
     flow.open.set(id, n);
+    const doubt = wasDoubted(letter.acceptedAt) ? ',"is_doubted":true' : '';
     flow.connection.sendText(
-      `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"}}`,
+      `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"${doubt}}}`,
     );
     countSent(letter.envelope.length);
     if (flow.pace.add(letter.envelope.length)) askForProof(flow);

@@ -164,7 +164,7 @@ type Deps = {
   disk: Disk;
   allowances: Pick<Allowances, 'hasRoom' | 'use'>;
   chores: Chores;
-  clock: Pick<Clock, 'now' | 'earliest' | 'latest'>;
+  clock: Pick<Clock, 'now' | 'earliest' | 'mailTime'>;
   sockets(): Pick<Sockets, 'isOnline'>;
   sources: Pick<Sources, 'surroundingsOf'>;
   acceptedRows: Pick<AcceptedRows, 'sourceOf' | 'add'>;
@@ -295,8 +295,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
     letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
       n: ++lastN,
       key,
-      acceptedAt: clock.now(),
-      expiresAt: clock.latest() + keepMs,
+      acceptedAt: clock.mailTime(),
+      expiresAt: clock.now() + keepMs,
       envelope,
       wake,
     }),

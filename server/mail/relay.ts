@@ -3,6 +3,7 @@ import { type Fields, readFields, readText } from '../../src/foundation/readers'
 import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
+import { wasDoubted } from '../clock';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../connection';
 import { personDid } from '../credentials';
 import { createQuota } from '../rates';
@@ -195,9 +196,10 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       const news = results.filter((result): result is [Did, FiledNow] => 'stored' in result[1]);
       // Its sender shows it where its readers do.
       const [, first] = results[0] ?? [];
-      if ((!quiet || isService) && first && typeof id === 'string') {
+      const takenAt = first && 'takenAt' in first ? first.takenAt : letter.acceptedAt;
+      if ((!quiet || isService) && first && !wasDoubted(takenAt) && typeof id === 'string') {
         named.taken ??= [];
-        name(from, named.taken, [id, 'takenAt' in first ? first.takenAt : letter.acceptedAt]);
+        name(from, named.taken, [id, takenAt]);
       }
       // More than was taken would let a flood go on for ever.
       const left = Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : REPEAT_GIVES_BACK);

@@ -11,7 +11,7 @@ const DAY_MS = 86_400_000;
 /** A busy group leaves a hundred megabytes of them in a day. */
 const ROWS_AT_ONCE = 1_000;
 
-type Deps = { sqlite: Sqlite; chores: Chores; clock: Pick<Clock, 'now' | 'earliest'> };
+type Deps = { sqlite: Sqlite; chores: Chores; clock: Pick<Clock, 'mailTime' | 'earliest'> };
 
 export function createRepeats({ sqlite, chores, clock }: Deps) {
   const insert = sqlite.write('INSERT INTO accepted VALUES (?, ?, ?)');
@@ -52,7 +52,7 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     },
     /** With the letters themselves. */
     write() {
-      for (const [source, marks] of unwritten) insert(clock.now(), source, marks.join(' '));
+      for (const [source, marks] of unwritten) insert(clock.mailTime(), source, marks.join(' '));
       if (unwritten.size) unwritten = new Map();
       sqlite.afterCommit(() => {
         recent = [];

@@ -7,9 +7,8 @@ import { findContact } from '../messaging/contactList';
 import { appendMessages, messagesOf } from '../messaging/conversations';
 import { isBeingRead } from '../messaging/isBeingRead';
 import { nextMessageId } from '../messaging/messageClock';
-import { causalEntryOf } from '../messaging/messageOrder';
 import { freeMessageId, sharedIdOf } from '../messaging/messageReducers';
-import type { Delivery } from '../messaging/sending/messageOutbox';
+import type { Delivery } from '../messaging/sending/leave';
 import { isConnected } from '../messaging/session';
 import { clockTimeLabel } from '../messaging/wording/timeLabels';
 import { plainTextOf } from '../protocol/messageContent';
@@ -81,7 +80,6 @@ export function createAnswering(deps: Deps) {
       expireAt: asked.expireAt,
       isUnread: isBeingRead(store.get(), thread.did) ? undefined : true,
       thinkingTrace,
-      causalEntry: causalEntryOf(id, agentDid),
     };
     store.set('conversations', (all) => appendMessages(all, thread.did, answer));
     Haptics.trigger('success');

@@ -4,48 +4,36 @@
  *
  * Within a page it runs on from the gateway's last word by a clock that nobody can set. That one may stand still while the device
  * sleeps. So when the device's own clock leaps forward, it is believed, but the time is not known before the next word.
+ *
+ * A gateway whose clock has jumped, or whose machine has only just started, says that it doubts the time. A device that has heard a sure time
+ * before goes on by that, unless its own clock agrees with the gateway's.
  */
 
 import { readLocalJson, writeLocalJson } from '../device/localStore';
-import type { Moment } from './expiry';
 import { readWhole } from './readers';
 import type { Time } from './records';
 
 /** Less may be a correction by the system. */
 const LEAP_MS = 1_000;
-const PATIENCE_MS = 3_000;
+const ANSWER_TIMEOUT_MS = 3_000;
 /** Clocks that differ by more do not agree, and one that moves by more has jumped. */
 const JUMP_MS = 15 * 60_000;
-const DAY_MS = 86_400_000;
-/** No gateway keeps mail for longer. */
-const MAIL_KEPT_MS = 31 * DAY_MS;
-/** A device may run on the gateway's own machine and share its wrong clock, so it vouches for no more time than this. */
-const VOUCHED_MS = DAY_MS;
 /** A better correction than this is not worth a write. */
 const PRECISION_MS = 200;
 
-/**
- * What a gateway says of the time. While its clock has just jumped, the right time lies between `earliest` and `latest`. Without `latest`
- * the clock was not set back. Some gateways send `ts` alone.
- */
-export type GatewayTime = { ts: Time; earliest?: Time; latest?: Time };
+export type GatewayTime = { ts: Time; isDoubted?: true };
 
 export type SharedClock = ReturnType<typeof createSharedClock>;
 
 export function createSharedClock() {
-  /**
-   * The shared time at the gateway's last word, what the page's own count showed then, and how far the device's was ahead
-   * of it. `jumpMs`: by so much it has only just been put forward, or less than nothing where it was wrongly set back.
-   * `backMs`: by so much it may have been set back. `isSure`: things may be deleted by it.
-   */
-  let word: { time: number; at: number; ahead: number; jumpMs: number; backMs: number; isSure: boolean } | null = null;
-  let patience: Promise<void> | null = null;
+  /** The shared time at the gateway's last word, what the page's own count showed then, and how far the device's was ahead of it. */
+  let word: { time: number; at: number; ahead: number; isSure: boolean } | null = null;
+  let answer: Promise<void> | null = null;
   const listeners = new Set<() => void>();
 
   /** What to add to the device's clock. Stored, for the time between a start and the first word. */
-  const readCorrection = () => readWhole(readLocalJson('halvex_clock_correction_v1')) ?? 0;
+  const readCorrection = () => readWhole(readLocalJson('halvex_clock_correction_v1'));
   const ahead = () => Date.now() - performance.now();
-  const agrees = (time: number, other = Date.now()) => Math.abs(time - other) < JUMP_MS;
 
   /** How long the device slept since the last word, or how far its clock was put forward. Nobody can tell the one from the other. */
   function leap(): number {
@@ -53,36 +41,11 @@ export function createSharedClock() {
     return ms > LEAP_MS ? ms : 0;
   }
 
-  const exactly = () => (word ? word.time + performance.now() - word.at + leap() : Date.now() + readCorrection());
+  const exactly = () =>
+    word ? word.time + performance.now() - word.at + leap() : Date.now() + (readCorrection() ?? 0);
   const isKnown = () => word !== null && !leap();
-
-  const now = () => Math.floor(exactly());
-  const steady = () => Math.floor(exactly() - (word?.jumpMs ?? 0));
-  const latest = () => now() + (word?.backMs ?? 0);
   const isSure = () => isKnown() && word!.isSure;
-
-  /**
-   * What time it surely is. A clock that was put forward is not believed before it has held, and one that was set back only by the word of
-   * this device, be it as wrong as ever: a gateway's clock may be wrong at any moment, and what is deleted by it is gone. But one that was
-   * off for a night cannot tell that from a jump, and this device can.
-   */
-  function timeThatHolds({ ts, earliest, latest = ts }: GatewayTime): number {
-    const counted = steady();
-    if (isKnown() && agrees(ts, counted)) return ts;
-    // Not every gateway tells of a jump, nor does one whose clock stood still while it was off. But this page has seen it.
-    if (isKnown() && agrees(counted) && (earliest === undefined || counted > ts)) return counted;
-    if (earliest === undefined) return ts;
-    const before = Math.max(latest, counted);
-    if (latest > ts && (agrees(before) || (!agrees(ts) && agrees(before, counted)))) return before;
-    const vouched = agrees(ts) ? ts : Math.min(ts, counted);
-    return vouched > earliest && vouched - earliest <= VOUCHED_MS ? vouched : earliest;
-  }
-
-  function judge(told: GatewayTime) {
-    const { ts, earliest, latest = ts } = told;
-    const time = timeThatHolds(told);
-    return { jumpMs: ts - time, backMs: Math.max(latest, time) - ts, isSure: earliest !== undefined || agrees(ts) };
-  }
+  const now = () => Math.floor(exactly());
 
   function onKnown(listener: () => void): () => void {
     listeners.add(listener);
@@ -92,56 +55,17 @@ export function createSharedClock() {
   return {
     now,
 
-    /** What bears a later date comes from a clock that was ahead. */
-    latest,
-
-    /** By which texts disappear. */
-    moment: (): Moment => ({ now: now(), steady: steady() }),
-
     /** Whether the gateway has said it in this page, since the device last slept. */
     isKnown,
 
     /** Whether anything may be deleted for good because its time is over. */
     isSure,
 
-    /** For whatever is kept for a while only. */
-    isOver: (end: number): boolean => isSure() && Math.min(now(), steady()) >= end,
-
-    /**
-     * When a text goes that came just now. Its writer may have counted from a clock that was ahead, and it would stand for weeks, or from
-     * one that was set back, and it would be over as soon as that is right again. Nor has it stood since a time to which the clock was
-     * only set back.
-     */
-    endOf(expireAt: number, takenAt: number, writtenAt = takenAt): number {
-      const lastsMs = Math.max(0, expireAt - writtenAt);
-      const behindMs = steady() - now();
-      /** By how much a time is wrong that was noted since. */
-      const lackOf = (time: number) => (behindMs >= JUMP_MS && time < now() + JUMP_MS ? behindMs : 0);
-      if (writtenAt - latest() >= JUMP_MS) return takenAt + lackOf(takenAt) + lastsMs;
-      // A writer whose device knew of the jump has counted from the right time, which is much later than `writtenAt`.
-      return lastsMs < lackOf(writtenAt) ? expireAt + behindMs : expireAt;
-    },
-
-    /**
-     * Where a text stands that the gateway took at this time. While this device vouches that its clock has jumped, that counts from before:
-     * the text would stand weeks below, or above, all that is written once the clock is right. One that seems to have come just now may do
-     * so; what looks older was taken before, unless no gateway keeps mail for so long.
-     */
-    placeOf(takenAt: number): number {
-      const jumpMs = word?.jumpMs ?? 0;
-      const agoMs = now() - takenAt;
-      const isWrong =
-        jumpMs > 0
-          ? takenAt - steady() >= JUMP_MS && Math.abs(steady() - Date.now()) < JUMP_MS
-          : agoMs > -JUMP_MS && (agoMs < JUMP_MS || -jumpMs >= MAIL_KEPT_MS);
-      return isWrong ? takenAt - jumpMs : takenAt;
-    },
+    /** For whatever is deleted, or ends, at a certain time. */
+    isOver: (end: number): boolean => isSure() && now() >= end,
 
     /** As it is told to other tabs. */
-    tell: (): GatewayTime => {
-      const ts = now();
-      return isSure() ? { ts, earliest: Math.min(ts, steady()), latest: latest() } : { ts };
-    },
+    tell: (): GatewayTime => ({ ts: now(), ...(!isSure() && { isDoubted: true }) }),
 
     /** Runs each time that it becomes known, or has jumped. Returns the undo. */
     onKnown,
@@ -149,15 +73,15 @@ export function createSharedClock() {
     /** Resolves once it is known, and soon in any case: nobody may be there to ask. */
     whenKnown(): Promise<void> {
       if (isKnown()) return Promise.resolve();
-      patience ??= new Promise((resolve) => {
-        const timer = setTimeout(resolve, PATIENCE_MS);
+      answer ??= new Promise((resolve) => {
+        const timer = setTimeout(resolve, ANSWER_TIMEOUT_MS);
         const stop = onKnown(() => {
           clearTimeout(timer);
           stop();
           resolve();
         });
       });
-      return patience;
+      return answer;
     },
 
     /**
@@ -167,23 +91,26 @@ export function createSharedClock() {
      */
     ask(): (told: GatewayTime) => void {
       const [askedAt, aheadThen] = [performance.now(), ahead()];
-      return (told) => {
-        const gatewayTime = told.ts;
+      return ({ ts, isDoubted }) => {
         // Perhaps the answer came before the device slept, and is heard only now.
         if (ahead() - aheadThen > LEAP_MS) return;
         const at = performance.now();
-        const latest = gatewayTime + at - askedAt;
+        const latest = ts + at - askedAt;
         const guess = exactly();
+        const agrees = (time: number) => time > ts - JUMP_MS && time < latest + JUMP_MS;
+        // The second where the device's clock was put forward since the last word, the third where it was set right.
+        const isConfirmed = !isDoubted || [guess, guess - leap(), Date.now()].some(agrees);
+        const hasHeardSure = isSure() || readCorrection() !== undefined;
+        const isIgnored = !isConfirmed && hasHeardSure;
         // Only a clock that is wrong in any case is corrected.
-        const time = guess >= gatewayTime && guess <= latest ? guess : (gatewayTime + latest) / 2;
+        const time = isIgnored || (guess >= ts && guess <= latest) ? guess : (ts + latest) / 2;
         const wasKnown = isKnown();
-        word = { time, at, ahead: ahead(), ...judge(told) };
-        // Where both clocks show the same, the gateway was off for days.
-        const correction = Math.round((agrees(time) ? time : time - word.jumpMs) - Date.now());
-        if (Math.abs(correction - readCorrection()) > PRECISION_MS)
-          writeLocalJson('halvex_clock_correction_v1', correction);
+        word = { time, at, ahead: ahead(), isSure: !isDoubted || (isSure() && (isIgnored || agrees(guess))) };
+        const correction = Math.round(time - Date.now());
+        const isNews = Math.abs(correction - (readCorrection() ?? Number.POSITIVE_INFINITY)) > PRECISION_MS;
+        if (isNews && (isConfirmed || hasHeardSure)) writeLocalJson('halvex_clock_correction_v1', correction);
         if (wasKnown && Math.abs(time - guess) < JUMP_MS) return;
-        patience = null;
+        answer = null;
         for (const tell of [...listeners]) tell();
       };
     },

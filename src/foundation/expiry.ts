@@ -1,6 +1,6 @@
 /** Disappearing messages: the timers to choose from, when a message goes, and the sentences about it. */
 import { readWhole } from './readers';
-import type { ChatMessage, Conversations, MessageId, MessageStatus } from './records';
+import type { ChatMessage, Conversations, MessageStatus } from './records';
 import { translate } from './translate';
 
 /** 0 is off. */
@@ -17,16 +17,7 @@ export function expireAtFromTtl(ttlSec: unknown, now: number): number | undefine
   return seconds ? now + seconds * 1_000 : undefined;
 }
 
-type Disappearing = { id?: MessageId; claimedId?: MessageId; expireAt?: number; status?: MessageStatus };
-
-/**
- * `steady` leaves out a jump of the gateway's clock that may yet prove wrong. What was dated since then goes by the new time, and all
- * else by the steady one.
- */
-export type Moment = { now: number; steady: number };
-const momentOf = (time: number | Moment): Moment => (typeof time === 'number' ? { now: time, steady: time } : time);
-/** A little later than now are ids of people whose clocks are a little fast. */
-const AHEAD_MS = 10 * 60_000;
+type Disappearing = { expireAt?: number; status?: MessageStatus };
 
 /** What waits or could not be sent stands on its writer's device alone. */
 export const hasLeft = ({ status }: Disappearing): boolean => status !== 'sending' && status !== 'failed';
@@ -35,21 +26,10 @@ export const hasLeft = ({ status }: Disappearing): boolean => status !== 'sendin
 const endOf = (message: Disappearing): number =>
   hasLeft(message) ? (message.expireAt ?? Number.POSITIVE_INFINITY) : Number.POSITIVE_INFINITY;
 
-/** By the writer's own date, while its end comes from the same clock: one that was corrected lies before it. */
-export const isAhead = ({ id = 0, claimedId = id, expireAt = claimedId }: Disappearing, now: number): boolean =>
-  claimedId > now + AHEAD_MS && expireAt >= claimedId;
+export const hasExpired = (message: Disappearing, now: number): boolean => endOf(message) <= now;
 
-/** What the time is for a message of this date. */
-export function timeFor(message: Disappearing, time: number | Moment): number {
-  const { now, steady } = momentOf(time);
-  return isAhead(message, steady) ? Math.max(now, steady) : steady;
-}
-
-export const hasExpired = (message: Disappearing, time: number | Moment): boolean =>
-  endOf(message) <= timeFor(message, time);
-
-export const dropExpiredMessages = <M extends Disappearing>(messages: readonly M[], time: number | Moment): M[] =>
-  messages.filter((message) => !hasExpired(message, time));
+export const dropExpiredMessages = <M extends Disappearing>(messages: readonly M[], now: number): M[] =>
+  messages.filter((message) => !hasExpired(message, now));
 
 /** Null where none does, per unchanged conversation. */
 const knownNext = new WeakMap<Conversations[string], ChatMessage | null>();
@@ -66,16 +46,12 @@ export function nextToGo(messages: Conversations[string]): ChatMessage | null {
 }
 
 /** The same for all conversations; those in which nothing is due stay the same lists, and so does the map. */
-export function withoutExpired(conversations: Conversations, time: number | Moment): Conversations {
-  const { now, steady } = momentOf(time);
-  const due = Object.entries(conversations).filter(
-    ([, messages]) =>
-      endOf(nextToGo(messages) ?? {}) <= Math.max(now, steady) && messages.some((message) => hasExpired(message, time)),
-  );
+export function withoutExpired(conversations: Conversations, now: number): Conversations {
+  const due = Object.entries(conversations).filter(([, messages]) => endOf(nextToGo(messages) ?? {}) <= now);
   if (!due.length) return conversations;
   return {
     ...conversations,
-    ...Object.fromEntries(due.map(([did, messages]) => [did, dropExpiredMessages(messages, time)])),
+    ...Object.fromEntries(due.map(([did, messages]) => [did, dropExpiredMessages(messages, now)])),
   };
 }
 

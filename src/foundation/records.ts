@@ -102,8 +102,8 @@ export type ChatMessage = {
   id: MessageId;
   /** The id the sender gave it, when this device had to take another; receipts, reactions, replies, recalls and edits name this one. */
   claimedId?: MessageId;
-  /** Those of an own message before it left: a backup may hold it under one of them. */
-  formerIds?: MessageId[];
+  /** When the gateway first took it. Both sides put it in its place by this and by the id that its writer gave it. */
+  takenAt?: Time;
   sender: string;
   senderDid: Did;
   /** As sent or received: plain, or one of the in-message forms. */

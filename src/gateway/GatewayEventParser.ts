@@ -73,9 +73,9 @@ function readPresence(value: unknown): PeerPresence | null {
   return did && state ? { did, state } : null;
 }
 
-function readGatewayTime({ ts, earliest, latest }: Fields): GatewayTime | undefined {
+function readGatewayTime({ ts, isDoubted }: Fields): GatewayTime | undefined {
   const time = readTime(ts);
-  return time ? { ts: time, earliest: readTime(earliest), latest: readTime(latest) } : undefined;
+  return time ? { ts: time, ...(isDoubted === true && { isDoubted }) } : undefined;
 }
 
 type Handler = (frame: Fields, context: GatewayEventContext) => void | Promise<void>;

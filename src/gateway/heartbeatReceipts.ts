@@ -60,7 +60,7 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
       for (const { mail } of arrived) {
         const id = envelopeIdOf(mail.request);
-        mail.settle?.(!refused.includes(id) && (taken.get(id) ?? gatewayTime?.ts ?? true));
+        mail.settle?.(!refused.includes(id) && (taken.get(id) ?? (gatewayTime?.isDoubted || gatewayTime?.ts) ?? true));
       }
     },
 

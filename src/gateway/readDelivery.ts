@@ -17,6 +17,7 @@ export function readDelivery(value: unknown, now: Time = 0): InboundDelivery | n
   return {
     envelope: { ...envelope, ...names, recipient_did: readText(recipient_did) } as RelayEnvelope,
     relayed_at: readTime(delivery.relayed_at) ?? now,
+    ...(delivery.is_doubted === true && { is_doubted: true }),
     delivery_id: readText(delivery.delivery_id),
   };
 }

@@ -45,6 +45,8 @@ export type InboundDelivery = {
   envelope: RelayEnvelope;
   /** When the gateway accepted it: the clock for everything that arrives. */
   relayed_at: Time;
+  /** The gateway doubted its clock then. So its sender was told no time either, and a text stands by its id on both sides. */
+  is_doubted?: true;
   /** The same on every repeat. */
   delivery_id?: string;
 };
@@ -71,7 +73,8 @@ export type GatewayEvent =
   | { event: 'BUNDLE_REJECTED'; reason: string }
   /**
    * `ts` is the gateway's own time, `refused` the ids of envelopes that nobody will get: all others since the last one are there.
-   * `taken` says of messages when the gateway took them, which may have been before they came once more.
+   * `taken` says of messages when the gateway took them, which may have been before they came once more. It lacks those that were taken while
+   * the gateway doubted its clock.
    */
   | ({
       event: 'HEARTBEAT_PONG';

@@ -12,7 +12,7 @@ import type { GroupChange } from '../protocol/groups/groupChange';
 export type GroupDeps = App & {
   kv: Kv;
   now(): number;
-  clock: Pick<SharedClock, 'isOver' | 'moment'>;
+  clock: Pick<SharedClock, 'isOver'>;
   nextMessageId(): MessageId;
   /** Keeps the tabs of one person from doing the same at once. */
   locks?: LockManager;

@@ -381,12 +381,14 @@ test('a text whose receipt was lost goes to the group as the same one, and stand
     return sent.length % 2 ? false : takenAt;
   };
   expect(await write(ann, lab, 'two')).toBe('parked');
+  await ann.services.messageOutbox.resetAttempts();
   await ann.services.messageOutbox.flush();
   expect(sent[1]).toEqual(sent[0]);
 
   // Whoever is gone by then could read the former one.
   expect(await write(ann, lab, 'three')).toBe('parked');
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
+  await ann.services.messageOutbox.resetAttempts();
   await ann.services.messageOutbox.flush();
   expect(sent[3]!.id).not.toBe(sent[2]!.id);
   await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
@@ -461,7 +463,7 @@ test('a text that was unsent while the line was dead comes to nobody in the grou
   void write(ann, lab, 'a secret');
   await eventually(async () => {
     const waiting = await ann.disk.app.get(MESSAGE_OUTBOX_KEY);
-    expect(Object.values(waiting as object)).toMatchObject([{ handedOver: true }]);
+    expect(Object.values(waiting as object)).toMatchObject([{ state: { name: 'sealed' } }]);
   });
   goOffline(ann);
   const text = ann.thread(lab).at(-1)!;

@@ -16,6 +16,7 @@ import {
   applyRecall,
   findMessage,
   findOwn,
+  sentAtOf,
   toggleReaction,
   withoutVainNotices,
 } from './messageReducers';
@@ -70,15 +71,18 @@ export function findTarget(
 }
 
 /**
- * When the message was sent, by the gateway's clock as far as this device knows: the sender's may be wrong. The request may have
- * waited too, so it is tested against the time at which the gateway took it.
+ * Whether it was said soon enough after the message, by the times at which the gateway took both: writer and readers know them alike. If the
+ * gateway doubted that time, the request counts as in time: its sender's app has no other time either, and both sides have to end up with
+ * the same words.
  */
-const whileOpen =
-  (window: typeof withinRecallWindow) =>
-  (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
-    const sentAt = findTarget(control, arrival, state)?.id;
-    return sentAt !== undefined && window(sentAt, Math.max(arrival.relayedAt, sentAt));
-  };
+const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
+  const target = findTarget(control, arrival, state);
+  if (!target) return false;
+  const sentAt = sentAtOf(target);
+  const takenAt = arrival.delivery.is_doubted ? 0 : arrival.relayedAt;
+  const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
+  return isOpen(sentAt, Math.max(takenAt, sentAt));
+};
 
 const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>
   store.set('conversations', (all) => updateMessages(all, did, edit));
@@ -142,7 +146,7 @@ export const controlKinds = {
     },
   },
   recall: {
-    from: whileOpen(withinRecallWindow),
+    from: whileOpen,
     inGroups: true,
     waits: 'for good',
     changes({ msgId }, { threadDid, actorDid }, { store }) {
@@ -150,7 +154,7 @@ export const controlKinds = {
     },
   },
   edit: {
-    from: whileOpen(withinEditWindow),
+    from: whileOpen,
     inGroups: true,
     waits: 'for good',
     changes({ msgId, newText, editedAt }, { threadDid, actorDid, isSelf, rowId }, { store }) {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { ChatMessage, Conversations, MessageStatus } from '../foundation/records';
+import type { ChatMessage, MessageStatus } from '../foundation/records';
 import { encodeExpireControl, encodeSessionNoticeControl } from '../protocol/controlMessage';
 import { messageContent, plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
@@ -27,8 +27,7 @@ import {
   toggleReaction,
 } from './messageReducers';
 import { advanceStatus } from './messageStatus';
-import { moveRows } from './moveRows';
-import { placeMessages } from './placeMessages';
+
 import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from './testing/fixtures';
 
 const ids = (messages: readonly ChatMessage[] | undefined) => messages?.map(({ id }) => id);
@@ -104,18 +103,6 @@ test('whoever writes or edits without end pushes out their own oldest texts befo
   expect(ids(store.get().conversations[BEA])).toEqual([T - 1, T + 300]);
 });
 
-test('a backup holds no second copy of a text that got other ids before it left', () => {
-  const row = (id: number) =>
-    message(id, encodeRichMessage({ body: 'from the tunnel', id }), { isSelf: true, status: 'sending' });
-  const [first, second, third] = [T, T + 400_000, T + 800_000].map(row) as [ChatMessage, ChatMessage, ChatMessage];
-  const move = (all: Conversations, from: number, { id, text }: ChatMessage) =>
-    moveRows(all, [{ did: BEA, from, to: { id, claimedId: undefined, text } }]);
-  const moved = move(move({ [BEA]: [first] }, T, second), second.id, third);
-  for (const former of [first, second]) expect(placeMessages(moved, BEA, [former])).toBe(moved);
-  expect(placeMessages({ [BEA]: [first] }, BEA, moved[BEA]!)[BEA]).toEqual([first]);
-  expect(placeMessages(moved, BEA, [row(T + 1)])[BEA]).toHaveLength(2);
-});
-
 test('of a known message only the status changes, and only when nothing is new', () => {
   const before = { [BEA]: [message(T, 'hi', { status: 'sending' })] };
   const known = message(T, 'other', { status: 'sent' });
@@ -129,6 +116,23 @@ test('order: time, then counter, then sender, then id; small ids are no times', 
     message(id, '', { causalEntry: { wallTime: T, logicalCounter, senderDid } });
   const sorted = [message(5), message(7), message(T - 1), stamped(9, 0, CAL), stamped(8, 1, BEA), stamped(10, 1, BEA)];
   expect(ids(sortMessagesCausally([...sorted].reverse()))).toEqual(ids(sorted));
+});
+
+test('texts of one writer never change places, and what waits stands below all others', () => {
+  const HOUR = 3_600_000;
+  const own = (id: number, takenAt?: number) =>
+    message(id, '', { isSelf: true, status: takenAt ? 'sent' : 'sending', takenAt });
+  const theirs = (id: number) => message(id, '', { takenAt: id + 20 });
+  const waited = [own(T), own(T + HOUR - 9_000), own(T + HOUR)];
+  const answers = [theirs(T + HOUR / 2), theirs(T + HOUR + 1_000)];
+  const order = (...rows: ChatMessage[]) => sortMessagesCausally(rows).map(({ id }) => id - T);
+  expect(order(...waited, ...answers)).toEqual([HOUR / 2, HOUR + 1_000, 0, HOUR - 9_000, HOUR]);
+  // The gateway takes one after the other, while the friend writes on.
+  const taken = waited.map(({ id }, i) => own(id, T + HOUR + 2_000 + i));
+  for (const count of [1, 2, 3])
+    expect(order(...taken.slice(0, count), ...waited.slice(count))).toEqual([0, HOUR - 9_000, HOUR]);
+  // A wrong clock has numbered it.
+  expect(order(own(T + 24 * HOUR, T + 50), theirs(T + 10), theirs(T + 100))).toEqual([10, 24 * HOUR, 100]);
 });
 
 test('restored conversations replace whole ones; cleared ones stay empty; a missing entry changes nothing', () => {

@@ -31,7 +31,7 @@ export type MessagingDeps = {
   kv: Kv;
   contactStore: ContactStore;
   now(): number;
-  clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown' | 'moment' | 'placeOf'>;
+  clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown'>;
   nextMessageId(): MessageId;
   network: Omit<NetworkDeps, 'now'>;
   /** Keeps the tabs of one person from sending the same at once. */

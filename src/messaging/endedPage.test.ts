@@ -85,7 +85,7 @@ function createGateway() {
         if (!control) store.set('conversations', (all) => placeMessages(all, ME, [row]));
         if (!control || !('msgId' in control)) continue;
         const { from } = kindOf(control);
-        const arrival = { senderDid: ME, threadDid: ME, relayedAt: at } as Arrival;
+        const arrival = { delivery: {}, senderDid: ME, threadDid: ME, relayedAt: at } as Arrival;
         if (typeof from === 'function' && !from(control, arrival, store.get())) continue;
         const source = { threadDid: ME, actorDid: ME, isSelf: false, rowId: at };
         applyControl(control, source, { store, services: ownSignals(store) });

@@ -1,51 +1,67 @@
 /** The order of messages: by time, then by what their senders say, so that all devices agree. */
-import { type SharedClock, sharedClock } from '../foundation/clock';
-import type { ChatMessage, Did, MessageId } from '../foundation/records';
-import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
+import type { CausalEntry, ChatMessage, Did, MessageId } from '../foundation/records';
 
 /** Smaller ids are no times: such a message stands before all others. */
 const FIRST_REAL_TIME = 1e9;
+/** So long before the gateway took it a message may stand: its writer saw it there at once. */
+const MOST_EARLIER_MS = 5_000;
 
-function wallTime({ id, claimedId = id, causalEntry }: ChatMessage): number {
+/**
+ * Where a message stands, for its writer and all readers: by its id, which never changes, but no later than the gateway took it, and
+ * hardly earlier. Both only grow with what one person writes, so their messages keep their order, however long some of them waited.
+ */
+export const placeOf = (id: MessageId, takenAt: number): number =>
+  Math.min(Math.max(id, takenAt - MOST_EARLIER_MS), takenAt);
+
+type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'takenAt' | 'causalEntry'>;
+
+/** When it was written, as far as this device knows. */
+export function shownAt({ id, claimedId = id, takenAt, causalEntry }: Placed): number {
   if (causalEntry) return causalEntry.wallTime;
-  // One that gave way to another of the same moment stands where its sender has it, too. Farther off, the claim was wrong.
-  const time = Math.abs(claimedId - id) <= MESSAGE_ID_SKEW_MS ? claimedId : id;
+  return takenAt === undefined ? id : placeOf(claimedId, takenAt);
+}
+
+/** The gateway has yet to take it, and others may write before that. */
+export const isWaiting = ({ isSelf, isSystem, recalled, status, takenAt }: ChatMessage) =>
+  isSelf && !isSystem && !recalled && status === 'sending' && takenAt === undefined;
+
+function wallTime(message: ChatMessage): number {
+  if (isWaiting(message)) return Number.MAX_SAFE_INTEGER;
+  const time = shownAt(message);
   return time > FIRST_REAL_TIME ? time : 0;
 }
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** So far the clocks of devices may differ. What is closer stands by its id, since its writer has it there. */
-const DIFFERENCE_MS = 5_000;
-
 /**
- * For one that stands elsewhere than its id says, since the gateway's clock is wrong, or its writer's: nobody has written later than the
- * gateway had it. Below what is said until then it would drive that out of a full conversation.
+ * For one that stands elsewhere than its own times say: it was refused long after it was written, or left again for a new phone of its
+ * reader.
  */
-export function causalEntryOf(
-  id: MessageId,
-  senderDid: Did,
-  clock: Pick<SharedClock, 'placeOf'> = sharedClock,
-  takenAt = id,
-) {
-  const wallTime = clock.placeOf(id - takenAt > DIFFERENCE_MS ? takenAt : id);
-  return wallTime === id ? undefined : { wallTime, logicalCounter: 0, senderDid };
-}
-
-/** When it was written, as far as this device knows: a gateway's clock may have been wrong. */
-export const shownAt = ({ id, causalEntry }: Pick<ChatMessage, 'id' | 'causalEntry'>): number =>
-  causalEntry?.wallTime ?? id;
+export const standingAt = (id: MessageId, takenAt: number, senderDid: Did): CausalEntry => ({
+  wallTime: placeOf(id, takenAt),
+  logicalCounter: 0,
+  senderDid,
+});
 
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const order =
     wallTime(a) - wallTime(b) || (a.causalEntry?.logicalCounter ?? 0) - (b.causalEntry?.logicalCounter ?? 0);
   if (order) return order;
   const [first, second] = [senderOf(a), senderOf(b)];
-  return first === second ? a.id - b.id : first < second ? -1 : 1;
+  if (first !== second) return first < second ? -1 : 1;
+  return (a.claimedId ?? a.id) - (b.claimedId ?? b.id) || a.id - b.id;
 }
 
 export const sortMessagesCausally = (messages: readonly ChatMessage[]): ChatMessage[] =>
   [...messages].sort(compareMessages);
+
+/** Puts a changed row in place of the one at `index`. The others are sorted only where it no longer stands between its neighbours. */
+export function withRow(messages: readonly ChatMessage[], index: number, row: ChatMessage): ChatMessage[] {
+  const changed = messages.with(index, row);
+  const [above, below] = [messages[index - 1], messages[index + 1]];
+  const isInPlace = (!above || compareMessages(above, row) < 0) && (!below || compareMessages(row, below) < 0);
+  return isInPlace ? changed : sortMessagesCausally(changed);
+}
 
 /** Each id once; the fields of an incoming copy win. */
 export function mergeCausalStreams(existing: readonly ChatMessage[], incoming: readonly ChatMessage[]): ChatMessage[] {

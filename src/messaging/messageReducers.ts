@@ -4,11 +4,15 @@ import { isAgentDid, normalizeDid, sameDid, withoutDid } from '../foundation/did
 import type { ChatMessage, Did, MessageId, MessageReaction } from '../foundation/records';
 import { messageContent, plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
+import { withRow } from './messageOrder';
 
 type Messages = readonly ChatMessage[];
 
 /** The id by which both sides know a message: reactions, replies, recalls, edits and receipts name this one. */
 export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
+
+/** When the gateway took it: from then on others have it, and the time to unsend or edit it runs. */
+export const sentAtOf = ({ id, takenAt = id }: Pick<ChatMessage, 'id' | 'takenAt'>): number => takenAt;
 
 /** How people's devices name a message to each other. A reaction may name the id alone. */
 export type MessageName = { msgId: MessageId; author?: Did };
@@ -49,7 +53,7 @@ function changeMessage(
   message: ChatMessage | undefined,
   change: (message: ChatMessage) => ChatMessage,
 ): Messages {
-  return !message || message.recalled ? messages : messages.with(messages.indexOf(message), change(message));
+  return !message || message.recalled ? messages : withRow(messages, messages.indexOf(message), change(message));
 }
 
 /** Whether others would find the same one: somebody may have given two of their messages one id. */
@@ -164,28 +168,15 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
     thinkingTrace: undefined,
   }));
 
-/** One tab of its writer may not know yet how far it came. */
-function isSameFile(a: ChatMessage, b: ChatMessage): boolean {
-  const contents = [a, b].map(messageContent);
-  return contents.some((one) => one.pendingMedia) && contents.every((one) => one.pendingMedia ?? one.media);
-}
+/** Notices, and what came without an id, have no name of their own: there the words count, too. */
+const isNameless = ({ isSystem, text }: ChatMessage) => isSystem || decodeEnvelope(text).id === undefined;
+const isChanged = ({ recalled, isEdited, editedAt }: ChatMessage) => recalled || isEdited || editedAt !== undefined;
 
-/** Every id under which a copy of it may be known. */
-export const allIdsOf = (message: ChatMessage): readonly MessageId[] => [
-  sharedIdOf(message),
-  ...(message.formerIds ?? []),
-];
-
-/**
- * Whether two copies hold the same message, though one was encrypted anew, changed since, took another id here or before it left, got
- * another time to disappear because it was sent once more, no longer says what it quotes, or speaks of a file that is on its way.
- */
+/** Whether two copies hold the same message: its writer gives each an id, which never changes. */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
-  (allIdsOf(a).includes(sharedIdOf(b)) || allIdsOf(b).includes(sharedIdOf(a))) &&
-  (messageContent(a).body === messageContent(b).body ||
-    [a, b].some(({ isEdited, editedAt, recalled }) => isEdited || editedAt || recalled) ||
-    isSameFile(a, b));
+  sharedIdOf(a) === sharedIdOf(b) &&
+  (a.text === b.text || isChanged(a) || isChanged(b) || (!isNameless(a) && !isNameless(b)));
 
 /** The first id from this one on that no message of the conversation holds. */
 export function freeMessageId(taken: ReadonlySet<MessageId>, id: MessageId): MessageId {

@@ -1,13 +1,15 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { createClock, wasDoubted } from '../../server/clock';
 import { stubPage } from '../device/testing/stubPage';
-import { createSharedClock, type GatewayTime } from '../foundation/clock';
-import { hasExpired } from '../foundation/expiry';
+import { createSharedClock } from '../foundation/clock';
 import { encodePeerOfflineControl } from '../protocol/controlMessage';
-import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage, MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 import { applyControl } from './controlKinds';
 import { messagesOf } from './conversations';
 import { correctFuture } from './correctFuture';
+import { shownAt } from './messageOrder';
 import { sweepExpired, withOverdue } from './overdue';
+import { createInboundMessages } from './receiving/inboundMessages';
 import { systemRow } from './systemRow';
 import { BEA, CAL, ME, message, messagingStore, T } from './testing/fixtures';
 
@@ -59,18 +61,27 @@ test('nobody who is away is said to get a text later that was unsent, or has gon
 });
 
 const HOUR = 3_600_000;
-/** By so much the gateway's clock is wrong, one after the other: each may follow on each. */
+
+test('a text that came while the shared time was days ahead lasts as long as its writer wanted, counted from when that came out', () => {
+  const ahead = message(T + 3 * DAY, 'an hour', { expireAt: T + 3 * DAY + HOUR });
+  const store = messagingStore({ conversations: { [BEA]: [message(T, 'a day', { expireAt: T + DAY }), ahead] } });
+  for (const now of [T + 5, T + HOUR / 2]) correctFuture(store, { stateSaver: {} as never }, { now: () => now });
+  expect(messagesOf(store.get().conversations, BEA).map(({ expireAt }) => expireAt)).toEqual([T + DAY, T + 5 + HOUR]);
+});
+
+/** By so much the clock of the gateway's machine is wrong, one after the other: each may follow on each. */
 const WRONG_DAYS = [0, 40, 0, -40, 40, -40, 0];
 
-const devices: [what: string, aheadMs: number, isSilent?: true][] = [
+const devices: [what: string, aheadMs: number, startsAnew?: true][] = [
   ['right', 0],
-  ['right, and the gateway tells of no jump', 0, true],
+  ['right, in pages that are opened meanwhile', 0, true],
   ['five days behind', -5 * DAY],
+  ['five days behind, in pages that are opened meanwhile', -5 * DAY, true],
   ['a year ahead', 365 * DAY],
 ];
 test.each(devices)(
-  'while the gateway’s clock is 40 days ahead, or behind, each text goes in its time and none before. The device’s own is %s',
-  (_, deviceIsAheadMs, isSilent) => {
+  'while the clock of the gateway’s machine is 40 days ahead, or behind, each text goes in its time and none before. The device’s own is %s',
+  (_, deviceIsAheadMs, startsAnew) => {
     stubPage();
     vi.useFakeTimers({ now: T + deviceIsAheadMs });
     onTestFinished(() => {
@@ -78,78 +89,75 @@ test.each(devices)(
       vi.unstubAllGlobals();
     });
     const time = () => Date.now() - deviceIsAheadMs;
-    const wrongBy = (ms: number): GatewayTime => {
-      const ts = time() + ms;
-      if (isSilent) return { ts };
-      return ms < 0 ? { ts, earliest: ts, latest: time() } : { ts, earliest: time() };
-    };
+    let wrongByMs = 0;
+    const gateway = createClock(() => time() + wrongByMs);
     const store = messagingStore();
-    const clock = createSharedClock();
-    onTestFinished(clock.onKnown(() => correctFuture(store, { stateSaver: {} as never }, clock)));
+    const nothing = () => {};
+    const services = {
+      otherTabs: { post: nothing },
+      mediaFiles: { forget: async () => undefined },
+      receipts: { arrived: nothing, follow: nothing, refuse: nothing, wasRead: () => false, wasRefused: () => false },
+      unread: { bumpUnread: nothing, maybeSendReceiptForThread: nothing },
+    };
+    let clock = createSharedClock();
+    function open() {
+      clock = createSharedClock();
+      onTestFinished(clock.onKnown(() => correctFuture(store, { stateSaver: {} as never }, clock)));
+    }
+    open();
 
-    type Letter = { body: string; id: number; expireAt: number; takenAt: number; lastsMs: number; writtenAt: number };
+    type Letter = { text: string; body: string; takenAt: number; writtenAt: number; endsAt: number };
     const unread: Letter[][] = WRONG_DAYS.map(() => []);
-    const ends = new Map<string, { from: number; to: number }>();
+    const known = new Map<string, Pick<Letter, 'writtenAt' | 'endsAt'>>();
+    let count = 0;
 
-    /** `isUnaware`: by an app that knows nothing of jumps. */
-    function write(body: string, lastsMs: number, takenAt: number, isUnaware = false): Letter {
-      const { now, steady } = clock.moment();
-      const expireAt = (isUnaware ? now : Math.max(now, steady)) + lastsMs;
-      return { body, id: now, expireAt, takenAt, lastsMs, writtenAt: time() };
+    const write = (body: string, lastsMs: number): Letter => ({
+      text: encodeRichMessage({ body, id: clock.now() + ++count, expireAt: clock.now() + lastsMs }),
+      ...{ body, takenAt: gateway.mailTime(), writtenAt: time(), endsAt: time() + lastsMs },
+    });
+    function read({ text, body, takenAt, writtenAt, endsAt }: Letter) {
+      const inbound = createInboundMessages({ store, services, now: clock.now, clock });
+      const delivery = { envelope: {} as never, relayed_at: takenAt, is_doubted: wasDoubted(takenAt) || undefined };
+      const relayedAt = takenAt > clock.now() + MESSAGE_ID_SKEW_MS ? clock.now() : takenAt;
+      inbound.add(text, { delivery, senderDid: BEA, threadDid: BEA, fromMe: false, relayedAt });
+      inbound.flush();
+      known.set(body, { writtenAt, endsAt });
     }
-    function read({ body, id: claimedId, expireAt: claimed, takenAt, lastsMs, writtenAt }: Letter) {
-      // As the dispatcher takes it.
-      const { now, steady } = clock.moment();
-      const latest = Math.max(now, steady);
-      const cameAt = takenAt > latest + 5 * 60_000 ? latest : takenAt;
-      const expireAt = clock.endOf(claimed, cameAt, claimedId);
-      const text = encodeRichMessage({ body, id: claimedId, expireAt: claimed });
-      const row = message(cameAt + ends.size, text, { claimedId, expireAt });
-      // It stands between its neighbours where this device knows better. What was taken while the clock was behind looks old afterwards.
-      const place = clock.placeOf(cameAt);
-      if (!deviceIsAheadMs && (takenAt >= writtenAt || clock.now() < time()))
-        expect([place > writtenAt - HOUR, place < time() + HOUR], body).toEqual([true, true]);
-      const to = time() + lastsMs;
-      // What comes too late is not shown at all.
-      if (writtenAt + lastsMs > time()) expect(hasExpired(row, clock.moment()), body).toBe(false);
-      if (hasExpired(row, clock.moment())) return;
-      store.set('conversations', (all) => ({ ...all, [BEA]: [...messagesOf(all, BEA), row] }));
-      // What was dated by a clock that was ahead counts from when that came out.
-      ends.set(body, { from: writtenAt + lastsMs, to: to + 3 * HOUR });
-    }
+    /** Each is there until its time is over, and stands where it was written. */
     function look(phase: string) {
-      sweepExpired(store, clock.moment(), clock.isSure());
-      const shown = new Set(messagesOf(store.get().conversations, BEA).map(({ text }) => decodeEnvelope(text).body));
-      for (const [body, { from, to }] of ends) {
-        if (time() < from) expect(shown.has(body), `${body}, ${phase}`).toBe(true);
-        if (time() > to) expect(shown.has(body), `${body}, ${phase}`).toBe(false);
+      sweepExpired(store, clock.now(), clock.isSure());
+      const rows = messagesOf(store.get().conversations, BEA);
+      const places = new Map(rows.map((row) => [decodeEnvelope(row.text).body, shownAt(row)]));
+      for (const [body, { writtenAt, endsAt }] of known) {
+        expect(places.has(body), `${body}, ${phase}`).toBe(time() < endsAt);
+        if (places.has(body)) expect(Math.abs(places.get(body)! - writtenAt), `${body}, ${phase}`).toBeLessThan(HOUR);
       }
     }
 
     for (const [i, days] of WRONG_DAYS.entries()) {
       const phase = `phase ${i}, ${days} days`;
-      const takenAt = time() + days * DAY;
+      wrongByMs = days * DAY;
+      if (startsAnew) open();
       // By somebody who has yet to hear of that time.
-      const early = i ? [write(`on the way into ${phase}`, DAY, takenAt)] : [];
-      clock.ask()(wrongBy(days * DAY));
+      const early = i ? [write(`on the way into ${phase}`, DAY)] : [];
+      clock.ask()(gateway.tell());
       for (const letter of [...early, ...unread[i]!]) read(letter);
       look(phase);
       for (const [name, ms] of Object.entries({ minute: 60_000, day: DAY, month: 30 * DAY })) {
-        read(write(`${phase}: ${name}`, ms, takenAt));
-        read(write(`${phase}: ${name}, unaware`, ms, takenAt, true));
+        read(write(`${phase}: ${name}`, ms));
         // Their reader was away, or ended before it was stored.
         for (let next = i + 1; next < WRONG_DAYS.length; next++)
-          unread[next]!.push(write(`${phase}: ${name}, read in phase ${next}`, ms, takenAt));
+          unread[next]!.push(write(`${phase}: ${name}, read in phase ${next}`, ms));
       }
       for (let hour = 0; hour < 3; hour++) {
         vi.advanceTimersByTime(HOUR);
-        clock.ask()(wrongBy(days * DAY));
+        clock.ask()(gateway.tell());
         look(phase);
       }
     }
     for (let day = 0; day < 32; day++) {
       vi.advanceTimersByTime(DAY);
-      clock.ask()(wrongBy(0));
+      clock.ask()(gateway.tell());
       look(`day ${day}`);
     }
     expect(messagesOf(store.get().conversations, BEA)).toEqual([]);

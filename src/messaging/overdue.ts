@@ -3,7 +3,7 @@
  * are set aside, stay stored, and are deleted or come back when the gateway has said what time it is.
  */
 import type { Store } from '../foundation/app';
-import { type Moment, withoutExpired } from '../foundation/expiry';
+import { withoutExpired } from '../foundation/expiry';
 import type { ChatMessage, Conversations, Did } from '../foundation/records';
 import { appendMessages, messagesOf, updateMessages } from './conversations';
 import { withoutVainNotices } from './messageReducers';
@@ -13,10 +13,10 @@ export const withOverdue = (conversations: Conversations, overdue: Conversations
   Object.entries(overdue).reduce((all, [did, messages]) => appendMessages(all, did, messages), conversations);
 
 /** Takes away what is over now. `isSure`: by a time that more than this device vouches for. */
-export function sweepExpired(store: Store, time: number | Moment, isSure: boolean): void {
+export function sweepExpired(store: Store, now: number, isSure: boolean): void {
   const { conversations, overdue } = store.get();
   const all = isSure ? withOverdue(conversations, overdue) : conversations;
-  const left = withoutExpired(all, time);
+  const left = withoutExpired(all, now);
   const threads = left === all ? [] : Object.entries(all).filter(([did, messages]) => messages !== left[did]);
   const over = threads.map(([did, messages]): [Did, ChatMessage[]] => {
     const kept = new Set(left[did]);

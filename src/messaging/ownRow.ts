@@ -1,6 +1,5 @@
 import type { ChatMessage, Identity, MessageId } from '../foundation/records';
 import { envelopeExpiry } from '../protocol/messageEnvelope';
-import { causalEntryOf } from './messageOrder';
 import { clockTimeLabel } from './wording/timeLabels';
 
 /** A message of the user's own that has yet to leave. */
@@ -13,5 +12,4 @@ export const ownRow = (me: Identity, id: MessageId, text: string): ChatMessage =
   isSelf: true,
   status: 'sending',
   expireAt: envelopeExpiry(text),
-  causalEntry: causalEntryOf(id, me.did),
 });

@@ -1,8 +1,8 @@
 import type { Store } from '../foundation/app';
 import type { ChatMessage, Conversations, Did, MessageId } from '../foundation/records';
 import { appendMessages, messagesOf } from './conversations';
-import { compareMessages } from './messageOrder';
-import { allIdsOf, freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
+import { compareMessages, isWaiting } from './messageOrder';
+import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
 /**
  * Those of the rows from elsewhere that the thread lacks. A message is there already even if it was sent again,
@@ -12,17 +12,15 @@ function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[
   const taken = new Set(thread.map((message) => message.id));
   const known = new Map<MessageId, ChatMessage[]>();
   const note = (message: ChatMessage) => {
-    for (const id of allIdsOf(message)) {
-      const others = known.get(id);
-      if (others) others.push(message);
-      else known.set(id, [message]);
-    }
+    const others = known.get(sharedIdOf(message));
+    if (others) others.push(message);
+    else known.set(sharedIdOf(message), [message]);
   };
   thread.forEach(note);
 
   const fresh: ChatMessage[] = [];
   for (const row of rows) {
-    if (allIdsOf(row).some((id) => known.get(id)?.some((message) => isSameMessage(message, row)))) continue;
+    if (known.get(sharedIdOf(row))?.some((message) => isSameMessage(message, row))) continue;
     const id = freeMessageId(taken, row.id);
     const placed = id === row.id ? row : { ...row, id, claimedId: sharedIdOf(row) };
     taken.add(id);
@@ -39,7 +37,7 @@ export const placeMessages = (conversations: Conversations, did: Did, rows: read
 function sayWhenLate(thread: readonly ChatMessage[], row: ChatMessage): ChatMessage {
   if (row.isSelf || row.isSystem) return row;
   const above = thread.findLastIndex((message) => compareMessages(message, row) < 0);
-  const isLate = thread.slice(above + 1).some(({ isSelf, isSystem }) => isSelf && !isSystem);
+  const isLate = thread.slice(above + 1).some((other) => other.isSelf && !other.isSystem && !isWaiting(other));
   return isLate ? { ...row, cameLater: true } : row;
 }
 

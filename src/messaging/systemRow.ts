@@ -1,6 +1,5 @@
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import { translate } from '../foundation/translate';
-import { causalEntryOf } from './messageOrder';
 import { clockTimeLabel } from './wording/timeLabels';
 
 /** A notice in a thread, which says what its control text means to the reader. */
@@ -12,5 +11,4 @@ export const systemRow = (did: Did, id: MessageId, text: string, isSelf = false)
   time: clockTimeLabel(id),
   isSelf,
   isSystem: true,
-  causalEntry: causalEntryOf(id, did),
 });

@@ -103,7 +103,7 @@ async function writeIntoDeadLine() {
   void write('a secret');
   await eventually(async () => {
     const waiting = await ann.disk.app.get(MESSAGE_OUTBOX_KEY);
-    expect(Object.values(waiting as object)).toMatchObject([{ handedOver: true }]);
+    expect(Object.values(waiting as object)).toMatchObject([{ state: { name: 'sealed' } }]);
   });
   ann.services.session!.gateway.disconnect();
   return {

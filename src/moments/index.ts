@@ -29,9 +29,7 @@ export const moments = {
       import('./momentsActions'),
     ]);
     return (app: App) => {
-      // What is shared while the gateway's clock is wrong would stand there for weeks as the newest, or lie among old posts.
-      const now = () => sharedClock.placeOf(sharedNow());
-      const deps = { ...app, kv, now, clock: sharedClock, nextMessageId, locks: navigator.locks };
+      const deps = { ...app, kv, now: sharedNow, clock: sharedClock, nextMessageId, locks: navigator.locks };
       const prepare = async (file: File) => (await import('../messaging/media/prepareFile')).prepareFile(file);
       return { momentsStore: createMomentsStore(deps), momentsActions: createMomentsActions({ ...deps, prepare }) };
     };

@@ -61,7 +61,7 @@ export type MomentDraft = {
 
 type Deps = App &
   QueueDeps & {
-    clock: Pick<SharedClock, 'isOver' | 'placeOf'>;
+    clock: Pick<SharedClock, 'isOver'>;
     nextMessageId(): number;
     prepare(file: File): Promise<PreparedFile>;
   };
@@ -191,7 +191,7 @@ export function createMomentsActions(deps: Deps) {
     const receipt = {
       sender: { did: senderDid, name, avatar: contact?.avatarRef },
       me: me().did,
-      at: deps.clock.placeOf(relayedAt),
+      at: relayedAt,
     };
     if (isDeletion(event)) {
       const names = deletedBy(event, receipt, moments.posts);

@@ -50,14 +50,26 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
   return ENVELOPE_PREFIX + JSON.stringify(fields);
 }
 
-/** Put behind the rest, and taken off again by its reader: two copies of one text stay the same. */
-export const withFormer = (text: string, former: MessageId | undefined): string =>
-  former === undefined || !text.startsWith(ENVELOPE_PREFIX) ? text : `${text.slice(0, -1)},"p":${former}}`;
+/** The text that left before this one, and when the gateway first took this one, if it has left before. */
+export type Passage = { former?: MessageId; takenAt?: Time };
 
-export function splitFormer(sent: string): { text: string; former?: MessageId } {
-  const [end, digits] = (sent.startsWith(ENVELOPE_PREFIX) && /,"p":(\d{1,15})\}$/.exec(sent)) || [];
-  return end ? { text: `${sent.slice(0, -end.length)}}`, former: Number(digits) } : { text: sent };
+/** Put behind the rest, and taken off again by its reader: two copies of one text stay the same. */
+export function withPassage(text: string, { former, takenAt }: Passage): string {
+  if (!text.startsWith(ENVELOPE_PREFIX)) return text;
+  const fields = [former === undefined ? '' : `,"p":${former}`, takenAt === undefined ? '' : `,"t":${takenAt}`];
+  return `${text.slice(0, -1)}${fields.join('')}}`;
 }
+
+export function splitPassage(sent: string): Passage & { text: string } {
+  if (!sent.startsWith(ENVELOPE_PREFIX)) return { text: sent };
+  const [end, , former, , takenAt] = /(,"p":(\d{1,15}))?(,"t":(\d{1,15}))?\}$/.exec(sent) ?? [''];
+  const read = (digits?: string) => (digits ? Number(digits) : undefined);
+  return { text: `${sent.slice(0, -end.length)}}`, former: read(former), takenAt: read(takenAt) };
+}
+
+/** A message that is sent again counts from `claimed`, when it first left, unless that was long before the gateway took this copy. */
+export const believedTime = (claimed: Time | undefined, takenAt: Time): Time =>
+  claimed !== undefined && claimed <= takenAt && takenAt - claimed <= MESSAGE_ID_SKEW_MS ? claimed : takenAt;
 
 const didOrRaw = (text: string) => normalizeDid(text) || text;
 

@@ -1,8 +1,8 @@
 import { Flame } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useApp } from '../foundation/app';
-import { sharedClock } from '../foundation/clock';
-import { getCountdownInfo, hasExpired, nextToGo, timeFor } from '../foundation/expiry';
+import { sharedNow } from '../foundation/clock';
+import { getCountdownInfo, hasExpired, nextToGo } from '../foundation/expiry';
 import { useT } from '../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
@@ -30,7 +30,7 @@ export function BurnActiveBanner({ did }: { did: Did }) {
 function Countdown({ message }: { message: ChatMessage }) {
   const t = useT();
   useNow();
-  const { label, level } = getCountdownInfo(message.expireAt ?? 0, timeFor(message, sharedClock.moment()));
+  const { label, level } = getCountdownInfo(message.expireAt ?? 0, sharedNow());
   return (
     <span className={styles.countdown} data-level={level}>
       {t('burn.next', { left: label })}
@@ -43,8 +43,8 @@ function useErased(did: Did): number {
   const last = useRef(messages);
   const [count, setCount] = useState(0);
   useEffect(() => {
-    const time = sharedClock.moment();
-    const erased = goneMessages(last.current, messages).filter((message) => hasExpired(message, time)).length;
+    const now = sharedNow();
+    const erased = goneMessages(last.current, messages).filter((message) => hasExpired(message, now)).length;
     last.current = messages;
     if (erased) setCount((before) => before + erased);
   }, [messages]);

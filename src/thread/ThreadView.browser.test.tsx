@@ -1,10 +1,9 @@
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cdp, type Locator, page, userEvent } from 'vitest/browser';
 import { kv } from '../device/kv';
 import type { AppState } from '../foundation/app';
 import { fromBase64 } from '../foundation/bytes';
-import { sharedClock } from '../foundation/clock';
 import type { ChatMessage, Did } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
 import { setLocale } from '../foundation/translate';
@@ -437,17 +436,6 @@ test('the timer counts what went while the conversation was open, and a split gr
   sweepExpired(store, Date.now(), true);
   await expect.element(page.getByText('Erased: 1')).toBeVisible();
   await expect.element(page.getByText(/^Next in 3\dm$/)).toBeVisible();
-});
-
-test('while the gateway’s clock is weeks ahead, a text and the line above the conversation count the same time', async () => {
-  const [at, weeks] = [Date.now(), 40 * 86_400_000];
-  const hear = (ts: number) => sharedClock.ask()({ ts, earliest: at });
-  hear(at + weeks);
-  onTestFinished(() => hear(Date.now()));
-  const { store } = open({ [BEA]: [message(at + weeks, 'by that clock', { expireAt: at + weeks + 3_000_000 })] });
-  store.set('contacts', (all) => all.map((contact) => ({ ...contact, expireAfterSec: 3_600 })));
-  await expect.element(page.getByText(/^Next in (50|49)m$/)).toBeVisible();
-  await expect.element(page.getByText(/^(50|49)m$/)).toBeVisible();
 });
 
 test('the sheets of what is sent later, or waits, pass the rules of WCAG in both themes', async () => {

@@ -3,7 +3,6 @@ import type { App } from '../foundation/app';
 import type { ChatMessage } from '../foundation/records';
 import { applyControl } from '../messaging/controlKinds';
 import { createMediaFiles } from '../messaging/media/mediaFiles';
-import { moveRows } from '../messaging/moveRows';
 import { sweepExpired } from '../messaging/overdue';
 import { BEA, CAL, ME, message, messagingStore, person, T } from '../messaging/testing/fixtures';
 import { emptyMoments } from '../moments/momentsState';
@@ -79,10 +78,8 @@ test('a photo leaves the device with the last message that speaks of it, in whic
     applyControl({ kind: 'recall', msgId: T + 2 }, { ...source, actorDid }, { store, services: {} as never });
     expect(await news()).toEqual(gone);
   }
-  store.set('conversations', (all) => moveRows(all, [{ did: BEA, from: T + 3, to: { id: T + 30 } }]));
-  expect(await news()).toEqual([]);
   store.set('conversations', ({ [BEA]: thread, ...others }) => ({ ...others, [BEA]: thread!.slice(0, 1) }));
-  expect(await news()).toEqual(['deleted', 'moved']);
+  expect(await news()).toEqual(['moved', 'deleted']);
   store.set('conversations', {});
   expect(await news()).toEqual(['forwarded']);
   store.set('conversations', { [BEA]: [photo(T, 'sent on')] });

@@ -3,7 +3,7 @@
  * The account that leaves as a whole is no such case: this has ended by then.
  */
 import type { App } from '../foundation/app';
-import { sharedClock } from '../foundation/clock';
+import { sharedNow } from '../foundation/clock';
 import { hasExpired } from '../foundation/expiry';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { goneMessages } from '../messaging/goneMessages';
@@ -23,7 +23,7 @@ export function clearUpGone({ store, services }: App): () => void {
       .map(([did, messages]) => ({ did, gone: goneMessages(messages, after![did]) }))
       .filter(({ gone }) => gone.length);
     if (!threads.length) return;
-    const time = sharedClock.moment();
+    const time = sharedNow();
     const expired = threads
       .map(({ did, gone }) => ({ did, count: gone.filter((message) => hasExpired(message, time)).length }))
       .filter(({ count }) => count);

@@ -8,7 +8,7 @@ import { sweepExpired as sweep } from '../messaging/overdue';
 const TICK_MS = 1_000;
 
 export function sweepExpired({ store, services }: App): () => void {
-  const sweepNow = () => sweep(store, sharedClock.moment(), sharedClock.isSure());
+  const sweepNow = () => sweep(store, sharedClock.now(), sharedClock.isSure());
   const tick = () => void (document.hidden || sweepNow());
   // What went while the app was closed.
   sweepNow();

@@ -46,7 +46,7 @@ export type FilingDeps = {
   disk: Disk;
   allowances: Pick<Allowances, 'hasRoom' | 'use'>;
   sockets(): Pick<Sockets, 'isOnline'>;
-  clock: Pick<Clock, 'now' | 'earliest' | 'latest'>;
+  clock: Pick<Clock, 'now' | 'earliest' | 'mailTime'>;
   report(event: string, error: unknown): void;
   /** There is mail for somebody who may be here, up to this number. */
   onNews(recipient: Did, n: number): void;

@@ -79,8 +79,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
       n: 0,
       key,
-      acceptedAt: clock.now(),
-      expiresAt: clock.latest() + keepMs,
+      acceptedAt: clock.mailTime(),
+      expiresAt: clock.now() + keepMs,
       envelope,
       wake,
     }),

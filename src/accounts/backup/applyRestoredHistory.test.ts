@@ -150,7 +150,7 @@ test('strangers stay strangers, friends of the backup are friends, and what is o
   const before = await backupDevice([person(BEA, 'Bea'), person(CAL, 'Cal', { unconfirmed: true })], rows);
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice([person(BEA, 'somebody', { unconfirmed: true })]);
-  sharedClock.ask()({ ts: Date.now(), earliest: Date.now() });
+  sharedClock.ask()({ ts: Date.now() });
   await applyRestoredHistory(phone, payload);
   const [bea, cal] = [BEA, CAL].map((did) => phone.store.get().contacts.find((one) => one.did === did));
   expect([bea?.name, Boolean(bea?.unconfirmed), cal?.unconfirmed]).toEqual(['Bea', false, true]);

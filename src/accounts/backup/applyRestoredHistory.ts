@@ -93,7 +93,7 @@ async function split({ store, services }: RestoreApp, conversations: Conversatio
     await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
     // Where nobody is sure of the time, they are set aside like all others.
-    const lasting = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.moment()) : messages;
+    const lasting = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.now()) : messages;
     // Its writer has unsent it since.
     const all = lasting.filter((message) => !isGone(did, message));
     kept[did] = all.filter(({ id }) => !isDeleted(did, id));

@@ -1,5 +1,4 @@
 import type { App } from '../../foundation/app';
-import type { SharedClock } from '../../foundation/clock';
 import { createDeviceRoster, type DeviceRoster } from './deviceRoster';
 import { createInboundSelfSync, type InboundSelfSync } from './inboundSelfSync';
 import { createPairedDeviceRegistry, type PairedDeviceRegistry } from './pairedDeviceRegistry';
@@ -17,9 +16,7 @@ declare module '../../foundation/app' {
   interface Services extends DeviceServices {}
 }
 
-export const createDeviceServices = (
-  deps: App & { now(): number; clock: Pick<SharedClock, 'moment'> },
-): DeviceServices => ({
+export const createDeviceServices = (deps: App & { now(): number }): DeviceServices => ({
   revocationRegistry: createRevocationRegistry(deps),
   deviceRoster: createDeviceRoster(deps),
   pairedDeviceRegistry: createPairedDeviceRegistry(deps),

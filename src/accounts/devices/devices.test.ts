@@ -3,7 +3,7 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { App } from '../../foundation/app';
 import { createSecurityAuditLog } from '../../foundation/securityAuditLog';
-import { BEA, CAL, knownClock, ME, messagingStore, T } from '../../messaging/testing/fixtures';
+import { BEA, CAL, ME, messagingStore, T } from '../../messaging/testing/fixtures';
 import { createDeviceServices } from './deviceServices';
 import { PAIRED_DEVICES_KEY } from './pairedDeviceRegistry';
 import { REVOCATION_TOMBSTONES_KEY } from './revocationRegistry';
@@ -25,7 +25,7 @@ function openPage() {
   const services = { securityAuditLog: createSecurityAuditLog({ now: () => now }) } as App['services'];
   const store = messagingStore({ contacts: [{ did: BEA, name: 'Bea' }] });
   const posted: unknown[] = [];
-  Object.assign(services, createDeviceServices({ store, services, now: () => now, clock: knownClock(() => now) }), {
+  Object.assign(services, createDeviceServices({ store, services, now: () => now }), {
     otherTabs: { post: (did: string) => posted.push(did) },
   });
   return { ...services, store, posted };

@@ -1,7 +1,6 @@
 /** What another device of this account tells this one: a message that it sent, a change to a conversation, or its contacts. */
 
 import type { App } from '../../foundation/app';
-import type { SharedClock } from '../../foundation/clock';
 import { isGroupDid, sameDid } from '../../foundation/did';
 import { hasExpired } from '../../foundation/expiry';
 import { parseFields, readFields, readList } from '../../foundation/readers';
@@ -31,16 +30,16 @@ const isForDevices = (text: string): boolean =>
   text.startsWith(STATE_SYNC_PREFIX) ||
   (text.startsWith('{') && /"kind"\s*:\s*"device_sync_re(q|sp)"/.test(text));
 
-type Deps = App & { now(): number; clock: Pick<SharedClock, 'moment'> };
+type Deps = App & { now(): number };
 
-export function createInboundSelfSync({ store, services, now, clock }: Deps) {
+export function createInboundSelfSync({ store, services, now }: Deps) {
   /** Receipts, reactions and answers name the id inside its text. */
   function addMirrored({ peerDid: threadDid, plaintext, sentAt }: SelfSyncPayload, { relayedAt }: Arrival) {
     const { myIdentity: me } = store.get();
     const text = limitText(plaintext);
     const { id: claimedId, expireAt } = decodeEnvelope(text);
     const id = clampMessageId(sentAt || undefined, relayedAt);
-    if (!me || hasExpired({ id, claimedId, expireAt }, clock.moment())) return;
+    if (!me || hasExpired({ expireAt }, now())) return;
     const message = {
       ...ownRow(me, id, text),
       status: 'sent' as const,

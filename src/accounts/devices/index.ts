@@ -1,4 +1,4 @@
-import { sharedClock, sharedNow } from '../../foundation/clock';
+import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
 import type { companionTexts, deviceTexts } from './texts';
 
@@ -22,7 +22,7 @@ export const devices = {
   texts: () => screens().then(({ deviceTexts: device, companionTexts: companion }) => ({ device, companion })),
   sessionServices: async () => {
     const { createDeviceServices } = await import('./deviceServices');
-    return (app) => createDeviceServices({ ...app, now: sharedNow, clock: sharedClock });
+    return (app) => createDeviceServices({ ...app, now: sharedNow });
   },
   sheets: {
     deviceList: () => screens().then((module) => module.DeviceManagerSheet),

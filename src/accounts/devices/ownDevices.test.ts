@@ -1,6 +1,6 @@
 /** The devices of one account at a real gateway. */
 import { expect, test, vi } from 'vitest';
-import { BEA, CAL, knownClock } from '../../messaging/testing/fixtures';
+import { BEA, CAL } from '../../messaging/testing/fixtures';
 import { testPeople } from '../../messaging/testing/testPeople';
 import type { TestUser } from '../../messaging/testing/testUser';
 import { encodeMomentsControl } from '../../protocol/controls/momentsEvent';
@@ -13,7 +13,7 @@ const { open } = testPeople();
 async function start(seedHex?: string): Promise<TestUser> {
   const user = await open('Ann', { seedHex });
   const { store, services } = user;
-  Object.assign(services, createDeviceServices({ store, services, now: Date.now, clock: knownClock(Date.now) }));
+  Object.assign(services, createDeviceServices({ store, services, now: Date.now }));
   services.features.inbound = { ...services.features.inbound, ownDevices: services.inboundSelfSync };
   await user.connect();
   return user;

@@ -39,10 +39,11 @@ const isPutAway = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined
 type Deps = {
   services: { session: { crypto: Pick<Session['crypto'], 'seal' | 'unseal' | 'groupSenderDistribution'> } | null };
   kv: Kv;
-  clock: Pick<SharedClock, 'isOver' | 'moment'>;
+  now(): number;
+  clock: Pick<SharedClock, 'isOver'>;
 };
 
-export function createChainStore({ services, kv, clock }: Deps) {
+export function createChainStore({ services, kv, now, clock }: Deps) {
   const keyFor = (groupId: GroupId): KvRecordKey => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}`;
   const readChains = (stored: unknown): OwnChains => readList(stored, MAX_CHAINS, readChain) ?? [];
 
@@ -79,8 +80,7 @@ export function createChainStore({ services, kv, clock }: Deps) {
     /** To be called before the next one begins: from then on the worker has it no more. A power cut must not take it, either. */
     async keep(groupId: GroupId, key: SenderKeyDistribution): Promise<void> {
       const sealed = await seal(key);
-      const now = clock.moment().steady;
-      await update(groupId, (all) => withSealed(withChain(all, key, now), chainOf(key).id, sealed));
+      await update(groupId, (all) => withSealed(withChain(all, key, now()), chainOf(key).id, sealed));
       await kv.flush();
     },
 

@@ -82,7 +82,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
       await isOpen();
       await kv.updateMany(...change);
     };
-    const deps = { store, services, kv: { ...kv, updateMany: update }, clock: knownClock(Date.now) };
+    const deps = { store, services, kv: { ...kv, updateMany: update }, now: Date.now, clock: knownClock(Date.now) };
     const sharing = createKeySharing(deps as unknown as GroupDeps, postman);
     return {
       sharing,

@@ -12,7 +12,6 @@ import type { Arrival } from '../../messaging/arrival';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
 import { findTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
-import { causalEntryOf } from '../../messaging/messageOrder';
 import { freeMessageId } from '../../messaging/messageReducers';
 import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
@@ -109,7 +108,6 @@ export function createLateMessages(
       isSelf: fromMe,
       canSyncGroup: true,
       groupId,
-      causalEntry: causalEntryOf(id, senderDid),
     };
   }
 

@@ -1,8 +1,9 @@
 import { type Chance, createChance } from '../../crypto/core/testing/chance';
 
 /**
- * `SEED=123` plays one again, `SCHEDULES=50` as many new ones. With all other tests always the same two, unless `first` says otherwise,
- * since a new find would hold up whoever is working on something else. `end` runs after each.
+ * `SEED=123` plays one again, `SCHEDULES=50` as many new ones, and both together those from there on: all of them, with every seed that
+ * failed in the end. With all other tests always the same two, unless `first` says otherwise, since a new find would hold up whoever is
+ * working on something else. `end` runs after each.
  */
 export async function playSchedules(
   play: (chance: Chance, log: string[]) => Promise<void>,
@@ -12,11 +13,19 @@ export async function playSchedules(
   const { SEED, SCHEDULES } = process.env;
   const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : usualFirst));
   const times = Number(SCHEDULES ?? (SEED ? 1 : usual));
+  const failures: { seed: number; what: string; details: string }[] = [];
   for (let seed = first; seed < first + times; seed++) {
     const log: string[] = [];
     await play(createChance(seed), log).catch((error) => {
-      throw new Error(`SEED=${seed}: ${log.join(' · ')}\n${error instanceof Error ? error.stack : error}`);
+      const details = `${log.join(' · ')}\n${error instanceof Error ? error.stack : error}`;
+      failures.push({ seed, what: String(error?.message ?? error).split('\n')[0]!, details });
     });
     end();
   }
+  const [shown] = failures;
+  if (!shown) return;
+  const list = failures.map(({ seed, what }) => `SEED=${seed}: ${what}`).join('\n');
+  throw new Error(
+    `${failures.length} of ${times} from ${first} on failed\n${list}\n\nSEED=${shown.seed}: ${shown.details}`,
+  );
 }

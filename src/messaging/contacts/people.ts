@@ -54,8 +54,8 @@ function endedBy<T extends One>(
 /** One that was chosen by a clock ahead of time, which was set right since, would hold against all later ones. */
 function withoutFutureTimers(contacts: readonly Contact[]): readonly Contact[] {
   if (!sharedClock.isKnown()) return contacts;
-  const latest = sharedClock.latest();
-  return contacts.map((one) => ((one.expireSetAt ?? 0) > latest ? { ...one, expireSetAt: undefined } : one));
+  const now = sharedClock.now();
+  return contacts.map((one) => ((one.expireSetAt ?? 0) > now ? { ...one, expireSetAt: undefined } : one));
 }
 
 /**

@@ -6,7 +6,7 @@ import { keepQuiet } from '../../gateway/testing/quiet';
 import { NO_ROOM } from '../../gateway/wire';
 import { createOtherTabs } from '../receiving/otherTabs';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
-import { knownClock, messagingStore } from '../testing/fixtures';
+import { messagingStore } from '../testing/fixtures';
 import { createProfilePhoto } from './profilePhoto';
 
 keepQuiet();
@@ -42,7 +42,7 @@ test('a photo chosen in a tab without a connection, and sent by another one, no 
   });
   const [first, second] = [openTab(async () => 'a'), openTab(async () => 'b')];
   const { store, profilePhoto } = first;
-  const stop = createOtherTabs({ store, services: { profilePhoto } as never, clock: knownClock(Date.now) }).start();
+  const stop = createOtherTabs({ store, services: { profilePhoto } as never, now: Date.now }).start();
   await profilePhoto.choose(face);
   await vi.waitFor(() => expect(store.get().myWaitingPhoto).not.toBeNull(), 60_000);
 

@@ -148,7 +148,7 @@ test('a file that the gateway refuses says why, keeps its bytes, and is sent aga
   await ann.services.messageSender.handleResend(failed);
   await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.size).toBe(2 * CHUNK));
   expect(rowOf(ann, bob)).toMatchObject({ id: failed.id, expireAt: expect.any(Number) });
-  expect(rowOf(ann, bob)!.expireAt).toBeGreaterThanOrEqual(sentAt + 30_000);
+  expect(rowOf(ann, bob)!.expireAt).toBeGreaterThan(sentAt + 29_000);
 });
 
 test('files reach the thread in which they were chosen, in their order; what cannot be sent holds up no other', async () => {

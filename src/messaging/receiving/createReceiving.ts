@@ -22,7 +22,7 @@ type Deps = {
   store: Store;
   services: Services;
   now(): number;
-  clock: Pick<SharedClock, 'isKnown' | 'isSure' | 'moment' | 'endOf' | 'placeOf'>;
+  clock: Pick<SharedClock, 'isKnown' | 'isSure'>;
   nextMessageId(): MessageId;
   fetch: typeof fetchWithTimeout;
   otherDeviceRecord?: OtherDeviceRecord;

@@ -265,16 +265,15 @@ describe('ids', () => {
     expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 1, T + 2]);
   });
 
-  test('one id for two messages gives two rows, one message sent twice gives one', async () => {
+  test('two people may give their messages one id, and a message that comes twice stands once', async () => {
     const { store, receive, delivery, settle } = open({
       conversations: { [BEA]: [message(T, 'mine', { isSelf: true })] },
     });
-    for (const body of ['hers', 'hers', 'another']) await receive(delivery(BEA, text(T, body)));
+    for (const body of ['hers', 'hers']) await receive(delivery(BEA, text(T, body)));
     await settle();
     expect(store.get().conversations[BEA]).toMatchObject([
       { id: T, text: 'mine' },
       { id: T + 1, claimedId: T, text: text(T, 'hers') },
-      { id: T + 2, claimedId: T, text: text(T, 'another') },
     ]);
   });
 
@@ -323,12 +322,12 @@ describe('what stands in a thread is not rewritten', () => {
   test('a text that its writer files above what the reader had written says that it came later', async () => {
     const answer = message(T, 'Yes', { isSelf: true });
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: [answer] } });
-    await receive(delivery(BEA, text(T - 60_000, 'Do you owe me money?'), T + 60_000));
+    await receive(delivery(BEA, text(T - 4_000, 'Do you owe me money?'), T + 900));
     await receive(delivery(BEA, text(T + 61_000, 'Thanks'), T + 61_000));
     await settle();
     for (const one of [store, follower.store])
       expect(one.get().conversations[BEA]?.map(({ id, cameLater }) => [id - T, cameLater])).toEqual([
-        [-60_000, true],
+        [-4_000, true],
         [0, undefined],
         [61_000, undefined],
       ]);

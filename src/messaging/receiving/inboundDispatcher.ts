@@ -60,7 +60,7 @@ const ABOUT_GROUPS = 'groups';
 type Deps = InboundFriendRequestsDeps &
   DeliveryLedgerDeps &
   SecondTriesDeps & {
-    clock: Pick<SharedClock, 'isKnown' | 'moment'>;
+    clock: Pick<SharedClock, 'isKnown'>;
     services: {
       features: Pick<Rooms, 'inbound'>;
       inboundControls: InboundControls;
@@ -86,7 +86,7 @@ const mayPass = (error: unknown) => !(error instanceof Unreadable);
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
 export function createInboundDispatcher(deps: Deps): InboundDispatcher {
-  const { store, services, clock } = deps;
+  const { store, services, now, clock } = deps;
   const ledger = createDeliveryLedger(deps);
   const secondTries = createSecondTries(deps);
   const handleFriendRequest = createInboundFriendRequests(deps);
@@ -286,12 +286,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   async function take(delivery: InboundDelivery): Promise<void> {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
-    // Ids and ages depend on it, so a gateway may not name just any time. It knows better than a clock that it has not corrected, and what
-    // it took before its own was wrongly set back came then.
-    const { now: time, steady } = clock.moment();
-    const latest = Math.max(time, steady);
-    const most = clock.isKnown() ? latest + MESSAGE_ID_SKEW_MS : Number.MAX_SAFE_INTEGER;
-    const relayedAt = numberInRange(delivery.relayed_at, 1, most) ?? latest;
+    // Ids and ages depend on it, so a gateway may not name just any time. It knows better than a clock that it has not corrected.
+    const most = clock.isKnown() ? now() + MESSAGE_ID_SKEW_MS : Number.MAX_SAFE_INTEGER;
+    const relayedAt = numberInRange(delivery.relayed_at, 1, most) ?? now();
     const senderDid = senderOf(delivery);
     const arrival = {
       delivery,

@@ -5,10 +5,16 @@ import { isGroupDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
-import { clampMessageId, decodeEnvelope, limitText, splitFormer } from '../../protocol/messageEnvelope';
+import {
+  believedTime,
+  clampMessageId,
+  decodeEnvelope,
+  limitText,
+  MESSAGE_ID_SKEW_MS,
+  splitPassage,
+} from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
-import { causalEntryOf } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
@@ -25,10 +31,11 @@ type Deps = {
     receipts: Pick<Receipts, 'arrived' | 'follow' | 'refuse' | 'wasRead' | 'wasRefused'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
   };
-  clock: Pick<SharedClock, 'isSure' | 'moment' | 'endOf' | 'placeOf'>;
+  now(): number;
+  clock: Pick<SharedClock, 'isSure'>;
 };
 
-export function createInboundMessages({ store, services, clock }: Deps) {
+export function createInboundMessages({ store, services, now, clock }: Deps) {
   const show = perFrame<ThreadRow & { follow?(): void }>((rows) => {
     for (const { follow } of rows) follow?.();
     store.together(() => {
@@ -64,7 +71,7 @@ export function createInboundMessages({ store, services, clock }: Deps) {
 
     /** From somebody who is blocked. They are not asked for it later. */
     refuse(sent: string, { senderDid }: Arrival): void {
-      const { text, former } = splitFormer(sent);
+      const { text, former } = splitPassage(sent);
       const { id } = decodeEnvelope(text);
       if (id !== undefined) services.receipts.refuse(senderDid, id, former);
     },
@@ -73,19 +80,24 @@ export function createInboundMessages({ store, services, clock }: Deps) {
      * What disappeared on its way leaves no trace. A photo may have been seen before: it comes once more when the page ended before
      * its message was stored.
      */
-    add(sent: string, { senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
-      const { text: whole, former } = splitFormer(sent);
+    add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
+      const { text: whole, former, takenAt: claimedTime } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
-      const id = clampMessageId(claimedId, relayedAt);
-      const expireAt = claimedEnd && clock.endOf(claimedEnd, relayedAt, claimedId);
+      // While the gateway doubts its clock, its writer has no other time than the id either.
+      const standsById = delivery.is_doubted && claimedId !== undefined && claimedId <= now() + MESSAGE_ID_SKEW_MS;
+      const takenAt = standsById ? claimedId : believedTime(claimedTime, relayedAt);
+      const id = clampMessageId(claimedId, standsById ? claimedId : relayedAt);
+      // A writer whose clock was ahead has counted from there, unless it was set right before the text left.
+      const aheadMs = claimedId && claimedEnd && claimedId < claimedEnd ? Math.max(0, claimedId - id) : 0;
+      const expireAt = claimedEnd && claimedEnd - aheadMs;
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {
         if (claimedId !== undefined && !fromMe)
           services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));
       };
-      if (clock.isSure() && hasExpired({ id, claimedId, expireAt }, clock.moment())) {
+      if (clock.isSure() && hasExpired({ expireAt }, now())) {
         follow();
         forget.add({ text });
         return;
@@ -97,11 +109,11 @@ export function createInboundMessages({ store, services, clock }: Deps) {
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
-          causalEntry: causalEntryOf(id, senderDid, clock, relayedAt),
+          takenAt,
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
-          time: clockTimeLabel(relayedAt),
+          time: clockTimeLabel(takenAt),
           isSelf: fromMe,
           expireAt,
           ...(groupId && { groupId }),

@@ -4,7 +4,7 @@ import { stubPage } from '../../device/testing/stubPage';
 import { encodeTypingControl } from '../../protocol/controlMessage';
 import { BLOCKLIST_KEY, blockPeer, saveBlocklist } from '../contacts/blocklist';
 import { systemRow } from '../systemRow';
-import { BEA, CAL, knownClock, messagingStore, T } from '../testing/fixtures';
+import { BEA, CAL, messagingStore, T } from '../testing/fixtures';
 import { createOtherTabs } from './otherTabs';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -15,7 +15,7 @@ test('whoever writes is a contact in every tab, but not a member of some group w
     const store = messagingStore({ contacts: [], isCryptoLeader, storedStateLoaded: true });
     const unread = { bumpUnread() {}, maybeSendReceiptForThread() {} };
     const services = { features: { inbound: {} }, unread, peerSignals: { applyPeerTyping } } as never;
-    const tabs = createOtherTabs({ store, services, clock: knownClock(() => T) });
+    const tabs = createOtherTabs({ store, services, now: () => T });
     return { store, tabs, stop: tabs.start() };
   }
   const [leading, other] = [open(true), open(false)];
@@ -31,7 +31,7 @@ test('whom two tabs block at the same moment is blocked in both', async () => {
   const page = new EventTarget();
   for (const name of ['addEventListener', 'removeEventListener'] as const) vi.stubGlobal(name, page[name].bind(page));
   const store = messagingStore({ blockedPeers: [] });
-  const stop = createOtherTabs({ store, services: {} as never, clock: knownClock(() => T) }).start();
+  const stop = createOtherTabs({ store, services: {} as never, now: () => T }).start();
   store.set('blockedPeers', (all) => blockPeer(all, BEA, 'Bea'));
   saveBlocklist(store.get().blockedPeers, []);
   // The other one has not seen that.

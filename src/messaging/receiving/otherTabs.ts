@@ -5,7 +5,6 @@
 
 import { createTabChannel } from '../../device/tabChannel';
 import type { Store } from '../../foundation/app';
-import type { SharedClock } from '../../foundation/clock';
 import { isGroupDid, isPersonDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
@@ -52,10 +51,10 @@ type Deps = {
       readElsewhere(did: Did, upTo: MessageId): void;
     };
   };
-  clock: Pick<SharedClock, 'moment'>;
+  now(): number;
 };
 
-export function createOtherTabs({ store, services, clock }: Deps) {
+export function createOtherTabs({ store, services, now }: Deps) {
   const tabs = createTabChannel<Broadcast | null>(INBOX_CHANNEL_NAME);
   /** It may be about messages that are still being read from the disk. */
   const heard: Broadcast[] = [];
@@ -77,7 +76,7 @@ export function createOtherTabs({ store, services, clock }: Deps) {
       showRows.flush();
       const { senderDid: actorDid, isSelf, id: rowId } = message;
       applyControl(control, { threadDid: threadId, actorDid, isSelf, rowId }, { store, services });
-    } else if (!services.features.inbound.groupPosted?.(threadId, message) && !hasExpired(message, clock.moment()))
+    } else if (!services.features.inbound.groupPosted?.(threadId, message) && !hasExpired(message, now()))
       showRows.add({ threadDid: threadId, message });
   }
 

@@ -10,16 +10,18 @@ import { isGroupMember } from '../../protocol/groups/roles';
 import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 import { findGroup } from '../contactList';
 import { messagesOf, updateMessages } from '../conversations';
-import { applyMessageEdit, findOwn, sharedIdOf } from '../messageReducers';
+import { withRow } from '../messageOrder';
+import { applyMessageEdit, findOwn, sentAtOf, sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
+import { changesOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
-import type { MessageOutboxEntry } from './renumbering';
 
+type Entries = Jobs<MessageOutboxEntry>;
 type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'reread' | 'saveOrFail'>; toast(text: string): void };
   now(): number;
-  update<T>(change: (entries: Jobs<MessageOutboxEntry>) => T): Promise<T>;
+  update<T>(change: (entries: Entries) => T): Promise<T>;
 };
 
 /** The user's message as it is now. */
@@ -34,77 +36,88 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   return { ...message, text, recalled, recalledText: undefined, pinned, isEdited, editedAt, editHistory };
 };
 
+/** Nobody else has heard of it. */
+const isHere = ({ state: { name } }: MessageOutboxEntry) => name === 'written' || name === 'emptied' || name === 'late';
+
 export function createLateChanges({ store, services, now, update }: Deps) {
+  const messageOf = ({ conversationId }: MessageOutboxEntry, former: ChatMessage) =>
+    findNow(messagesOf(store.get().conversations, conversationId), former);
+
   /** Whether the gateway has just taken it in the place of a text that it does not know. */
-  const hasTakenPlace = ({ inPlaceOf }: MessageOutboxEntry, answeredAt: number): boolean =>
-    inPlaceOf !== undefined && answeredAt > inPlaceOf.takenAt;
+  const hasTakenPlace = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
+    state.name === 'emptied' && answeredAt > state.refusedAt;
 
   /** Whether nobody ever got that text. A gateway forgets after a day, or when it is restored: its reader may have said that they have it. */
   function isTextUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
-    const { conversationId, former } = entry;
-    const row = former && findNow(messagesOf(store.get().conversations, conversationId), former);
-    return hasTakenPlace(entry, answeredAt) && row?.status !== 'delivered' && row?.status !== 'read';
+    const former = changesOf(entry)?.former;
+    const status = former && messageOf(entry, former)?.status;
+    return hasTakenPlace(entry, answeredAt) && status !== 'delivered' && status !== 'read';
   }
 
   /** Whether readers refuse it if the gateway names that time. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
-    const { conversationId, text, former, inPlaceOf } = entry;
+    const { text, state } = entry;
+    const former = changesOf(entry)?.former;
     if (!former || isTextUnknown(entry, answeredAt)) return false;
-    const { id: sentAt } = findNow(messagesOf(store.get().conversations, conversationId), former) ?? former;
-    // As readers count: the id may be a little ahead of the gateway's clock.
+    const sentAt = sentAtOf(messageOf(entry, former) ?? former);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-    return !isOpen(sentAt, Math.max(inPlaceOf?.takenAt ?? answeredAt, sentAt));
+    // As readers count: the id may be a little ahead of the gateway's clock.
+    return !isOpen(sentAt, Math.max(state.name === 'emptied' ? state.refusedAt : answeredAt, sentAt));
   }
+
+  /** Later changes of the same message. */
+  const laterThan = ({ createdAt }: MessageOutboxEntry, former: ChatMessage, entries: Entries) =>
+    Object.values(entries).flatMap((later) => {
+      const changes = changesOf(later);
+      const isLater = changes && later.createdAt > createdAt && sharedIdOf(changes.former) === sharedIdOf(former);
+      return isLater ? [{ id: later.id, changes }] : [];
+    });
 
   /**
    * Its readers take it. After an edit, a later change that comes too late goes back to these words, though it was made in a tab that had
    * yet to hear them. After an unsending no later change is needed: undoing one that comes too late would show the message again.
    */
-  function hold({ text, former, createdAt }: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>): void {
-    const control = parsePeerControl(text);
+  function hold(entry: MessageOutboxEntry, entries: Entries): void {
+    const control = parsePeerControl(entry.text);
+    const former = changesOf(entry)?.former;
     if (!former || (control?.kind !== 'edit' && control?.kind !== 'recall')) return;
-    for (const later of Object.values(entries)) {
-      if (!later.former || later.createdAt < createdAt || sharedIdOf(later.former) !== sharedIdOf(former)) continue;
-      if (control.kind === 'recall') delete entries[later.id];
+    for (const { id, changes } of laterThan(entry, former, entries)) {
+      if (control.kind === 'recall') delete entries[id];
       else {
         const { newText, editedAt } = control;
-        const { senderDid } = later.former;
-        [later.former] = applyMessageEdit([later.former], sharedIdOf(former), newText, editedAt, senderDid, editedAt);
+        const { senderDid } = changes.former;
+        const edited = applyMessageEdit([changes.former], sharedIdOf(former), newText, editedAt, senderDid, editedAt);
+        changes.former = edited[0]!;
       }
     }
   }
 
-  /**
-   * Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. Where nobody knows whether the gateway
-   * has the text, it has to be asked first.
-   */
-  function refuse(entry: MessageOutboxEntry, entries: Jobs<MessageOutboxEntry>, takenAt: number): void {
-    const { former, createdAt, unanswered } = entry;
-    if (unanswered) {
-      for (const field of ['unanswered', 'encryptedEnvelope', 'fanout', 'lastAttemptAt', 'takenAt'] as const)
-        delete entry[field];
-      entry.inPlaceOf = { envelopeId: unanswered, takenAt };
-      return;
-    }
-    entry.isTooLate = true;
-    for (const later of Object.values(entries))
-      if (former && later.former && later.createdAt > createdAt && sharedIdOf(later.former) === sharedIdOf(former))
-        later.former = former;
+  /** Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. True when it is to be undone. */
+  function refuse(entry: MessageOutboxEntry, entries: Entries, takenAt: number): boolean {
+    const former = changesOf(entry)?.former;
+    const refused = next(entry, { name: 'late', at: takenAt });
+    if (!former || !refused) return false;
+    entries[entry.id] = refused;
+    if (refused.state.name !== 'late') return false;
+    for (const { changes } of laterThan(entry, former, entries)) changes.former = former;
+    return true;
   }
 
-  function showUndone({ conversationId, text, former }: MessageOutboxEntry): void {
+  function showUndone(entry: MessageOutboxEntry): void {
+    const { conversationId, text } = entry;
     const control = parsePeerControl(text);
+    const former = changesOf(entry)?.former;
     if (!former) return;
     const isStill = ({ recalled, editedAt }: ChatMessage) =>
       control?.kind === 'edit' ? !recalled && editedAt === control.editedAt : recalled;
     const { conversations } = store.get();
     // Others still have it where the user has left the group or deleted the chat.
-    const isGone = !findNow(messagesOf(conversations, conversationId), former);
+    const isGone = !messageOf(entry, former);
     store.set('conversations', (all) =>
       updateMessages(all, conversationId, (messages) => {
         const message = findNow(messages, former);
         return message && isStill(message)
-          ? messages.with(messages.indexOf(message), asBefore(message, former))
+          ? withRow(messages, messages.indexOf(message), asBefore(message, former))
           : messages;
       }),
     );
@@ -126,24 +139,36 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     if (isStored) await update((entries) => void delete entries[entry.id]);
   }
 
+  /** Whether the gateway could be asked for the text that it unsends. Whoever has left a group can send nothing there. */
+  function canAsk({ isGroup, conversationId }: MessageOutboxEntry): boolean {
+    const { groups, myIdentity: me } = store.get();
+    return !isGroup || isGroupMember(findGroup(groups, conversationId), me?.did);
+  }
+
   /** True when it does not leave now: nobody has it, and nobody would take it any more. */
   async function drop(entry: MessageOutboxEntry): Promise<boolean> {
-    const { conversationId, isGroup, isTooLate, unanswered, inPlaceOf } = entry;
-    const { groups, myIdentity: me } = store.get();
-    // Whoever has left a group can send nothing there, and so ask for nothing.
-    const canAsk = !isGroup || isGroupMember(findGroup(groups, conversationId), me?.did);
-    if (canAsk && !isTooLate && (unanswered || inPlaceOf)) return false;
-    if (!isTooLate && !isLate({ ...entry, inPlaceOf: undefined }, now())) return false;
+    const changes = changesOf(entry);
+    if (!changes || !isHere(entry)) return false;
+    if (entry.state.name !== 'late') {
+      if (canAsk(entry) && (changes.envelopeId || entry.state.name === 'emptied')) return false;
+      if (!isLate({ ...entry, state: { name: 'written' } }, now())) return false;
+    }
     const dropped = await update((entries) => {
       const stored = entries[entry.id];
-      if (!stored || (stored.handedOver && !stored.isTooLate)) return undefined;
-      if (!canAsk) delete stored.unanswered;
-      refuse(stored, entries, now());
-      return stored;
+      const former = stored && changesOf(stored)?.former;
+      if (!former || !isHere(stored)) return undefined;
+      if (stored.state.name === 'late') return stored;
+      // Its text is on its way, too: the gateway gets them one after the other, however long the line was dead.
+      if (entries[former.id]) return undefined;
+      // There is nobody to ask.
+      const given = { ...stored, changes: { former } } as MessageOutboxEntry;
+      return refuse(given, entries, now()) && entries[entry.id];
     });
-    if (dropped?.isTooLate) await undo(dropped);
-    return dropped !== undefined;
+    if (dropped) await undo(dropped);
+    return Boolean(dropped);
   }
 
   return { hasTakenPlace, isTextUnknown, isLate, hold, refuse, undo, drop };
 }
+
+export type LateChanges = ReturnType<typeof createLateChanges>;

@@ -1,87 +1,54 @@
 /**
  * The way of every text to the gateway. It is stored before it is sent and removed once the gateway has it, so that neither a
  * reload nor a dead connection loses it; what may have been lost is sent again in the same envelope, and receivers drop repeats.
- * Texts for one conversation leave in the order in which they were written.
+ * Texts for one conversation leave in the order in which they were written: see `leave`. What becomes of an entry says `entryState`.
  */
 
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isChannelDid, sameDid } from '../../foundation/did';
-import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Rooms } from '../../foundation/features';
-import { createQueues } from '../../foundation/queues';
-import { readFilledText } from '../../foundation/readers';
-import type { ChatMessage, Did, GroupId, MessageId, MessageStatus } from '../../foundation/records';
-import type { Accepted } from '../../gateway/connectionRequest';
+import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import type { Gap } from '../../protocol/controls/messageControls';
-import {
-  decodeEnvelope,
-  encodeRichMessage,
-  envelopeExpiry,
-  MESSAGE_ID_SKEW_MS,
-  withFormer,
-} from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
-import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
-import { failLostSends, messagesOf, setOutgoingStatus } from '../conversations';
-import { formerOfLeaving } from '../formerTexts';
+import type { SignalTarget } from '../controlKinds';
+import { failLostSends, messagesOf } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
-import { MOST_AHEAD_MS } from '../messageClock';
 import { sharedIdOf } from '../messageReducers';
 import { withOverdue } from '../overdue';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
-import { refusalText } from '../wording/refusal';
+import { changesOf, envelopeIdOf, type MessageOutboxEntry, type NewEntry, newEntry, next } from './entryState';
 import { createLateChanges } from './lateChanges';
-import { mayPost } from './mayPost';
+import { createLeave, type Delivery } from './leave';
+import { createLeavingRows } from './leavingRows';
+import { createOwnEffects } from './ownEffects';
 import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
-import { createPortions, PORTION } from './portions';
-import { createRenumbering, type MessageOutboxEntry } from './renumbering';
+import { PORTION } from './portions';
 import { createResending } from './resending';
-import { withWaiting } from './waitingRows';
-import { isForGood, isOutdone, reactedTo, readWaiting, signalOf } from './waitingSignals';
+import { createSealing } from './sealing';
+import { createSettling } from './settling';
+import { isForGood, readWaiting, signalOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
 export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
-export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
-
-/** The wait after so many attempts. */
-export const outboxBackoffMs = (attempts: number): number =>
-  Math.min(attempts > MESSAGE_OUTBOX_MAX_ATTEMPTS ? 600_000 : 30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
 
 export type OutboxFlushResult = { sent: number; failed: number };
-/** "sent": the gateway has it. "parked": it goes out later, by itself. */
-export type Delivery = { outcome: 'sent' | 'parked' | 'failed'; error?: unknown };
 
-/** A text on its way to the gateway, in this envelope if it goes to a person. */
-type HandedOver = { envelopeId?: string; filedBefore?: number; accepted: Promise<Accepted> };
-
-/** The gateway recognises by this what comes once more. */
-const sealedIdOf = ({ encryptedEnvelope, fanout }: MessageOutboxEntry) =>
-  encryptedEnvelope?.id ?? readFilledText(fanout?.id);
-
-/** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
-const isSame = (stored: MessageOutboxEntry, entry: MessageOutboxEntry) =>
-  stored.text === entry.text && stored.sessions === entry.sessions && sealedIdOf(stored) === sealedIdOf(entry);
-
-/** Of a text that is handed over by the tab in which it was written. */
-type Turn = { begins: Promise<void>; end(): void };
-
-/** Stores a text that has yet to leave. */
+/** Stores a text that has yet to leave. Null when it was taken back meanwhile. */
 type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
 
 type Deps = QueueDeps & {
   store: Store;
-  clock: Pick<SharedClock, 'whenKnown' | 'moment' | 'placeOf'>;
-  nextMessageId(): MessageId;
+  clock: Pick<SharedClock, 'whenKnown'>;
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
     features: Pick<Rooms, 'outbound'>;
-    stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'moveMessages' | 'onSaved'>;
+    stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'changeMessages' | 'onSaved'>;
     toast(text: string): void;
     /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation' | 'clear'>;
@@ -89,394 +56,85 @@ type Deps = QueueDeps & {
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout' | 'withdraw'>;
 
-export function createMessageOutbox({ store, services, clock, nextMessageId, ...queueDeps }: Deps) {
+/** An unsending takes its message out of the outbox, in one step: it would be there for good if the page ended in between. */
+function takeOutUnsent(job: NewJob<MessageOutboxEntry>, entries: Jobs<MessageOutboxEntry>): NewJob<MessageOutboxEntry> {
+  if (job.notify !== false || !job.changes || signalOf(job)?.kind !== 'recall') return job;
+  const { former } = job.changes;
+  const { [former.id]: unsent } = entries;
+  delete entries[former.id];
+  // What nobody has is never unsent too late.
+  if (unsent?.state.name === 'written') return { ...job, changes: undefined };
+  return { ...job, changes: { former, envelopeId: unsent && envelopeIdOf(unsent) } };
+}
+
+export function createMessageOutbox({ store, services, clock, ...queueDeps }: Deps) {
   const { now } = queueDeps;
-  const numbering = createRenumbering({ store, services, now, clock, nextMessageId });
-  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, (job: NewJob<MessageOutboxEntry>, entries) => {
-    if (!job.former || signalOf(job)?.kind !== 'recall') return numbering.besideOthers(job, entries);
-    // In one step with what unsends it: it would be there for good if the page ended in between.
-    const { [job.former.id]: unsent } = entries;
-    delete entries[job.former.id];
-    const unanswered = unsent?.handedOver && sealedIdOf(unsent);
-    // What nobody has is never unsent too late.
-    const isUnseen = unsent !== undefined && !unanswered;
-    return numbering.besideOthers({ ...job, ...(isUnseen ? { former: undefined } : { unanswered }) }, entries);
-  });
+  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, takeOutUnsent);
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
-  const resending = createResending({ store, services, now, update: queue.update });
-  const portions = createPortions({ store, now });
-  const lateChanges = createLateChanges({ store, services, now, update: queue.update });
-  const inTurnOf = createQueues();
-  /** On their way from this tab right now. */
-  const inFlight = new Set<MessageId>();
-  /** The gateway has them, in these envelopes, and the device has no room for the rows that say so. */
-  const unnoted = new Map<MessageId, string | undefined>();
-  /** Written in this tab, and numbered, but perhaps not in the queue yet. */
-  const storing = new Map<MessageId, Promise<unknown>>();
-  /** The reactions that were chosen last in this tab. None that waited takes their place, though they may not be in the queue yet. */
-  const chosen = new Map<string | null, MessageId>();
+  const isReady = () => isConnected(store.get(), services.session);
+
+  const common = { store, services, now, update: queue.update, isReady };
+  const resending = createResending(common);
+  const lateChanges = createLateChanges(common);
+  const rows = createLeavingRows(common);
+  const sealing = createSealing(common);
+  const effects = createOwnEffects({ ...common, getAll: queue.getAll });
+  const settling = createSettling({ ...common, rows, lateChanges, resending, onRoom: wakeWhenDue });
+  const getWaiting = async () => (await queue.getAll()).filter((entry) => !settling.isUnnoted(entry));
+  const look = () => readWaiting(getWaiting, { store, services });
+  const way = createLeave({ ...common, look, sealing, settling, rows, lateChanges, effects, resending });
+  const { inFlight, portions } = way;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const isReady = () => isConnected(store.get(), services.session);
-  /** No gateway has taken anything minutes from now: the text would stand below all others for good. */
-  const timeOf = (accepted: Exclude<Accepted, false>) =>
-    accepted === true ? now() : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
-  const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry) =>
-    // An attempt that is still to come was made before the clock was set back.
-    lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
-  /** The gateway gets them one after the other, however long the line was dead: its readers count from then on. */
-  const isBehindText = ({ former }: MessageOutboxEntry) => former !== undefined && inFlight.has(former.id);
-  /** For a new session of its reader it leaves once more. */
-  const isUnnoted = ({ id, encryptedEnvelope }: MessageOutboxEntry) =>
-    unnoted.has(id) && unnoted.get(id) === encryptedEnvelope?.id;
-  const getWaiting = async () => (await queue.getAll()).filter((entry) => !isUnnoted(entry));
-  const look = () => readWaiting(getWaiting, { store, services });
-  const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
-
-  function report({ conversationId, id, notify }: NewJob<MessageOutboxEntry>, status: MessageStatus) {
-    if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
-  }
-
-  /** A text, with the one that left before it. */
-  function naming({
-    conversationId: did,
-    text,
-    notify,
-  }: Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify'>): string {
-    const id = notify === false ? undefined : decodeEnvelope(text).id;
-    return id === undefined ? text : withFormer(text, formerOfLeaving(did, id));
-  }
-
-  /** Fails where the user has been muted while the text waited. */
-  function mustMayPost({ conversationId: did, notify }: MessageOutboxEntry) {
-    const { contacts, groups, myIdentity: me } = store.get();
-    const thread = findContact(contacts, did);
-    const refusal = notify !== false && thread && me && mayPost(thread, groups, me.did, now());
-    if (refusal) throw new Error(refusalText(refusal, now()));
-  }
-
   /** Nobody is to get these any more, unless the gateway has them. A connection that broke would otherwise hand them to the next one. */
-  function withdraw(entries: readonly (MessageOutboxEntry | undefined)[]) {
-    const ids = entries.flatMap((entry) => (entry && sealedIdOf(entry)) ?? []);
-    if (ids.length) services.session?.gateway.withdraw(ids);
-  }
-
-  /** Encrypts, and answers what hands the result to the gateway. */
-  async function seal(entry: MessageOutboxEntry) {
-    const { session, features } = services;
-    const { groups } = features.outbound;
-    if (!session) throw new Error('Not connected');
-    const { crypto, gateway } = session;
-    const { conversationId: did, text, inPlaceOf } = entry;
-    const notify = entry.notify !== false;
-    const service = isForGood(entry) && { service: true as const };
-    if (entry.isGroup) {
-      if (!groups) throw new Error('Groups are not available');
-      mustMayPost(entry);
-      const mentionedDids = decodeEnvelope(text).mentions;
-      const options = { notify, ...service, mentionedDids, former: entry.fanout, id: inPlaceOf?.envelopeId };
-      const { recipients, fanout } = await groups.buildGroupFanout(did, naming(entry), options);
-      // The log was read meanwhile, and may say otherwise.
-      mustMayPost(entry);
-      return { fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
-    }
-    // The page ended before it was noted as sent.
-    if (isChannelDid(did)) return { deliver: async () => true };
-    if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
-    const envelope = entry.encryptedEnvelope ?? {
-      ...(await crypto.encrypt(did, naming(entry), undefined, inPlaceOf?.envelopeId)),
-      notify,
-      ...service,
-    };
-    return { envelope, deliver: () => gateway.deliverEnvelope(envelope) };
-  }
-
-  /**
-   * Hands one text to the gateway. The answer holds the promise of its acceptance, so that the next one need not wait for that.
-   * Nothing when the text was taken back meanwhile.
-   */
-  async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
-    if (entry.takenAt) return { envelopeId: entry.encryptedEnvelope?.id, accepted: Promise.resolve(entry.takenAt) };
-    const leaving = numbering.asItLeaves(entry);
-    const { envelope, fanout, deliver } = await seal(leaving);
-    const current = await queue.update((entries) => {
-      const stored = entries[entry.id];
-      // It is just being undone, here or in another tab.
-      if (stored?.isTooLate) return undefined;
-      if (!stored || !isSame(stored, entry)) return stored;
-      stored.text = leaving.text;
-      stored.handedOver = true;
-      stored.lastAttemptAt = now();
-      if (envelope) stored.encryptedEnvelope = envelope;
-      if (fanout) stored.fanout = fanout;
-      return stored;
-    });
-    if (!current) return null;
-    // As it is by now.
-    if (current.text !== leaving.text || sealedIdOf(current) !== (envelope ?? fanout)?.id) return handOver(current);
-    numbering.showLeaving(entry, leaving);
-    if (!entry.handedOver || (envelope && !entry.encryptedEnvelope)) resending.leavesAnew(entry);
-    return { envelopeId: envelope?.id, filedBefore: numbering.filedBefore(entry), accepted: deliver() };
-  }
-
-  /**
-   * False when the text has to go once more: its reader began a new session while it was on its way, so nobody there can read the
-   * envelope that the gateway took.
-   */
-  async function settleSent(
-    entry: MessageOutboxEntry,
-    accepted: Exclude<Accepted, false>,
-    { envelopeId, filedBefore }: HandedOver,
-  ): Promise<boolean> {
-    if (resending.isForgotten(envelopeId)) return false;
-    const takenAt = timeOf(accepted);
-    // Of the text that it unsends, where the gateway was asked for that.
-    const told = entry.inPlaceOf && entry.former ? { ...entry, id: entry.former.id, notify: undefined } : entry;
-    if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
-    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt)) numbering.fileAnew(told, takenAt, filedBefore);
-    return strikeOnceStored(entry, takenAt, envelopeId);
-  }
-
-  /**
-   * First the row: one that is stored as "sending" without a record here was never sent. While a full device has no room for it, the
-   * record tells other pages that the text has left.
-   */
-  async function strikeOnceStored(entry: MessageOutboxEntry, takenAt: number, envelopeId?: string): Promise<boolean> {
-    const { saveOrFail, onSaved } = services.stateSaver;
-    const strike = () => strikeOff(entry, takenAt, envelopeId);
-    try {
-      // Twice, since there may be room by now.
-      await saveOrFail().catch(saveOrFail);
-    } catch {
-      unnoted.set(entry.id, envelopeId);
-      const note = queue.update((entries) => {
-        const stored = entries[entry.id];
-        if (stored && stored.encryptedEnvelope?.id === envelopeId) stored.takenAt = takenAt;
-      });
-      await note.catch((error) => console.warn('[MessageOutbox] the next page sends it again', error));
-      onSaved(async () => {
-        await strike().catch((error) => console.warn('[MessageOutbox] not noted yet', error));
-        if (unnoted.get(entry.id) === envelopeId) unnoted.delete(entry.id);
-        await wakeWhenDue();
-      });
-      return true;
-    }
-    return strike();
-  }
-
-  /** The next page would hand it over once more. False when that is to be. */
-  async function strikeOff(entry: MessageOutboxEntry, takenAt: number, envelopeId?: string): Promise<boolean> {
-    // Another tab may have sent the text that this one changes, and files it right now by the time at which it was taken.
-    if (entry.former) await services.stateSaver.reread([entry.conversationId]);
-    const isLate = lateChanges.isLate(entry, takenAt);
-    const isOver = await queue.update((entries) => {
-      const stored = entries[entry.id];
-      if (stored && stored.encryptedEnvelope?.id !== envelopeId) return false;
-      if (stored && isLate) {
-        lateChanges.refuse(stored, entries, takenAt);
-        if (!stored.isTooLate) return false;
-      } else {
-        lateChanges.hold(entry, entries);
-        delete entries[entry.id];
-      }
-      return stored ?? true;
-    });
-    if (isLate && typeof isOver === 'object') await lateChanges.undo(isOver);
-    if (isOver && !entry.isGroup) void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
-    return isOver !== false;
-  }
-
-  /** True when that was the last attempt. A connection that was lost meanwhile does not count. */
-  async function settleRefused(entry: MessageOutboxEntry): Promise<boolean> {
-    if (!isReady()) return false;
-    const isOver = await queue.update((entries) => {
-      const stored = entries[entry.id];
-      if (!stored) return false;
-      stored.attempts++;
-      stored.lastAttemptAt = now();
-      if (isForGood(entry)) delete stored.handedOver;
-      else if (stored.attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) delete entries[entry.id];
-      return !entries[entry.id];
-    });
-    if (isOver) report(entry, 'failed');
-    return isOver || lateChanges.drop(entry);
+  function withdraw(ids: readonly (string | undefined)[]) {
+    const known = ids.filter((id) => id !== undefined);
+    if (known.length) services.session?.gateway.withdraw(known);
   }
 
   /** A channel has no other readers: its texts have arrived once they are stored. */
   async function keepHere(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
     const entry = await keep(job);
-    report(job, 'sent');
-    if (entry) await strikeOnceStored(entry, now());
+    settling.report(job, 'sent');
+    if (entry) await settling.strikeOnceStored(entry, now());
     return { outcome: 'sent' };
   }
 
-  /** What stands in front of a text that is being stored must not get a later number than that one has. */
-  async function numberAnew() {
-    const isStored = (entries: Jobs<MessageOutboxEntry>) => [...storing.keys()].every((id) => entries[id]);
-    let moved: MessageOutboxEntry[] | null = null;
-    while (!moved) {
-      await Promise.allSettled(storing.values());
-      moved = await queue.update((entries) => (isStored(entries) ? numbering.numberAnew(entries) : null));
-    }
-    numbering.showAnew(moved);
+  /** Stores what is new and hands it over behind all that waits there. */
+  async function storeAndLeave(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
+    // Whatever leaves stands in the user's own history, even if the page ends at this moment.
+    const isSignal = job.notify === false;
+    const kept = isSignal ? services.stateSaver.storeFirst(() => keep(job)) : keep(job);
+    const stored = Promise.all([kept, services.stateSaver.save()]);
+    // Who chose a file or a later time is not there any more to try again.
+    const own = way.begin(job.id, stored, !job.isGroup && !isSignal && keep === queue.enqueue);
+    const [entry] = await stored;
+    // Nothing is left to do for a text that was taken back.
+    if (!entry) return { outcome: 'sent' };
+    withdraw([changesOf(entry)?.envelopeId]);
+    if (!isReady()) return { outcome: 'parked' };
+    await clock.whenKnown();
+    await way.leave(job.conversationId);
+    return (await own.delivery) ?? { outcome: 'parked' };
   }
 
-  async function attemptFirst(job: NewJob<MessageOutboxEntry>, keep: Keep, turn: Turn): Promise<Delivery> {
-    let isKept = false;
+  async function deliver(given: NewEntry, keep: Keep): Promise<Delivery> {
+    const job = newEntry(given);
+    effects.noteChoice(given);
     try {
       if (isChannelDid(job.conversationId)) return await keepHere(job, keep);
-      // Whatever leaves stands in the user's own history, even if the page ends at this moment.
-      const isSignal = job.notify === false;
-      const kept = isSignal ? services.stateSaver.storeFirst(() => keep(job)) : keep(job);
-      const keeping = kept.finally(() => storing.delete(job.id));
-      storing.set(job.id, keeping);
-      const [entry] = await Promise.all([keeping, services.stateSaver.save()]);
-      isKept = true;
-      // Nothing is left to do for a text that was taken back.
-      if (!entry) return { outcome: 'sent' };
-      if (entry.unanswered) services.session?.gateway.withdraw([entry.unanswered]);
-      if (entry.id !== job.id) {
-        // It leaves in a moment, behind the text of another tab.
-        numbering.showAnew([entry]);
-        return { outcome: 'parked' };
-      }
-      const { entries: waiting, isEarly } = await look();
-      const earlier = waiting.some(
-        (other) =>
-          other.conversationId === entry.conversationId && !other.takenAt && !inFlight.has(other.id) && !isEarly(other),
-      );
-      if (!isReady() || earlier || isEarly(entry) || numbering.mustWait(entry, waiting)) return { outcome: 'parked' };
-      await clock.whenKnown();
-      // Nor does it overtake a text that is about to get another id, and that it may speak of.
-      if (waiting.some((other) => other.conversationId === entry.conversationId && numbering.isStale(other)))
-        return { outcome: 'parked' };
-      await turn.begins;
-      const handed = await handOver(entry);
-      turn.end();
-      if (!handed) return { outcome: 'sent' };
-      const accepted = await handed.accepted;
-      try {
-        if (accepted) return { outcome: (await settleSent(entry, accepted, handed)) ? 'sent' : 'parked' };
-        await queue.resetAttempts(entry.id);
-      } catch (error) {
-        // It goes once more, and the gateway recognises what it has.
-        console.warn('[MessageOutbox] not noted yet', error);
-      }
-      return { outcome: 'parked' };
+      const delivery = await storeAndLeave(job, keep);
+      if (delivery.outcome === 'parked') void wakeWhenDue();
+      return delivery;
     } catch (error) {
-      // The disk is full, also for what this changes here: both are stored once there is room.
-      if (!isKept && job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
-      // What changes a conversation has to arrive, or both sides would differ from then on. And whoever chose a file or a later time
-      // is not there any more to try again.
-      if ((job.isGroup && isKept) || job.notify === false || keep !== queue.enqueue)
-        return { outcome: 'parked', error };
-      await queue.dequeue(job.id).catch(() => undefined);
-      report(job, 'failed');
+      // The disk is full, also for what a signal changes here: both are stored once there is room.
+      if (job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
+      if (job.notify === false || keep !== queue.enqueue) return { outcome: 'parked', error };
+      settling.report(job, 'failed');
       return { outcome: 'failed', error };
+    } finally {
+      way.end(job.id);
     }
-  }
-
-  /** What is written at once also leaves in that order: one may take longer to encrypt, and the next one speak of it. */
-  function takeTurn(did: Did): Turn {
-    let end = () => {};
-    const isOver = new Promise<void>((resolve) => {
-      end = resolve;
-    });
-    const begins = new Promise<void>((begin) => {
-      void inTurnOf(did, () => {
-        begin();
-        return isOver;
-      });
-    });
-    return { begins, end };
-  }
-
-  async function deliver(given: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
-    const expireAt = envelopeExpiry(given.text);
-    const job = expireAt === undefined ? given : { ...given, lastsMs: expireAt - now() };
-    inFlight.add(job.id);
-    const message = reactedTo(job);
-    if (message) chosen.set(message, job.id);
-    const turn = takeTurn(job.conversationId);
-    const delivery = await attemptFirst(job, keep, turn).finally(() => {
-      turn.end();
-      inFlight.delete(job.id);
-    });
-    if (delivery.outcome === 'parked') void wakeWhenDue();
-    return delivery;
-  }
-
-  /** Another tab may have stored a text right before it was closed, and this one has yet to read it: what is waiting, or spoken of. */
-  function isNewHere(entry: MessageOutboxEntry): boolean {
-    const state = store.get();
-    const [control, did, me] = [signalOf(entry), entry.conversationId, state.myIdentity?.did ?? ''];
-    if (control && 'msgId' in control) return !findTarget(control, { senderDid: me, threadDid: did }, state);
-    const isRow = ({ isSelf, id }: ChatMessage) => isSelf && id === entry.id;
-    return entry.notify !== false && !messagesOf(state.conversations, did).some(isRow);
-  }
-
-  /** The page in which it was written may have ended before it stored what that changes on this side. */
-  async function takeEffectHere(entry: MessageOutboxEntry) {
-    const { myIdentity: me } = store.get();
-    if (!me) return;
-    store.set('conversations', (all) => withWaiting(all, [entry], me));
-    const control = signalOf(entry);
-    if (!control || control.kind === 'refused') return;
-    if (isOutdone(entry, await queue.getAll()) || (chosen.get(reactedTo(entry)) ?? 0) > entry.id) return;
-    // Not by a clock that was ahead: nothing that others choose later would hold here.
-    const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
-    const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
-    applyControl(control, source, { store, services });
-  }
-
-  /** Of one conversation, in its order: none may overtake one that has to wait. Answers what becomes of each text. */
-  async function handOverThread(
-    thread: readonly MessageOutboxEntry[],
-    { entries, isEarly }: Awaited<ReturnType<typeof look>>,
-  ): Promise<Promise<keyof OutboxFlushResult | null>[]> {
-    const outcomes = [];
-    let isHeld = false;
-    for (const entry of thread) {
-      if (!isReady()) break;
-      // First of all: whatever else holds it up, it needs a later number again.
-      if (numbering.mustWait(entry, entries)) isHeld = true;
-      if (isHeld || !canBeSent(entry) || isEarly(entry)) continue;
-      if (inFlight.has(entry.id) || dueAt(entry) > now()) {
-        // Texts that would have been given up by then no longer wait for it.
-        isHeld = entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS;
-        continue;
-      }
-      isHeld = entry.isAgain === true && !portions.mayLeave(entry, entries);
-      if (isHeld) continue;
-      const mayBeLate = entry.isTooLate || (!entry.handedOver && !isBehindText(entry));
-      if (mayBeLate && (await lateChanges.drop(entry))) continue;
-      // What is written at this moment waits behind it, or goes first and sees that this one has yet to leave.
-      const turn = takeTurn(entry.conversationId);
-      await turn.begins;
-      inFlight.add(entry.id);
-      const handed = await handOver(entry)
-        .catch((error): HandedOver => {
-          console.warn('[MessageOutbox] attempt failed', error);
-          isHeld = true;
-          return { accepted: Promise.resolve(false) };
-        })
-        .finally(turn.end);
-      if (handed && !entry.former) await takeEffectHere(entry);
-      const settle = async () => {
-        if (!handed) return null;
-        const accepted = await handed.accepted;
-        if (!accepted) return (await settleRefused(entry)) ? 'failed' : null;
-        // What came too late may be undone already, by another tab.
-        if (entry.former && !lateChanges.isLate(entry, timeOf(accepted))) await takeEffectHere(entry);
-        return (await settleSent(entry, accepted, handed)) ? 'sent' : null;
-      };
-      const noted = settle().catch((error) => {
-        console.warn('[MessageOutbox] not noted yet', error);
-        return null;
-      });
-      outcomes.push(noted.finally(() => inFlight.delete(entry.id)));
-    }
-    return outcomes;
   }
 
   async function dropConversation(did: Did): Promise<void> {
@@ -484,12 +142,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     const isListed = findContact(store.get().contacts, did) !== undefined;
     const dropped = await queue.update((entries) => {
       const going = Object.values(entries).filter(
-        (entry) => sameDid(entry.conversationId, did) && !(isForGood(entry) && (isListed || entry.former)),
+        (entry) => sameDid(entry.conversationId, did) && !(isForGood(entry) && (isListed || changesOf(entry))),
       );
       for (const { id } of going) delete entries[id];
       return going;
     });
-    withdraw(dropped);
+    withdraw(dropped.map(envelopeIdOf));
   }
 
   /** On another device, or right before the page ended that would have dropped what waits for them. */
@@ -501,21 +159,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     for (const did of new Set(dids)) if (isBlocked(blockedPeers, did)) await dropConversation(did);
   }
 
-  /**
-   * Hands over what is due: the run ends before the gateway has confirmed it. The conversations go side by side, since the keys of some
-   * people take long to find, or are not there.
-   */
-  async function handOverWaiting() {
+  /** The conversations go side by side, since the keys of some people take long to find, or are not there. */
+  async function leaveAll(): Promise<Promise<Delivery>[]> {
     await dropBlocked();
-    const waiting = await look();
-    const threads = new Map<Did, MessageOutboxEntry[]>();
-    for (const entry of waiting.entries) {
-      const thread = threads.get(entry.conversationId);
-      if (thread) thread.push(entry);
-      else threads.set(entry.conversationId, [entry]);
-    }
-    const runs = [...threads.values()].map((thread) =>
-      handOverThread(thread, waiting).catch((error) => {
+    const dids = new Set((await getWaiting()).map(({ conversationId }) => conversationId));
+    const runs = [...dids].map((did) =>
+      way.leave(did).catch((error) => {
         console.warn('[MessageOutbox] a conversation has to wait', error);
         return [];
       }),
@@ -525,15 +174,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
   /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
   async function wakeWhenDue() {
-    const { entries, isEarly } = await look();
-    const waiting = entries.filter((entry) => canBeSent(entry) && !inFlight.has(entry.id) && !isEarly(entry));
+    const dueAt = await way.nextDue();
     clearTimeout(timer);
-    if (!waiting.length || !isReady()) return;
+    if (dueAt === undefined || !isReady()) return;
+    const run = () => void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     // Never at once: another tab may be at it.
-    const delay = Math.max(1_000, Math.min(...waiting.map(dueAt)) - now());
-    timer = setTimeout(() => {
-      flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
-    }, delay);
+    timer = setTimeout(run, Math.max(1_000, dueAt - now()));
   }
 
   /** Sends what is due. Nothing when another run, here or in another tab, is at it. */
@@ -543,16 +189,12 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     try {
       const handed = await queue.exclusively(async () => {
         await clock.whenKnown();
-        const waiting = await queue.getAll();
-        const stale = waiting.filter(numbering.isStale);
-        // Rows of the former move along, also those that another tab has just stored.
-        const toRead = [...stale, ...waiting.filter(isNewHere)];
+        const toRead = (await queue.getAll()).filter(effects.isNewHere);
         if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
-        if (stale.length) await numberAnew();
-        return handOverWaiting();
+        return leaveAll();
       });
       await wakeWhenDue();
-      for (const outcome of await Promise.all(handed ?? [])) if (outcome) result[outcome]++;
+      for (const { outcome } of await Promise.all(handed ?? [])) if (outcome !== 'parked') result[outcome]++;
     } finally {
       // Also after a write that failed.
       await wakeWhenDue();
@@ -564,7 +206,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
   }
 
   return {
-    enqueue: queue.enqueue,
+    enqueue: (job: NewEntry): Promise<MessageOutboxEntry> => queue.enqueue(newEntry(job)),
     dequeue: queue.dequeue,
     getPendingCount: queue.getPendingCount,
     clear: async (): Promise<void> => void (await Promise.all([queue.clear(), services.mediaOutbox.clear()])),
@@ -585,23 +227,23 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
 
     /** What waits for a connection or another attempt. Control traffic is nothing to look at. */
     getAll: async (): Promise<MessageOutboxEntry[]> =>
-      (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && inFlight.has(entry.id))),
+      (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && way.isLeaving(entry.id))),
 
     /** Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting. */
-    deliver: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> => deliver(job, queue.enqueue),
+    deliver: (job: NewEntry): Promise<Delivery> => deliver(job, queue.enqueue),
 
     /** The same for one that speaks of a file, which waited among the uploads until now. */
-    deliverUploaded: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
+    deliverUploaded: (job: NewEntry): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)).finally(wakeWhenDue),
 
     /** And for one that waited for its time. */
-    deliverScheduled: (job: NewJob<MessageOutboxEntry>): Promise<Delivery> =>
+    deliverScheduled: (job: NewEntry): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
     /** Another device has these texts, and may send them. Here they wait for the user's word. */
     async holdBack(): Promise<void> {
       const held = await queue.update((entries) => {
-        const texts = Object.values(entries).filter(({ notify, takenAt }) => notify !== false && !takenAt);
+        const texts = Object.values(entries).filter(({ notify, state }) => notify !== false && state.name !== 'taken');
         for (const { id } of texts) delete entries[id];
         return texts;
       });
@@ -612,7 +254,8 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     async takeBack(id: MessageId): Promise<void> {
       // In the order in which it would go: so it is found in one of them.
       if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
-      withdraw([await queue.dequeue(id)]);
+      const entry = await queue.dequeue(id);
+      withdraw([entry && envelopeIdOf(entry)]);
     },
 
     /** What had left, and is gone from its conversation before that was ever stored, must not come back with the next page. */
@@ -623,8 +266,10 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       if (!ids.size || !storedStateLoaded) return;
       const left = withOverdue(conversations, overdue);
       const entries = (await queue.getAll()).filter(
-        ({ id, conversationId, takenAt }) =>
-          takenAt && ids.has(id) && !messagesOf(left, conversationId).some((row) => idsOf(row).includes(id)),
+        ({ id, conversationId, state }) =>
+          state.name === 'taken' &&
+          ids.has(id) &&
+          !messagesOf(left, conversationId).some((row) => idsOf(row).includes(id)),
       );
       if (!entries.length) return;
       await queue.update((stored) => {
@@ -653,10 +298,11 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
       try {
         const isUnseen = await queue.update((entries) => {
           const entry = entries[id];
-          if (!entry || entry.handedOver) return false;
-          const { conversationId, isGroup, createdAt } = entry;
+          if (entry?.state.name !== 'written') return false;
+          const { conversationId, isGroup, createdAt, state } = entry;
           delete entries[id];
-          entries[wordId] = { id: wordId, conversationId, isGroup, createdAt, attempts: 0, text: word, notify: false };
+          const common = { id: wordId, conversationId, isGroup, createdAt, attempts: 0, state };
+          entries[wordId] = { ...common, text: word, notify: false };
           return true;
         });
         if (!isUnseen) return false;
@@ -676,10 +322,9 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
     rewrite: (id: MessageId, body: string, editedAt: number): Promise<boolean> =>
       queue.update((entries) => {
         const entry = entries[id];
-        if (!entry || entry.handedOver) return false;
-        entry.text = encodeRichMessage({ ...decodeEnvelope(entry.text), body });
-        entry.editedAt = editedAt;
-        delete entry.encryptedEnvelope;
+        const edited = entry && next(entry, { name: 'edited', body, at: editedAt });
+        if (!edited || edited === entry) return false;
+        entries[id] = edited;
         return true;
       }),
 
@@ -709,7 +354,7 @@ export function createMessageOutbox({ store, services, clock, nextMessageId, ...
         return;
       }
       const rows = resending.missedBy(did, gaps, groupId);
-      const texts = rows.map(({ text }) => naming({ conversationId: groupId, text }));
+      const texts = rows.map(({ text }) => sealing.withWay({ conversationId: groupId, text }));
       await services.features.outbound.groups?.sendAgain(groupId, did, texts);
     },
 

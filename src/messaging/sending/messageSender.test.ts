@@ -8,7 +8,7 @@ import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfir
 import { emptyComposer } from '../state';
 import { BEA, CAL, GROUP, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
 import { clockTimeLabel } from '../wording/timeLabels';
-import type { Delivery } from './messageOutbox';
+import type { Delivery } from './leave';
 import { createMessageSender } from './messageSender';
 import { createSendRateLimiter } from './sendRateLimiter';
 
@@ -237,13 +237,13 @@ test('only a failed message is sent again, as the one it was', async () => {
   const failed = { isSelf: true, status: 'failed', senderDid: ME } as const;
   const text = (expireAt: number) => encodeRichMessage({ body: 'a', id: T, expireAt });
   const row = message(T, text(T + 9), { ...failed, expireAt: T + 9 });
-  const { handleResend, deliver, rows, world } = harness({ conversations: { [BEA]: [row] } });
-  world.time = T + 60_000;
+  const contacts = [person(BEA, 'Bea', { expireAfterSec: 60 })];
+  const { handleResend, deliver, rows } = harness({ contacts, conversations: { [BEA]: [row] } });
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
-  // Only its time begins anew.
-  expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_009) }]]);
-  expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_009), expireAt: T + 60_009 });
+  // Only its time is that of the timer by now.
+  expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
+  expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_000), expireAt: T + 60_000 });
 });
 
 test('others send the same way, and may choose not to wait for a connection', async () => {

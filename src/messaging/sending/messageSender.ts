@@ -31,9 +31,10 @@ import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
 import { refusalText } from '../wording/refusal';
+import type { Delivery } from './leave';
 import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
-import type { Delivery, MessageOutbox } from './messageOutbox';
+import type { MessageOutbox } from './messageOutbox';
 import type { NetworkWatchdog } from './networkWatchdog';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 
@@ -116,7 +117,9 @@ export function createMessageSender(deps: Deps) {
   const othersIn = (thread: Contact, me: Identity): Did[] =>
     withoutDid(thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members, me.did);
 
-  const expiryIn = (thread: Contact) => (thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, now()));
+  /** As if it left when it was given its id. The time begins anew when it does. */
+  const expiryIn = (thread: Contact, id: MessageId) =>
+    thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, id);
 
   function newId(did: Did): MessageId {
     const taken = new Set(messagesOf(store.get().conversations, did).map((message) => message.id));
@@ -130,7 +133,7 @@ export function createMessageSender(deps: Deps) {
     thread: Contact,
     { id = newId(thread.did), body, reply, forward }: Draft,
   ): ChatMessage {
-    const expireAt = expiryIn(thread);
+    const expireAt = expiryIn(thread, id);
     const mentions = thread.isGroup
       ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, selectNamed(store.get())))
       : undefined;
@@ -170,9 +173,9 @@ export function createMessageSender(deps: Deps) {
       return { outcome: 'failed' };
     }
     const isGroup = thread.isGroup === true;
-    // Where it has been known by an id, it keeps that.
-    const handedOver = claimedId === undefined ? undefined : true;
-    const delivery = await hand({ id, conversationId: did, isGroup, text, handedOver });
+    // Its reader may have it from another device.
+    const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
+    const delivery = await hand({ id, conversationId: did, isGroup, text, state });
     if (isGroup || delivery.outcome === 'sent') services.features.outbound.ownDevices?.(did, text);
     return delivery;
   }
@@ -276,7 +279,7 @@ export function createMessageSender(deps: Deps) {
       if (!me || !thread || !row) return;
       // Unsent in the moment before its upload was stored.
       if (row.recalled) return void (await services.mediaOutbox.takeBack(id));
-      const text = restate(did, row, { body, expireAt: expiryIn(thread) });
+      const text = restate(did, row, { body, expireAt: expiryIn(thread, id) });
       await deliver(thread, { id, text }, { by: 'deliverUploaded' });
     },
 
@@ -339,8 +342,8 @@ export function createMessageSender(deps: Deps) {
       Haptics.trigger('light');
 
       const { id, claimedId, expireAt } = message;
-      // Its time begins now. Where the timer is off by now, it is as long as it was.
-      const anew = expireAt && (expiryIn(open.thread) ?? now() + Math.max(0, expireAt - id));
+      // Where the timer is off by now, its time is as long as it was.
+      const anew = expireAt && (expiryIn(open.thread, id) ?? expireAt);
       const text = anew ? restate(did, message, { expireAt: anew }) : message.text;
       const { error } = await deliver(open.thread, { id, text, claimedId });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));

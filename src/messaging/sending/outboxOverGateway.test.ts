@@ -42,7 +42,7 @@ test('60 texts written without a connection, the last unsent, leave once each af
       saveOrFail: save,
       storeFirst: <T>(write: () => Promise<T>) => write(),
       reread: save,
-      moveMessages: () => {},
+      changeMessages: () => {},
       onSaved: () => {},
     };
     const services = {
@@ -57,7 +57,6 @@ test('60 texts written without a connection, the last unsent, leave once each af
       kv,
       now: () => start,
       clock: knownClock(() => start),
-      nextMessageId: () => start,
       store,
       services,
     });

@@ -18,7 +18,9 @@ export type QueueJob = {
 };
 
 export type Jobs<J> = Record<string, J>;
-export type NewJob<J extends QueueJob> = Omit<J, 'attempts' | 'createdAt' | 'lastAttemptAt'>;
+export type NewJob<J extends QueueJob> = J extends QueueJob
+  ? Omit<J, 'attempts' | 'createdAt' | 'lastAttemptAt'>
+  : never;
 
 export type QueueDeps = { kv: Kv; now(): number; locks?: LockManager };
 

@@ -8,7 +8,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did, MessageId } from '../../foundation/records';
 import { messagesOf } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
-import type { MessageOutboxEntry } from './renumbering';
+import type { MessageOutboxEntry } from './entryState';
 
 export const PORTION = 30;
 const HOUR_MS = 3_600_000;

@@ -7,21 +7,15 @@ import { includesDid, isAgentDid, normalizeDid, sameDid } from '../../foundation
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeEditControl, encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap } from '../../protocol/controls/messageControls';
-import {
-  clampMessageId,
-  decodeEnvelope,
-  encodeRichMessage,
-  withinEditWindow,
-  withinRecallWindow,
-} from '../../protocol/messageEnvelope';
+import { decodeEnvelope, withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { beginTexts, hasLeft, mayLeaveAgain } from '../formerTexts';
-import { sharedIdOf } from '../messageReducers';
+import { sentAtOf, sharedIdOf } from '../messageReducers';
 import { reactionWord } from '../reactionWord';
 import type { StateSaver } from '../stored/stateSaver';
+import { envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
-import type { MessageOutboxEntry } from './renumbering';
 
 /** As long as gateways keep mail. */
 const MAIL_LIFETIME_MS = 30 * 86_400_000;
@@ -32,7 +26,7 @@ const MOST_AT_ONCE = 30;
 type Entries = Jobs<MessageOutboxEntry>;
 type Deps = {
   store: Store;
-  services: { stateSaver: Pick<StateSaver, 'moveMessages'> };
+  services: { stateSaver: Pick<StateSaver, 'changeMessages'> };
   now(): number;
   /** One write, whole or not at all. */
   update<T>(change: (entries: Entries) => T): Promise<T>;
@@ -57,41 +51,22 @@ export function createResending({ store, services, now, update }: Deps) {
     return emoji || row.isUnreacted ? reactionWord(did, row, emoji, me) : null;
   }
 
-  /**
-   * Somebody may have the first words of a message, and would take others under its id for another one. So these leave again, and the
-   * edit behind them. Null for what was not edited, and while readers would refuse the edit: a message that comes some minutes late is
-   * still filed under the time at which it was written.
-   */
-  function beforeEdits(row: ChatMessage): ChatMessage | null {
-    const [first] = row.editHistory ?? [];
-    const id = sharedIdOf(row);
-    const isOpen = withinEditWindow(id, now()) || clampMessageId(id, now()) !== id;
-    if (!row.isEdited || !first || !isOpen) return null;
-    const text = encodeRichMessage({ ...decodeEnvelope(row.text), body: first.text });
-    return { ...row, text, isEdited: undefined, editedAt: undefined, editHistory: undefined, reactions: undefined };
-  }
-
   const editWord = (row: ChatMessage) =>
     encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, row.editedAt);
 
   /** In all tabs. What was said of the former copy says nothing of this one. */
   function showWaiting(did: Did, rows: readonly ChatMessage[]) {
-    const moves = rows.map(({ id }) => ({
-      did,
-      from: id,
-      to: { id, status: 'sending', reported: undefined, readByDids: undefined } as const,
-    }));
-    if (moves.length) services.stateSaver.moveMessages(moves);
+    const to = { status: 'sending', reported: undefined, readByDids: undefined } as const;
+    if (rows.length) services.stateSaver.changeMessages(rows.map(({ id }) => ({ did, id, to })));
   }
 
   function forget(entries: Entries, did: Did) {
     beginTexts(did);
     for (const entry of Object.values(entries)) {
       if (!sameDid(entry.conversationId, did)) continue;
-      entry.sessions = (entry.sessions ?? 0) + 1;
-      if (entry.encryptedEnvelope) forgotten.add(entry.encryptedEnvelope.id);
-      delete entry.encryptedEnvelope;
-      delete entry.takenAt;
+      const id = entry.state.name === 'emptied' ? undefined : envelopeIdOf(entry);
+      if (id) forgotten.add(id);
+      entries[entry.id] = next(entry, { name: 'new session' })!;
     }
   }
 
@@ -102,18 +77,16 @@ export function createResending({ store, services, now, update }: Deps) {
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
     for (const [i, row] of rows.entries()) {
-      const { id } = row;
+      const { id, text } = row;
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
-      const former = beforeEdits(row);
-      const { text } = former ?? row;
-      entries[id] = { ...common, id, text, handedOver: true, sessions: sessions[i], createdAt };
-      const tellBehind = (part: number, text: string, more?: Partial<MessageOutboxEntry>) => {
+      entries[id] = { ...common, id, text, state: { name: 'owed' }, sessions: sessions[i], createdAt };
+      const tellBehind = (part: number, text: string) => {
         const behind = { id: id + part, createdAt: createdAt + part };
-        entries[behind.id] = { ...common, ...behind, text, notify: false, ...more };
+        entries[behind.id] = { ...common, ...behind, text, notify: false, state: { name: 'written' } };
       };
-      // The gateway's answer says whether it came in time. Until then the message stands in its former place here.
-      if (former) tellBehind(0.25, editWord(row), { former, handedOver: true });
+      // Its reader may have the first words.
+      if (row.isEdited) tellBehind(0.25, editWord(row));
       // The user's own reaction has found nothing there.
       const reaction = ownReaction(did, row);
       if (reaction) tellBehind(0.5, reaction);
@@ -125,7 +98,8 @@ export function createResending({ store, services, now, update }: Deps) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
     // It may just be being encrypted for a session that is over.
     const { sessions } = entries[id] ?? {};
-    entries[id] = { id, createdAt, conversationId: did, isGroup: false, attempts: 0, sessions, text, notify: false };
+    const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
+    entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
   }
 
   /**
@@ -152,8 +126,10 @@ export function createResending({ store, services, now, update }: Deps) {
       const { id, isSelf, recalled, isEdited } = row;
       const reaction = ownReaction(did, row);
       if (reaction) tell(id + 0.5, reaction);
-      if (isSelf && recalled && withinRecallWindow(id, now())) tell(id + 0.25, encodeRecallControl(sharedIdOf(row)));
-      if (isSelf && isEdited && !recalled && withinEditWindow(id, now())) tell(id + 0.25, editWord(row));
+      const sentAt = sentAtOf(row);
+      if (isSelf && recalled && withinRecallWindow(sentAt, now()))
+        tell(id + 0.25, encodeRecallControl(sharedIdOf(row)));
+      if (isSelf && isEdited && !recalled && withinEditWindow(sentAt, now())) tell(id + 0.25, editWord(row));
     }
   }
 
@@ -198,7 +174,6 @@ export function createResending({ store, services, now, update }: Deps) {
         const rows = rowsOf(did).filter((row) => isUnreported(row) || isJustSent(did, row, entries));
         forget(entries, did);
         putInFront(entries, did, rows);
-        for (const { id } of rows) entries[id]!.isAgain = true;
         tellChanges(entries, did, rows);
         tellTimer(entries, did);
         return rows;
@@ -214,11 +189,11 @@ export function createResending({ store, services, now, update }: Deps) {
         const row = rowsOf(did).find((one) => one.id === id && one.status === 'sending');
         return row ? [{ did, row }] : [];
       });
-      services.stateSaver.moveMessages(
+      services.stateSaver.changeMessages(
         rows.map(({ did, row }) => ({
           did,
-          from: row.id,
-          to: { id: row.id, status: row.reported ?? 'failed', reported: undefined, claimedId: sharedIdOf(row) },
+          id: row.id,
+          to: { status: row.reported ?? 'failed', reported: undefined, claimedId: sharedIdOf(row) },
         })),
       );
     },
@@ -232,3 +207,5 @@ export function createResending({ store, services, now, update }: Deps) {
     },
   };
 }
+
+export type Resending = ReturnType<typeof createResending>;

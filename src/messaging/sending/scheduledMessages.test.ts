@@ -6,14 +6,13 @@ import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope } from '../../protocol/messageEnvelope';
 import { createMessageActions } from '../../thread/row/messageActions';
 import { updateMessages } from '../conversations';
-import { createMessageClock } from '../messageClock';
 import { applyMessageEdit, sharedIdOf } from '../messageReducers';
 import { draftFor } from '../stored/drafts';
 import { GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import { createTestDisk, type TestUser } from '../testing/testUser';
 import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
-import { createScheduledMessages, takeOverScheduled } from './scheduledMessages';
+import { takeOverScheduled } from './scheduledMessages';
 
 vi.setConfig({ testTimeout: 120_000 });
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
@@ -118,17 +117,6 @@ test('a text for which the draft has no room stays scheduled', async () => {
   expect(listed(ann)).toEqual([['later', undefined]]);
   expect(await cancel()).toBe(true);
   expect(draftFor(ann.store.get().drafts, bob.did)).toBe('later');
-});
-
-test('a text is not late because the gateway’s clock was set back since its time was chosen', async () => {
-  const disk = createTestDisk();
-  const [ann, bob] = await twoFriends(disk);
-  await ann.services.scheduledMessages.schedule(bob.did, 'on time', Date.now() - 1);
-  const behind = () => Date.now() - 8 * 3_600_000;
-  const clock = { isKnown: () => true, moment: () => ({ now: behind(), steady: Date.now() }) };
-  const sinceThen = { store: ann.store, services: ann.services, kv: disk.app, now: behind, clock };
-  await createScheduledMessages({ ...sinceThen, nextMessageId: createMessageClock(behind) }).checkAndDispatch();
-  await eventually(() => expect(bodies(bob, ann)).toEqual(['on time']));
 });
 
 test('a text for later leaves with the answer that it is, in the words which that has by then', async () => {

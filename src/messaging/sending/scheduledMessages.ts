@@ -73,7 +73,7 @@ type Deps = QueueDeps & {
     stateSaver: Pick<StateSaver, 'saveOrFail'>;
     features: Pick<Rooms, 'outbound'>;
   };
-  clock: Pick<SharedClock, 'isKnown' | 'moment'>;
+  clock: Pick<SharedClock, 'isKnown'>;
   nextMessageId(): MessageId;
   deviceNow?(): number;
 };
@@ -89,16 +89,11 @@ export function createScheduledMessages({
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, queueDeps);
   const next = createQueue();
 
-  /** A gateway's clock that was wrongly set back holds up nothing. */
-  function sharedTime(): number {
-    const { now, steady } = clock.moment();
-    return Math.max(now, steady);
-  }
-  const aheadMs = () => Math.max(0, deviceNow() - sharedTime());
+  const aheadMs = () => Math.max(0, deviceNow() - queueDeps.now());
 
   /** By the clock on which the time was chosen, unless that has jumped ahead since: it may be set right in a moment. */
   const isDue = ({ scheduledForMs, aheadMs }: Job) =>
-    clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), sharedTime() + aheadMs);
+    clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), queueDeps.now() + aheadMs);
 
   /** Other tabs may have changed them, too. */
   async function show(): Promise<void> {

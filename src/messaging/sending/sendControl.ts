@@ -9,7 +9,8 @@ import { parsePeerControl } from '../../protocol/controlMessage';
 import { callEnvelopeFields } from '../../protocol/controls/callSignal';
 import { kindOf } from '../controlKinds';
 import { isConnected, type Session } from '../session';
-import type { Delivery, MessageOutbox } from './messageOutbox';
+import type { Delivery } from './leave';
+import type { MessageOutbox } from './messageOutbox';
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'sendEnvelope'>;
 type Deps = {

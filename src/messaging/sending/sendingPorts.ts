@@ -1,7 +1,7 @@
 /** What sending asks of subsystems that are built on top of it. */
 import type { ChatMessage, Contact, Did, GroupId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
-import type { Delivery } from './messageOutbox';
+import type { Delivery } from './leave';
 
 export type GroupSending = {
   /**

@@ -1,11 +1,11 @@
 /** The rows of texts that wait in the outbox. */
 import type { ChatMessage, Conversations, Did, Identity, MessageId } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
-import { decodeEnvelope, encodeRichMessage, envelopeExpiry } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, envelopeExpiry } from '../../protocol/messageEnvelope';
+import { changeRows } from '../changeRows';
 import { appendMessages, messagesOf } from '../conversations';
-import { sharedIdOf } from '../messageReducers';
-import { type Move, moveRows } from '../moveRows';
 import { ownRow } from '../ownRow';
+import type { EntryState } from './entryState';
 
 /** What is read here of the entries in the outboxes. */
 type Waiting = {
@@ -13,31 +13,16 @@ type Waiting = {
   conversationId: Did;
   text: string;
   notify?: false;
-  formerId?: MessageId;
   editedAt?: number;
   isGivenUp?: true;
-  takenAt?: number;
+  state?: EntryState;
 };
-
-/** As if its writer had only now written it: its time to disappear moves along. */
-export function writtenAt<W extends Waiting>(waiting: W, id: MessageId): W {
-  const { expireAt, ...message } = decodeEnvelope(waiting.text);
-  const text = encodeRichMessage({ ...message, id, expireAt: expireAt && expireAt + id - waiting.id });
-  return { ...waiting, id, text, formerId: waiting.id };
-}
 
 /** What the row of a text says. */
 export const saidBy = ({ text, editedAt }: Pick<Waiting, 'text' | 'editedAt'>): Partial<ChatMessage> => ({
   text,
   expireAt: envelopeExpiry(text),
   ...(editedAt && { editedAt }),
-});
-
-/** Says to where a text moves that was numbered anew. */
-export const moveOf = ({ id, conversationId: did, formerId = 0, ...waiting }: Waiting): Move => ({
-  did,
-  from: formerId,
-  to: { id, claimedId: undefined, ...saidBy(waiting) },
 });
 
 /**
@@ -55,22 +40,18 @@ const isBehind = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
  * row comes back.
  */
 export function withWaiting(conversations: Conversations, waiting: readonly Waiting[], me: Identity): Conversations {
-  let result = moveRows(conversations, waiting.map(moveOf));
+  let result = conversations;
   for (const entry of waiting) {
-    const { id, conversationId: did, text, notify, isGivenUp, takenAt } = entry;
+    const { id, conversationId: did, text, notify, isGivenUp, state } = entry;
     // A signal has no row.
     if (notify === false) continue;
-    // What leaves once more may have been filed elsewhere since: the id in its text stays the same.
-    const ids = [id, decodeEnvelope(text).id];
-    const there = messagesOf(result, did).find(
-      (message) => message.isSelf && (message.id === id || ids.includes(sharedIdOf(message))),
-    );
-    if (there && isBehind(there, entry))
-      result = moveRows(result, [{ did, from: there.id, to: { id: there.id, ...saidBy(entry) } }]);
+    const there = messagesOf(result, did).find((message) => message.isSelf && message.id === id);
+    if (there && isBehind(there, entry)) result = changeRows(result, [{ did, id, to: saidBy(entry) }]);
     if (there) continue;
     const row = { ...ownRow(me, id, text), ...saidBy(entry) };
-    const status = isGivenUp ? 'failed' : takenAt ? 'sent' : row.status;
-    result = appendMessages(result, did, { ...row, status });
+    const isTaken = state?.name === 'taken';
+    const status = isGivenUp ? 'failed' : isTaken ? 'sent' : row.status;
+    result = appendMessages(result, did, { ...row, status, takenAt: isTaken ? state.at : undefined });
   }
   return result;
 }

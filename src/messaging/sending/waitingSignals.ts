@@ -5,10 +5,9 @@ import type { Did, MessageId } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { kindOf } from '../controlKinds';
 import type { MediaOutbox } from '../media/mediaOutbox';
-import type { NewJob } from './persistentQueue';
-import type { MessageOutboxEntry } from './renumbering';
+import type { MessageOutboxEntry, NewEntry } from './entryState';
 
-type Entry = NewJob<MessageOutboxEntry>;
+type Entry = Pick<NewEntry, 'conversationId' | 'text' | 'notify'>;
 
 /** Null for a text. */
 export const signalOf = ({ notify, text }: Entry) => (notify === false ? parsePeerControl(text) : null);
@@ -39,6 +38,8 @@ function subjectOf(entry: Entry, me: Did | undefined): MessageId | undefined {
   return isOthers ? undefined : control.msgId;
 }
 
+export type Waiting = { entries: MessageOutboxEntry[]; isEarly(entry: MessageOutboxEntry): boolean };
+
 /**
  * What waits in the outbox, and which signals have to wait for what they speak of: nobody has that yet, since its file is still on
  * the way. A text moves from the uploads to the outbox: whoever reads these the other way round may find it in neither.
@@ -46,7 +47,7 @@ function subjectOf(entry: Entry, me: Did | undefined): MessageId | undefined {
 export async function readWaiting(
   read: () => Promise<MessageOutboxEntry[]>,
   { store, services }: { store: Store; services: { mediaOutbox: Pick<MediaOutbox, 'getAll'> } },
-): Promise<{ entries: MessageOutboxEntry[]; isEarly(entry: MessageOutboxEntry): boolean }> {
+): Promise<Waiting> {
   const me = store.get().myIdentity?.did;
   const uploads = new Set((await services.mediaOutbox.getAll()).map(({ id }) => id));
   const entries = await read();

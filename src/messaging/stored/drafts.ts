@@ -10,7 +10,6 @@ import { messageContent } from '../../protocol/messageContent';
 import { messagesOf, removeDidEntry } from '../conversations';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { canEdit } from '../messageRules';
-import type { Move } from '../moveRows';
 import type { Composer } from '../state';
 import { byNormalDid } from './storedMap';
 
@@ -158,18 +157,6 @@ export const returnToDraft = (store: Store, did: Did, text: string, replyTo: Com
     if (`\n${draft.text}`.endsWith(`\n${text}`)) return {};
     return { text: joinTexts(draft.text, text), replyTo: draft.text.trim() ? draft.replyTo : replyTo };
   });
-
-/** Own messages that were edited or answered got other ids. */
-export function moveDrafts(drafts: Drafts, moves: readonly Move[], me = ''): Drafts {
-  const entries = moves.flatMap(({ did, from, to }) => {
-    const rename = (key: string, isOwn = (_rest = '') => true): [string, string][] => {
-      const { msgId, rest } = readEntry(drafts[key]) ?? {};
-      return msgId === from && isOwn(rest) ? [[key, drafts[key]!.replace(/^\d+/, `${to.claimedId ?? to.id}`)]] : [];
-    };
-    return [...rename(editKey(did)), ...rename(replyKey(did), (author) => sameDid(author, me))];
-  });
-  return withEntries(drafts, Object.fromEntries(entries));
-}
 
 /** All that was begun there. */
 export const withoutDrafts = (drafts: Drafts, did: Did): Drafts =>

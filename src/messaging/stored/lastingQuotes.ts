@@ -12,7 +12,7 @@ import { readList, readTime } from '../../foundation/readers';
 import type { ChatMessage, Conversations, Did, MessageId } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { emptyQuote } from '../../protocol/messageEnvelope';
-import { allIdsOf, findMessage, type MessageName, sharedIdOf } from '../messageReducers';
+import { findMessage, type MessageName, sharedIdOf } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { byNormalDid } from './storedMap';
 
@@ -34,13 +34,15 @@ const readNames = (stored: unknown): Names =>
 /** With those that stood there `before` and are gone for everybody. The same names where there are none. */
 function withGone(names: Names, before: Thread, thread: Thread): Names {
   const ids = new Set(thread.map(({ id }) => id));
-  const time = sharedClock.moment();
+  const time = sharedClock.now();
   let result = names;
   for (const message of before) {
     if (message.isSystem || ids.has(message.id) || !(message.recalled || hasExpired(message, time))) continue;
     const author = normalizeDid(message.senderDid);
     const known = entryOf(result, author) ?? [];
-    const news = allIdsOf(message).filter((msgId) => !known.includes(msgId) && !findMessage(thread, { msgId, author }));
+    const news = [sharedIdOf(message)].filter(
+      (msgId) => !known.includes(msgId) && !findMessage(thread, { msgId, author }),
+    );
     if (!news.length) continue;
     const kept = known.filter((id) => !sharedClock.isOver(id + KEPT_MS));
     result = { ...result, [author]: [...kept, ...news].slice(-MOST_KEPT) };

@@ -18,7 +18,6 @@ import type { StoredMessage } from './storedConversations';
 const LONGEST_NAME = 200;
 const MOST_PEOPLE = 1_000;
 const MOST_VERSIONS = 5;
-const MOST_NAMES = 20;
 
 const time = (value: unknown) => numberInRange(value, 1, LAST_DATE) ?? undefined;
 const id = (value: unknown) => (Number.isSafeInteger(value) ? time(value) : undefined);
@@ -67,7 +66,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
   return {
     id: number,
     ...sendingOf(fields),
-    formerIds: readList(fields.formerIds, MOST_NAMES, id),
+    takenAt: time(fields.takenAt),
     sender: readText(fields.sender, LONGEST_NAME) ?? '',
     senderDid,
     text: body,

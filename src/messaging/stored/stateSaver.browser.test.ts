@@ -148,17 +148,17 @@ test('what was deleted in one tab does not come back from another that has just 
   expect(await stored()).toEqual([T, T + 2]);
 });
 
-test('an own message that moves does so in all tabs, and another one may stand in its old place', async () => {
+test('where an own message stands once the gateway has it, all tabs show', async () => {
   const [a, b] = await Promise.all([openTab(), openTab()]);
   await Promise.all([a.load(), b.load()]);
   // Both have got it, and neither has stored it yet.
   for (const { store } of [a, b])
     store.set('conversations', (all) => appendMessages(all, BEA, message(T, 'mine', { isSelf: true })));
-  a.saver.moveMessages([{ did: BEA, from: T, to: { id: T + 5, claimedId: T } }]);
-  await expect.poll(b.ids).toEqual([T + 5]);
-  b.append(T);
+  a.append(T + 5);
+  await expect.poll(b.ids).toEqual([T, T + 5]);
+  a.saver.changeMessages([{ did: BEA, id: T, to: { takenAt: T + 60_000 } }]);
+  await expect.poll(b.ids).toEqual([T + 5, T]);
   await b.saved();
-  await expect.poll(a.ids).toEqual([T + 5, T]);
   expect(await stored()).toEqual([T + 5, T]);
 });
 

@@ -8,8 +8,8 @@ import { normalizeDid } from '../../foundation/did';
 import { createQueue } from '../../foundation/queues';
 import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { onWindowEvent } from '../../foundation/windowEvents';
+import { changeRows, type RowChange } from '../changeRows';
 import { messagesOf, updateMessages } from '../conversations';
-import { type Move, moveRows } from '../moveRows';
 import { stillStored, withOverdue } from '../overdue';
 import { whenLoaded } from '../whenLoaded';
 import { joinContacts } from './contactStore';
@@ -25,7 +25,7 @@ const LONGEST_PAUSE_MS = 2_000;
 const RETRY_DELAY_MS = 5_000;
 const CHANNEL_NAME = 'halvex-stored-state-v1';
 
-/** What another tab has just written, deleted, wants back or moved. */
+/** What another tab has just written, deleted, wants back or changed. */
 type Written = {
   threads?: Did[];
   contacts?: true;
@@ -33,7 +33,7 @@ type Written = {
   verified?: true;
   deleted?: Deleted;
   wanted?: Deleted;
-  moved?: readonly Move[];
+  changed?: readonly RowChange[];
 };
 type Deleted = { did: Did; ids: readonly MessageId[] };
 
@@ -167,9 +167,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     const gone = new Set(ids);
     const messages = messagesOf(store.get().conversations, did);
     const stays = messages.filter(({ id }) => !gone.has(id));
-    // A backup may hold one under an id that it had before it left.
-    const former = messages.flatMap(({ id, formerIds = [] }) => (gone.has(id) ? formerIds : []));
-    historyStore.deleteForGood(did, [...ids, ...former], stays);
+    historyStore.deleteForGood(did, ids, stays);
     const left = (all: Conversations) =>
       updateMessages(all, did, (messages) =>
         messages.some(({ id }) => gone.has(id)) ? messages.filter(({ id }) => !gone.has(id)) : messages,
@@ -180,7 +178,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     return save();
   }
 
-  const move = (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves));
+  const change = (changes: readonly RowChange[]) => store.set('conversations', (all) => changeRows(all, changes));
 
   return {
     save,
@@ -228,13 +226,10 @@ export function createStateSaver({ store, historyStore }: Deps) {
       historyStore.forgiveDeleted(did, ids);
     },
 
-    /**
-     * Gives own messages other places, in all tabs. Deleting them from the old ones would be remembered: the page may end before the
-     * new ones are stored, and another message may come to stand there.
-     */
-    moveMessages(moves: readonly Move[]): void {
-      tell({ moved: moves });
-      move(moves);
+    /** Says of own messages what joining the copies of several tabs would take for older news. */
+    changeMessages(changes: readonly RowChange[]): void {
+      tell({ changed: changes });
+      change(changes);
     },
 
     /**
@@ -271,7 +266,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       const leave = join((data) => {
         if (data.deleted) void remove(data.deleted);
         if (data.wanted) historyStore.forgiveDeleted(data.wanted.did, data.wanted.ids);
-        if (data.moved) move(data.moved);
+        if (data.changed) change(data.changed);
         for (const did of data.threads ?? []) staleThreads.add(did);
         staleContacts ||= data.contacts === true;
         staleDrafts ||= data.drafts === true;

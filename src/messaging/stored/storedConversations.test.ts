@@ -3,7 +3,6 @@ import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { setOutgoingStatus } from '../conversations';
 import { applyMessageEdit, applyRecall } from '../messageReducers';
-import { moveRows } from '../moveRows';
 import { BEA, CAL, ME, message, T } from '../testing/fixtures';
 import { joinThread, normalizeConversations } from './storedConversations';
 
@@ -105,9 +104,6 @@ test('what two tabs put in different places stands once, and nothing is lost to 
   const filed = joinThread([own(T, 'sending')], [own(T + 5, 'sending')], [own(T + 9, 'sent')]);
   expect(filed).toEqual([own(T + 5, 'sent')]);
 
-  const before = { [BEA]: [own(T - 9, 'sent'), text(T, 'theirs')] };
-  const moved = moveRows(before, [{ did: BEA, from: T - 9, to: { id: T } }]);
-  expect(shown(moved[BEA])).toEqual(both);
   // Its outbox knows it by the former place.
   expect(shown(setOutgoingStatus({ [BEA]: [text(T, 'theirs'), own(T + 1, 'sending')] }, BEA, T, 'sent')[BEA])).toEqual(
     both,

@@ -52,7 +52,7 @@ const records = storedRecords<ChatMessage>(
   {
     id: asIs,
     claimedId: asIs,
-    formerIds: whenFilled,
+    takenAt: asIs,
     sender: asIs,
     senderDid: asIs,
     text: asIs,

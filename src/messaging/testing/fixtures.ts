@@ -59,9 +59,6 @@ export const knownClock = (now: () => number) => ({
   isKnown: () => true,
   isSure: () => true,
   isOver: (end: number) => now() >= end,
-  moment: () => ({ now: now(), steady: now() }),
-  endOf: (expireAt: number) => expireAt,
-  placeOf: (takenAt: number) => takenAt,
   onKnown: () => () => {},
   whenKnown: async () => {},
 });

@@ -14,7 +14,7 @@ import { createKnownPeople } from '../contacts/knownPeople';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { createReceiving } from '../receiving/createReceiving';
-import type { Delivery } from '../sending/messageOutbox';
+import type { Delivery } from '../sending/leave';
 import { knownClock, messagingStore, T } from './fixtures';
 
 export type InboundHarness = ReturnType<typeof createInboundHarness>;

@@ -6,8 +6,7 @@ import type { Rooms } from '../../foundation/features';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import type { RelayEnvelope } from '../../gateway/wire';
-import { createMessageClock } from '../messageClock';
-import { type Move, moveRows } from '../moveRows';
+import { changeRows, type RowChange } from '../changeRows';
 import { createMessageOutbox } from '../sending/messageOutbox';
 import { BEA, knownClock, message, messagingStore, noUploads, ownSignals, T } from './fixtures';
 
@@ -25,8 +24,6 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     toasts: [] as string[],
     withdrawn: [] as string[],
     encrypt: async (_did: Did, _text: string): Promise<void> => {},
-    /** The gateway's clock is wrong by so much. */
-    jumpMs: 0,
   };
   let sealed = 0;
   const take = async (envelope: RelayEnvelope) => {
@@ -57,7 +54,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
       storeFirst: <T>(write: () => Promise<T>) => write(),
       reread: async (_threads?: readonly Did[]) => {},
       onSaved: () => {},
-      moveMessages: (moves: readonly Move[]) => store.set('conversations', (all) => moveRows(all, moves)),
+      changeMessages: (changes: readonly RowChange[]) => store.set('conversations', (all) => changeRows(all, changes)),
     },
     mediaOutbox: noUploads,
     toast: (text: string) => void world.toasts.push(text),
@@ -67,8 +64,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
     kv,
     locks,
     now: Date.now,
-    clock: { ...knownClock(Date.now), placeOf: (takenAt) => takenAt - world.jumpMs },
-    nextMessageId: createMessageClock(Date.now),
+    clock: knownClock(Date.now),
     store,
     services,
   });

@@ -30,8 +30,7 @@ test('a tab without a connection learns the time, though the device’s clock is
   expect(Math.abs(asking.now() - known.now())).toBeLessThan(HOUR / 60);
 
   // The gateway's clock is set.
-  known.ask()({ ts: T + 24 * HOUR, earliest: T });
+  known.ask()({ ts: T + 24 * HOUR });
   await vi.waitFor(() => expect(asking.now()).toBeGreaterThan(T + 23 * HOUR), { timeout: 10_000 });
-  expect(asking.moment().steady).toBeLessThan(T + HOUR);
   for (const stop of tabs) stop();
 });

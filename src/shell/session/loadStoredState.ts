@@ -1,6 +1,6 @@
 /** Reads what this device remembers into the state, joining what came in meanwhile. */
 import type { App } from '../../foundation/app';
-import { sharedClock, sharedNow } from '../../foundation/clock';
+import { sharedNow } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
 import { withoutExpired } from '../../foundation/expiry';
 import type { Conversations, Did } from '../../foundation/records';
@@ -34,7 +34,7 @@ export async function loadStoredState(
   ]);
   if (signal.aborted) return;
   // A session that goes on after a pause has its threads.
-  const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedClock.moment()) };
+  const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
   // The next start would take them for messages that came in, and store what was deleted or unsent until then.
   const takeBack = () => store.set('conversations', (now) => joinConversations(shown, {}, now));
   signal.addEventListener('abort', takeBack);
@@ -64,8 +64,7 @@ export async function loadStoredState(
     shown[did] = thread;
     services.threads.showThread(did);
   }
-  // Looked up again, in the order in which they go: by now another tab may have numbered them anew, or sent them, and a row under a
-  // former id would be one more.
+  // Looked up again, in the order in which they go: by now another tab may have sent them.
   const waiting = [...(await mediaOutbox.getAll()), ...(await messageOutbox.getAll())];
   if (signal.aborted) return;
   signal.removeEventListener('abort', takeBack);

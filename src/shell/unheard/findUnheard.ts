@@ -10,8 +10,8 @@ import { GROUP_PAYLOADS_KEY, type PayloadJob } from '../../groups/keys/payloadOu
 import { declined, loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import type { WaitingControl } from '../../messaging/controlKinds';
 import type { UploadJob } from '../../messaging/media/mediaOutbox';
+import type { MessageOutboxEntry } from '../../messaging/sending/entryState';
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
-import type { MessageOutboxEntry } from '../../messaging/sending/renumbering';
 import { isOutdone, signalOf } from '../../messaging/sending/waitingSignals';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import type { MomentsEvent } from '../../protocol/controls/momentsEvent';
@@ -51,13 +51,13 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
   async halvex_msg_outbox_v1(kv) {
     const entries = await jobsIn<MessageOutboxEntry>(kv, 'halvex_msg_outbox_v1');
     return entries.flatMap((entry): Decision[] => {
-      if (entry.takenAt) return [];
+      if (entry.state.name === 'taken') return [];
       if (entry.notify !== false) return ['message'];
       // The new link of a group, for its members.
       const control = signalOf(entry);
       if (!control) return ['group'];
       // Nobody would take it any more, or a later one holds.
-      if (entry.isTooLate || isOutdone(entry, entries)) return [];
+      if (entry.state.name === 'late' || isOutdone(entry, entries)) return [];
       return Object.hasOwn(signals, control.kind) ? [signals[control.kind as WaitingControl]] : [];
     });
   },

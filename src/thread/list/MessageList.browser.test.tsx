@@ -4,8 +4,8 @@ import { cdp, page, userEvent } from 'vitest/browser';
 import type { AppState } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
+import { changeRows } from '../../messaging/changeRows';
 import { appendMessages } from '../../messaging/conversations';
-import { moveRows } from '../../messaging/moveRows';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { letMove } from '../../ui/testing/letMove';
@@ -191,13 +191,13 @@ test('the reader stays at the end, or where they are while messages come, and se
   await new Promise(requestAnimationFrame);
   expect(Math.abs(row(seen)!.getBoundingClientRect().top - before)).toBeLessThan(2);
 
-  // What waited for a connection leaves, and is numbered anew.
+  // What waited for a connection leaves, and counts from then.
   const waits = next(152, { ...mine, status: 'sending' });
   add(waits);
   await expect.poll(() => isInView(waits)).toBe(true);
   list().scrollTop = -1_500;
   await expect.element(jumpButton).toBeVisible();
-  store.set('conversations', (all) => moveRows(all, [{ did: BEA, from: waits.id, to: { id: waits.id + 9 } }]));
+  store.set('conversations', (all) => changeRows(all, [{ did: BEA, id: waits.id, to: { takenAt: waits.id + 9_000 } }]));
   await new Promise(requestAnimationFrame);
   expect(list().scrollTop).toBeLessThan(-100);
 

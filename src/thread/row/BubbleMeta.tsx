@@ -1,8 +1,8 @@
 import { Flame, Lock } from 'lucide-react';
 import { useState } from 'react';
-import { sharedClock } from '../../foundation/clock';
+import { sharedNow } from '../../foundation/clock';
 import { isAgentDid } from '../../foundation/did';
-import { getCountdownInfo, hasLeft, timeFor } from '../../foundation/expiry';
+import { getCountdownInfo, hasLeft } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -52,10 +52,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
 function BurnCountdownBadge({ message, expireAt }: { message: ChatMessage; expireAt: number }) {
   const t = useT();
   useNow();
-  const { remainingSec, label, level } = getCountdownInfo(
-    expireAt,
-    hasLeft(message) ? timeFor(message, sharedClock.moment()) : message.id,
-  );
+  const { remainingSec, label, level } = getCountdownInfo(expireAt, hasLeft(message) ? sharedNow() : message.id);
   if (remainingSec <= 0) return null;
   const hint = `${t('thread.expireBoth')} (${remainingSec}s)`;
   return (

@@ -5,7 +5,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { setLocale, translate } from '../../foundation/translate';
 import { canRecall } from '../../messaging/messageRules';
 import { selectWaiting } from '../../messaging/selectWaiting';
-import type { Delivery } from '../../messaging/sending/messageOutbox';
+import type { Delivery } from '../../messaging/sending/leave';
 import type { Draft, SendOutcome } from '../../messaging/sending/messageSender';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../../messaging/testing/fixtures';

@@ -53,7 +53,4 @@ test('new below is what came since, in whatever place; not what was deleted arou
   expect(ids([5, 6, 9], [5, 6])).toEqual([]);
   expect(ids([5, 6, 9], [1, 2, 5, 6, 9])).toEqual([]);
   expect(ids([], [1])).toEqual([1]);
-  // A text that waited leaves under another id.
-  const [waits, isNew] = [at(6, { text: 'I am here', isSelf: true }), at(12, { text: 'I am here', isSelf: true })];
-  expect(arrivals([at(5), waits], [at(5), at(9), { ...waits, id: 10 }, isNew])).toEqual([at(9), isNew]);
 });

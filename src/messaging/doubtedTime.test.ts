@@ -1,0 +1,41 @@
+/** The gateway's clock is wrong by some hours, and it does not know yet. */
+import { expect, test, vi } from 'vitest';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { createMessageActions } from '../thread/row/messageActions';
+import { person } from './testing/fixtures';
+import { testPeople } from './testing/testPeople';
+import { createTestDisk, type TestUser } from './testing/testUser';
+
+vi.setConfig({ testTimeout: 60_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 5 });
+
+const HOUR = 3_600_000;
+let aheadMs = 0;
+const { start } = testPeople({ clock: () => Date.now() + aheadMs });
+
+test('a reader who was away has each message where its writer has it, with the edits that were made in time', async () => {
+  const disk = createTestDisk();
+  const [ann, bob] = [await start('Ann'), await start('Bob', { disk })];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  const rows = (user: TestUser, other: TestUser) =>
+    user
+      .thread(other.did)
+      .flatMap(({ id, text, isSystem, isEdited }) => (isSystem ? [] : [[id, decodeEnvelope(text).body, isEdited]]));
+  await ann.services.messageSender.send(bob.did, { body: 'before' });
+  await eventually(() => expect(rows(bob, ann)).toHaveLength(1));
+  await bob.services.stateSaver.saveOrFail();
+  bob.close();
+
+  aheadMs = HOUR;
+  for (const body of ['one', 'two']) await ann.services.messageSender.send(bob.did, { body });
+  const actions = createMessageActions({ ...ann, now: Date.now });
+  await actions.sendEdit(bob.did, ann.thread(bob.did).at(-1)!.id, 'better');
+  await eventually(async () => expect(await ann.services.messageOutbox.getPendingCount()).toBe(0));
+  const written = rows(ann, bob);
+  expect(written.map(([, body]) => body)).toEqual(['before', 'one', 'better']);
+
+  // By then that time looks as if it had been right.
+  const again = await start('Bob', { disk, now: () => Date.now() + 2 * HOUR });
+  await eventually(() => expect(rows(again, ann)).toEqual(written));
+});

@@ -1,0 +1,138 @@
+/**
+ * Where a text or signal stands on its way to the gateway. `next` says what becomes of an entry of the outbox with whatever happens to it;
+ * nothing else changes its state.
+ */
+import { readFilledText } from '../../foundation/readers';
+import type { ChatMessage, Time } from '../../foundation/records';
+import type { RelayEnvelope } from '../../gateway/wire';
+import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import type { NewJob, QueueJob } from './persistentQueue';
+
+export type EntryState =
+  /** Nobody has it. */
+  | { name: 'written' }
+  /** Its reader may have it, on a former device or from a lost session. It has to be encrypted anew. */
+  | { name: 'owed' }
+  /** Handed to the gateway, which may have it, and recognises it when it comes once more. */
+  | { name: 'sealed'; envelope: RelayEnvelope }
+  /**
+   * An unsending that the gateway took too late for a text of which nobody knows whether it ever got there. So it goes once more, in the
+   * envelope of that text: the answer tells.
+   */
+  | { name: 'emptied'; envelopeId: string; refusedAt: Time }
+  /** The gateway has it, and a full device has no room yet for the row that says so. */
+  | { name: 'taken'; at: Time; envelopeId?: string }
+  /** An unsending or edit that its readers refuse, and that has yet to be undone here. */
+  | { name: 'late' };
+
+type Common = QueueJob & {
+  isGroup: boolean;
+  /** As it travels: an envelope, or a control message. */
+  text: string;
+  state: EntryState;
+  /** How many sessions with its reader have begun since it waits: nobody can read what was encrypted before that. */
+  sessions?: number;
+};
+/** A message. Its row has the same id. */
+export type TextEntry = Common & {
+  notify?: undefined;
+  /** Its writer has put it in other words, which nobody else needs to know. */
+  editedAt?: Time;
+};
+/** Control traffic, which wakes nobody unless it is news, and has no row. */
+export type SignalEntry = Common & {
+  notify: false;
+  /** What it unsends or edits: the message as it was before, and its envelope where nobody knows whether the gateway has that. */
+  changes?: { former: ChatMessage; envelopeId?: string };
+};
+export type MessageOutboxEntry = TextEntry | SignalEntry;
+
+/** As it is written. `former`: the message that it unsends or edits, as it was. Without a `state` nobody has it. */
+export type NewEntry = Pick<Common, 'id' | 'conversationId' | 'isGroup' | 'text'> & {
+  notify?: false;
+  former?: ChatMessage;
+  state?: EntryState;
+};
+
+export const newEntry = ({
+  notify,
+  former,
+  state = { name: 'written' },
+  ...job
+}: NewEntry): NewJob<MessageOutboxEntry> =>
+  notify === false ? { ...job, state, notify, ...(former && { changes: { former } }) } : { ...job, state };
+
+export type EntryEvent =
+  /** It was encrypted, as it was in `from`, and is handed over at this moment. */
+  | { name: 'sealed'; from: MessageOutboxEntry; text: string; envelope?: RelayEnvelope; at: Time }
+  /** The gateway took it, and its row cannot be stored now. */
+  | { name: 'taken'; envelopeId?: string; at: Time }
+  /** The gateway took it, and its row says so. */
+  | { name: 'noted'; envelopeId?: string }
+  /** The gateway has no room for it, or it could not be encrypted. A `lasting` one is tried for ever. */
+  | { name: 'refused'; lasting: boolean; at: Time }
+  | { name: 'new session' }
+  | { name: 'edited'; body: string; at: Time }
+  /** Too late for its readers, by the time at which the gateway took it or would. */
+  | { name: 'late'; at: Time };
+
+export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
+
+export const changesOf = (entry: MessageOutboxEntry) => (entry.notify === false ? entry.changes : undefined);
+
+/** Under which id the gateway knows it, or may. */
+export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): string | undefined {
+  if (state.name === 'sealed') return readFilledText(state.envelope.id);
+  return state.name === 'emptied' || state.name === 'taken' ? state.envelopeId : undefined;
+}
+
+/** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
+const isStill = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
+  entry.text === from.text &&
+  entry.sessions === from.sessions &&
+  entry.state.name === from.state.name &&
+  envelopeIdOf(entry) === envelopeIdOf(from);
+
+/** Null: it leaves the outbox. The same entry: the event is none of its business. */
+export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutboxEntry | null {
+  const { state } = entry;
+  switch (event.name) {
+    case 'sealed': {
+      if (state.name === 'late' || !isStill(entry, event.from)) return entry;
+      const { text, envelope, at } = event;
+      const sealed: EntryState = envelope && state.name !== 'emptied' ? { name: 'sealed', envelope } : state;
+      return { ...entry, text, state: sealed, lastAttemptAt: at };
+    }
+    case 'taken': {
+      const { at, envelopeId } = event;
+      return envelopeIdOf(entry) === envelopeId ? { ...entry, state: { name: 'taken', at, envelopeId } } : entry;
+    }
+    case 'noted':
+      // It was encrypted anew since.
+      return envelopeIdOf(entry) === event.envelopeId ? null : entry;
+    case 'refused': {
+      const attempts = entry.attempts + 1;
+      if (!event.lasting && attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) return null;
+      // Nobody has it then.
+      const isFree = event.lasting && state.name === 'sealed';
+      return { ...entry, attempts, lastAttemptAt: event.at, state: isFree ? { name: 'written' } : state };
+    }
+    case 'new session': {
+      const renewed = { ...entry, sessions: (entry.sessions ?? 0) + 1 };
+      if (state.name !== 'sealed' && state.name !== 'taken') return renewed;
+      return { ...renewed, state: { name: 'owed' }, lastAttemptAt: undefined };
+    }
+    case 'edited': {
+      // Others may have it, and have to be told.
+      if (state.name !== 'written' || entry.notify === false) return entry;
+      const text = encodeRichMessage({ ...decodeEnvelope(entry.text), body: event.body });
+      return { ...entry, text, editedAt: event.at };
+    }
+    case 'late': {
+      if (entry.notify !== false || !entry.changes) return entry;
+      const { former, envelopeId } = entry.changes;
+      const late: EntryState = envelopeId ? { name: 'emptied', envelopeId, refusedAt: event.at } : { name: 'late' };
+      return { ...entry, state: late, changes: { former }, lastAttemptAt: undefined };
+    }
+  }
+}

@@ -1,0 +1,169 @@
+/**
+ * The one way out of the outbox, for a first attempt and for later ones: `leave` hands over what is due in one conversation, in the order
+ * in which it was written.
+ */
+import type { Store } from '../../foundation/app';
+import type { Rooms } from '../../foundation/features';
+import { createQueues } from '../../foundation/queues';
+import { readFilledText } from '../../foundation/readers';
+import type { Did, MessageId, Time } from '../../foundation/records';
+import { changesOf, envelopeIdOf, MESSAGE_OUTBOX_MAX_ATTEMPTS, type MessageOutboxEntry, next } from './entryState';
+import type { LateChanges } from './lateChanges';
+import type { LeavingRows } from './leavingRows';
+import type { OwnEffects } from './ownEffects';
+import type { Jobs } from './persistentQueue';
+import { createPortions } from './portions';
+import type { Resending } from './resending';
+import type { Sealing } from './sealing';
+import type { HandedOver, Outcome, Settling } from './settling';
+import type { Waiting } from './waitingSignals';
+
+/** "sent": the gateway has it. "parked": it goes out later, by itself. */
+export type Delivery = { outcome: Outcome; error?: unknown };
+
+/** The wait after so many attempts. */
+export const outboxBackoffMs = (attempts: number): number =>
+  Math.min(attempts > MESSAGE_OUTBOX_MAX_ATTEMPTS ? 600_000 : 30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
+
+/** Written in this tab a moment ago. `stored` ends once its row and its entry are. */
+type Fresh = { stored: Promise<unknown>; isStored?: true; mayFail: boolean; delivery?: Promise<Delivery> };
+
+type Deps = {
+  store: Store;
+  services: { features: Pick<Rooms, 'outbound'> };
+  now(): Time;
+  update<T>(change: (entries: Jobs<MessageOutboxEntry>) => T): Promise<T>;
+  isReady(): boolean;
+  look(): Promise<Waiting>;
+  sealing: Sealing;
+  settling: Settling;
+  rows: LeavingRows;
+  lateChanges: LateChanges;
+  effects: OwnEffects;
+  resending: Pick<Resending, 'leavesAnew'>;
+};
+
+export function createLeave({ store, services, now, update, isReady, look, ...deps }: Deps) {
+  const { sealing, settling, rows, lateChanges, effects, resending } = deps;
+  const portions = createPortions({ store, now });
+  const inTurnOf = createQueues();
+  /** On their way from this tab right now. */
+  const inFlight = new Set<MessageId>();
+  const fresh = new Map<MessageId, Fresh>();
+
+  const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
+  const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry): Time =>
+    // `lastAttemptAt` is in the future: the clock was set back since.
+    lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
+
+  /**
+   * Hands one entry to the gateway. The answer holds the promise of its acceptance, so that the next one need not wait for that.
+   * Null when it was taken back meanwhile.
+   */
+  async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
+    const { state } = entry;
+    if (state.name === 'taken') return { envelopeId: state.envelopeId, accepted: Promise.resolve(state.at) };
+    const from = rows.asItLeaves(entry);
+    const { envelope, deliver } = await sealing.seal(from);
+    const current = await update((entries) => {
+      const stored = entries[entry.id];
+      const sealed = stored && next(stored, { name: 'sealed', from: entry, text: from.text, envelope, at: now() });
+      if (sealed) entries[entry.id] = sealed;
+      return sealed;
+    });
+    // Taken back, or just being undone, here or in another tab.
+    if (!current || current.state.name === 'late') return null;
+    const envelopeId = readFilledText(envelope?.id);
+    // As it is by now: edited, encrypted by another tab, or for a session that is over.
+    if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
+    rows.showLeaving(entry, from);
+    if (state.name !== 'sealed') resending.leavesAnew(entry);
+    return { envelopeId, arrivedBefore: rows.arrivedBefore(entry), accepted: deliver() };
+  }
+
+  /** Whoever has just written it is told at once that it cannot be encrypted. Nobody hears of a later attempt by itself. */
+  async function settleUnsealed(entry: MessageOutboxEntry, error: unknown): Promise<Delivery> {
+    console.warn('[MessageOutbox] attempt failed', error);
+    if (!fresh.get(entry.id)?.mayFail)
+      return { outcome: (await settling.settleRefused(entry)) ? 'failed' : 'parked', error };
+    await update((entries) => void delete entries[entry.id]).catch(() => undefined);
+    settling.report(entry, 'failed');
+    return { outcome: 'failed', error };
+  }
+
+  async function settle(entry: MessageOutboxEntry, handed: HandedOver | null): Promise<Delivery> {
+    if (!handed) return { outcome: 'sent' };
+    // In the page in which it was written it holds already.
+    if (!fresh.has(entry.id)) {
+      const accepted = changesOf(entry) ? await handed.accepted : true;
+      // What came too late may be undone already, by another tab.
+      if (accepted && !lateChanges.isLate(entry, settling.timeOf(entry, accepted))) await effects.take(entry);
+    }
+    return { outcome: await settling.settle(entry, handed) };
+  }
+
+  async function leaveInOrder(did: Did): Promise<Promise<Delivery>[]> {
+    // One that was written before may take longer to store, and the next one speak of it.
+    await Promise.allSettled([...fresh.values()].map(({ stored }) => stored));
+    const left: Promise<Delivery>[] = [];
+    const { entries, isEarly } = await look();
+    for (const entry of entries) {
+      if (entry.conversationId !== did || inFlight.has(entry.id) || !canBeSent(entry) || isEarly(entry)) continue;
+      const own = fresh.get(entry.id);
+      if (!isReady() || (own && !own.isStored)) break;
+      if (dueAt(entry) > now()) {
+        // None overtakes it, unless it would have been given up by then.
+        if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) break;
+        continue;
+      }
+      if (entry.state.name === 'owed' && !portions.mayLeave(entry, entries)) break;
+      if (await lateChanges.drop(entry)) continue;
+      inFlight.add(entry.id);
+      const handed = await handOver(entry).catch((error: unknown) => ({ error }));
+      const isHeld = handed !== null && 'error' in handed;
+      const settled = isHeld ? settleUnsealed(entry, handed.error) : settle(entry, handed);
+      const delivery = settled
+        .catch((error): Delivery => {
+          // It goes once more, and the gateway recognises what it has.
+          console.warn('[MessageOutbox] not noted yet', error);
+          return { outcome: 'parked' };
+        })
+        .finally(() => inFlight.delete(entry.id));
+      left.push(delivery);
+      if (own) own.delivery = delivery;
+      if (isHeld) break;
+    }
+    return left;
+  }
+
+  return {
+    portions,
+    inFlight,
+
+    /** Somebody writes it at this moment. `mayFail`: they are told at once where nobody can read it for lack of keys. */
+    begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): Fresh {
+      const own: Fresh = { stored, mayFail };
+      stored.then(
+        () => {
+          own.isStored = true;
+        },
+        () => fresh.delete(id),
+      );
+      fresh.set(id, own);
+      return own;
+    },
+    end: (id: MessageId): void => void fresh.delete(id),
+    /** Handed over, or about to be. */
+    isLeaving: (id: MessageId): boolean => inFlight.has(id) || fresh.has(id),
+
+    /** When something is due next, by this tab's word. Undefined when nothing waits. */
+    async nextDue(): Promise<Time | undefined> {
+      const { entries, isEarly } = await look();
+      const waiting = entries.filter((entry) => canBeSent(entry) && !inFlight.has(entry.id) && !isEarly(entry));
+      return waiting.length ? Math.min(...waiting.map(dueAt)) : undefined;
+    },
+
+    /** Ends once all is handed over that may leave now. The promises that it answers end once that is settled. */
+    leave: (did: Did): Promise<Promise<Delivery>[]> => inTurnOf(did, () => leaveInOrder(did)),
+  };
+}

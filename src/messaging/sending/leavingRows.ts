@@ -1,0 +1,96 @@
+/** What becomes of a text and its row as it leaves. Its id stays the one that it was given when it was written. */
+import type { Store } from '../../foundation/app';
+import type { ChatMessage } from '../../foundation/records';
+import { messageContent } from '../../protocol/messageContent';
+import { believedTime, decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { messagesOf } from '../conversations';
+import { standingAt } from '../messageOrder';
+import { findMessage } from '../messageReducers';
+import { isFleeting } from '../messageRules';
+import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
+import type { StateSaver } from '../stored/stateSaver';
+import type { MessageOutboxEntry } from './entryState';
+import { saidBy } from './waitingRows';
+
+/** What leaves at once keeps the end that it was written with. */
+const SAME_TIME_MS = 1_000;
+
+type Deps = {
+  store: Store;
+  services: { stateSaver: Pick<StateSaver, 'changeMessages'> };
+  now(): number;
+};
+
+type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'lastAttemptAt'>;
+
+export function createLeavingRows({ store, services, now }: Deps) {
+  /** Signals have none. */
+  function rowOf({ id, conversationId, notify }: Attempt): ChatMessage | undefined {
+    if (notify === false) return undefined;
+    return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
+  }
+
+  /**
+   * The gateway has forgotten since that it took this text, and names the time of the last attempt. Its reader filed it by an earlier
+   * one, and behind what its writer had sent before.
+   */
+  function timeOfFormer({ id }: ChatMessage, { conversationId, lastAttemptAt = id }: Attempt): number {
+    const thread = messagesOf(store.get().conversations, conversationId);
+    return Math.max(lastAttemptAt, ...thread.map((row) => (row.isSelf && row.id < id && row.takenAt) || 0));
+  }
+
+  return {
+    /**
+     * The same text, or with the end that it gets by leaving now, and without the words of what was unsent a moment ago. What somebody may
+     * have is never changed.
+     */
+    asItLeaves<E extends MessageOutboxEntry>(waiting: E): E {
+      if (waiting.state.name !== 'written' || waiting.notify === false) return waiting;
+      const thread = messagesOf(store.get().conversations, waiting.conversationId);
+      const row = rowOf(waiting);
+      // The page may have ended right after that of its row was emptied.
+      const isEmptied = row && messageContent(row).reply?.text === '';
+      const isGone: IsGone = (name) => isEmptied || isFleeting(findMessage(thread, name) ?? {});
+      const [entry = waiting] = withoutQuotesOf(isGone, [waiting]);
+      const { expireAt, ...message } = decodeEnvelope(entry.text);
+      if (expireAt === undefined) return entry;
+      // It lasts as long as lies between its id and its end.
+      const end = now() + expireAt - entry.id;
+      if (Math.abs(end - expireAt) < SAME_TIME_MS) return entry;
+      return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
+    },
+
+    /**
+     * Its row says what leaves, also where the page ended that had just edited it. Unless it says something else by now: that is on its
+     * way, too.
+     */
+    showLeaving({ text: before }: MessageOutboxEntry, entry: MessageOutboxEntry): void {
+      const row = rowOf(entry);
+      if (!row || row.recalled || row.text === entry.text || (row.text !== before && row.isEdited)) return;
+      services.stateSaver.changeMessages([{ did: entry.conversationId, id: entry.id, to: saidBy(entry) }]);
+    },
+
+    /** The time of this attempt, if its reader has had it since an earlier one. */
+    arrivedBefore(entry: MessageOutboxEntry): number | undefined {
+      const row = rowOf(entry);
+      const said = row?.reported ?? row?.status;
+      return said === 'delivered' || said === 'read' ? now() : undefined;
+    },
+
+    /** The row goes where its readers have it. `entry` is as it was before this attempt. */
+    noteTaken(entry: Attempt, answeredAt: number, arrivedBefore = Number.POSITIVE_INFINITY): void {
+      const row = rowOf(entry);
+      if (!row) return;
+      const { id, senderDid } = row;
+      const isForgotten = arrivedBefore <= answeredAt;
+      const takenAt = isForgotten ? Math.min(answeredAt, timeOfFormer(row, entry)) : answeredAt;
+      const first = row.takenAt ?? takenAt;
+      // Sent again long after that, it stands where a new phone of its reader puts it.
+      const causalEntry = believedTime(first, takenAt) === first ? undefined : standingAt(id, takenAt, senderDid);
+      if (row.takenAt === first && row.causalEntry?.wallTime === causalEntry?.wallTime) return;
+      services.stateSaver.changeMessages([{ did: entry.conversationId, id, to: { takenAt: first, causalEntry } }]);
+    },
+  };
+}
+
+export type LeavingRows = ReturnType<typeof createLeavingRows>;

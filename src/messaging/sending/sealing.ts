@@ -1,0 +1,89 @@
+/** Encrypts what leaves: a message or signal to a person, or to all who belong to a group at this moment. */
+import type { Store } from '../../foundation/app';
+import { isChannelDid } from '../../foundation/did';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
+import type { Rooms } from '../../foundation/features';
+import type { Accepted } from '../../gateway/connectionRequest';
+import type { RelayEnvelope } from '../../gateway/wire';
+import { decodeEnvelope, withPassage } from '../../protocol/messageEnvelope';
+import { findContact } from '../contactList';
+import { isBlocked } from '../contacts/blocklist';
+import { messagesOf } from '../conversations';
+import { formerOfLeaving } from '../formerTexts';
+import { sharedIdOf } from '../messageReducers';
+import type { Session } from '../session';
+import { refusalText } from '../wording/refusal';
+import type { MessageOutboxEntry } from './entryState';
+import { mayPost } from './mayPost';
+import { isForGood } from './waitingSignals';
+
+type Deps = {
+  store: Store;
+  services: {
+    session: {
+      crypto: Pick<Session['crypto'], 'encrypt'>;
+      gateway: Pick<Session['gateway'], 'deliverEnvelope' | 'deliverFanout'>;
+    } | null;
+    features: Pick<Rooms, 'outbound'>;
+  };
+  now(): number;
+};
+
+export function createSealing({ store, services, now }: Deps) {
+  /** A text, with what its reader has to know of its way. */
+  function withWay({
+    conversationId: did,
+    text,
+    notify,
+  }: Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify'>) {
+    const id = notify === false ? undefined : decodeEnvelope(text).id;
+    if (id === undefined) return text;
+    const row = messagesOf(store.get().conversations, did).find((one) => one.isSelf && sharedIdOf(one) === id);
+    return withPassage(text, { former: formerOfLeaving(did, id), takenAt: row?.takenAt });
+  }
+
+  /** Fails where the user has been muted while the text waited. */
+  function mustMayPost({ conversationId: did, notify }: MessageOutboxEntry) {
+    const { contacts, groups, myIdentity: me } = store.get();
+    const thread = findContact(contacts, did);
+    const refusal = notify !== false && thread && me && mayPost(thread, groups, me.did, now());
+    if (refusal) throw new Error(refusalText(refusal, now()));
+  }
+
+  return {
+    withWay,
+
+    /** What was made of it, and a function that hands that to the gateway. */
+    async seal(entry: MessageOutboxEntry): Promise<{ envelope?: RelayEnvelope; deliver(): Promise<Accepted> }> {
+      const { session, features } = services;
+      const { groups } = features.outbound;
+      if (!session) throw new Error('Not connected');
+      const { crypto, gateway } = session;
+      const { conversationId: did, text, state } = entry;
+      const former = state.name === 'sealed' ? state.envelope : undefined;
+      const id = state.name === 'emptied' ? state.envelopeId : undefined;
+      const notify = entry.notify !== false;
+      const service = isForGood(entry) && { service: true as const };
+      if (entry.isGroup) {
+        if (!groups) throw new Error('Groups are not available');
+        mustMayPost(entry);
+        const mentionedDids = decodeEnvelope(text).mentions;
+        const options = { notify, ...service, mentionedDids, former, id };
+        const { recipients, fanout } = await groups.buildGroupFanout(did, withWay(entry), options);
+        // The log was read meanwhile, and may say otherwise.
+        mustMayPost(entry);
+        return { envelope: fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
+      }
+      // The page ended before it was noted as sent.
+      if (isChannelDid(did)) return { deliver: async () => true };
+      if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
+      const envelope = former ?? {
+        ...(await crypto.encrypt(did, withWay(entry), undefined, id)),
+        notify,
+        ...service,
+      };
+      return { envelope, deliver: () => gateway.deliverEnvelope(envelope) };
+    },
+  };
+}
+export type Sealing = ReturnType<typeof createSealing>;

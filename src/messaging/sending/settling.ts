@@ -1,0 +1,153 @@
+/** What the gateway's answer does to an entry of the outbox and to its row. */
+import type { Store } from '../../foundation/app';
+import type { Rooms } from '../../foundation/features';
+import type { MessageId, MessageStatus, Time } from '../../foundation/records';
+import type { Accepted } from '../../gateway/connectionRequest';
+import { MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
+import { setOutgoingStatus } from '../conversations';
+import type { StateSaver } from '../stored/stateSaver';
+import { changesOf, envelopeIdOf, type MessageOutboxEntry, type NewEntry, next } from './entryState';
+import type { LateChanges } from './lateChanges';
+import type { LeavingRows } from './leavingRows';
+import type { Jobs } from './persistentQueue';
+import type { Resending } from './resending';
+import { isForGood } from './waitingSignals';
+
+/** On its way to the gateway, in this envelope. `arrivedBefore`: when this attempt was made, if its reader had it by then. */
+export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; accepted: Promise<Accepted> };
+export type Outcome = 'sent' | 'parked' | 'failed';
+
+type Deps = {
+  store: Store;
+  services: {
+    stateSaver: Pick<StateSaver, 'saveOrFail' | 'reread' | 'onSaved'>;
+    features: Pick<Rooms, 'outbound'>;
+  };
+  now(): Time;
+  update<T>(change: (entries: Jobs<MessageOutboxEntry>) => T): Promise<T>;
+  isReady(): boolean;
+  rows: LeavingRows;
+  lateChanges: LateChanges;
+  resending: Pick<Resending, 'isForgotten'>;
+  /** There is room again, and something may still have to leave. */
+  onRoom(): Promise<void>;
+};
+
+export function createSettling({ store, services, now, update, isReady, onRoom, ...deps }: Deps) {
+  const { rows, lateChanges, resending } = deps;
+  /** The gateway has them, in these envelopes, and the device has no room for the rows that say so. */
+  const unnoted = new Map<MessageId, string | undefined>();
+
+  /** No gateway has taken anything minutes from now: the text would stand below all others for good. */
+  const timeOf = ({ createdAt }: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
+    // While the gateway doubts its clock it names no time, and readers take every change as made in time.
+    accepted === true ? createdAt : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
+
+  function report(
+    { conversationId, id, notify }: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>,
+    status: MessageStatus,
+  ) {
+    if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
+  }
+
+  /** The next page would hand it over once more. False when that is to be. */
+  async function strikeOff(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<boolean> {
+    // Another tab may have sent the text that this one changes, and notes right now when it was taken.
+    if (changesOf(entry)) await services.stateSaver.reread([entry.conversationId]);
+    const isLate = lateChanges.isLate(entry, takenAt);
+    const result = await update((entries) => {
+      const stored = entries[entry.id];
+      if (!stored) return 'over';
+      // It was encrypted anew since.
+      if (next(stored, { name: 'noted', envelopeId })) return 'again';
+      if (isLate) return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'again';
+      lateChanges.hold(entry, entries);
+      delete entries[entry.id];
+      return 'over';
+    });
+    if (typeof result === 'object') await lateChanges.undo(result);
+    if (result !== 'again' && !entry.isGroup)
+      void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
+    return result !== 'again';
+  }
+
+  /**
+   * First the row: one that is stored as "sending" without a record here was never sent. While a full device has no room for it, the
+   * record tells other pages that the text has left.
+   */
+  async function strikeOnceStored(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<boolean> {
+    const { saveOrFail, onSaved } = services.stateSaver;
+    const strike = () => strikeOff(entry, takenAt, envelopeId);
+    try {
+      // Twice, since there may be room by now.
+      await saveOrFail().catch(saveOrFail);
+    } catch {
+      unnoted.set(entry.id, envelopeId);
+      const note = update((entries) => {
+        const stored = entries[entry.id];
+        const noted = stored && next(stored, { name: 'taken', envelopeId, at: takenAt });
+        if (noted) entries[entry.id] = noted;
+      });
+      await note.catch((error) => console.warn('[MessageOutbox] the next page sends it again', error));
+      onSaved(async () => {
+        await strike().catch((error) => console.warn('[MessageOutbox] not noted yet', error));
+        if (unnoted.get(entry.id) === envelopeId) unnoted.delete(entry.id);
+        await onRoom();
+      });
+      return true;
+    }
+    return strike();
+  }
+
+  /**
+   * False when the text has to go once more: its reader began a new session while it was on its way, so nobody there can read the
+   * envelope that the gateway took.
+   */
+  async function settleTaken(
+    entry: MessageOutboxEntry,
+    accepted: Exclude<Accepted, false>,
+    { envelopeId, arrivedBefore }: HandedOver,
+  ): Promise<boolean> {
+    if (resending.isForgotten(envelopeId)) return false;
+    const takenAt = timeOf(entry, accepted);
+    const former = changesOf(entry)?.former;
+    // Of the text that it unsends, where the gateway was asked for that.
+    const told = entry.state.name === 'emptied' && former ? { ...entry, id: former.id, notify: undefined } : entry;
+    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt)) rows.noteTaken(told, takenAt, arrivedBefore);
+    if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
+    return strikeOnceStored(entry, takenAt, envelopeId);
+  }
+
+  /** True when that was the last attempt. A connection that was lost meanwhile does not count. */
+  async function settleRefused(entry: MessageOutboxEntry): Promise<boolean> {
+    if (!isReady()) return false;
+    const isOver = await update((entries) => {
+      const stored = entries[entry.id];
+      if (!stored) return false;
+      const refused = next(stored, { name: 'refused', lasting: isForGood(entry), at: now() });
+      if (refused) entries[entry.id] = refused;
+      else delete entries[entry.id];
+      return !refused;
+    });
+    if (isOver) report(entry, 'failed');
+    return isOver || lateChanges.drop(entry);
+  }
+
+  return {
+    timeOf,
+    report,
+    settleRefused,
+    strikeOnceStored,
+
+    /** For a new session of its reader it leaves once more. */
+    isUnnoted: (entry: MessageOutboxEntry): boolean =>
+      unnoted.has(entry.id) && unnoted.get(entry.id) === envelopeIdOf(entry),
+
+    async settle(entry: MessageOutboxEntry, handed: HandedOver): Promise<Outcome> {
+      const accepted = await handed.accepted;
+      if (!accepted) return (await settleRefused(entry)) ? 'failed' : 'parked';
+      return (await settleTaken(entry, accepted, handed)) ? 'sent' : 'parked';
+    },
+  };
+}
+export type Settling = ReturnType<typeof createSettling>;

@@ -1,0 +1,111 @@
+/** Compares what the users see once everything has arrived. The first line of an error names the fault, the next ones show all tabs. */
+import type { ChatMessage } from '../../../foundation/records';
+import type { World } from './steps';
+import { bodyOf, nameOf } from './texts';
+
+type View = { name: string; rows: readonly ChatMessage[]; expireAfterSec: number };
+
+const viewsOf = ({ all, placeOf }: World): View[] =>
+  all.flatMap((person) =>
+    person.tabs.flatMap(({ app }, i) => {
+      const did = placeOf(person);
+      const { expireAfterSec = 0 } = app?.store.get().contacts.find((one) => one.did === did) ?? {};
+      return app
+        ? { name: i ? `${person.name} (tab ${i + 1})` : person.name, rows: app.thread(did), expireAfterSec }
+        : [];
+    }),
+  );
+
+const marks = ({ isSelf, status, isUnread, recalled, expireAt, reactions = [] }: ChatMessage) =>
+  [
+    isSelf ? status : isUnread && 'new',
+    recalled && 'unsent',
+    expireAt && 'disappears',
+    ...reactions.map(({ emoji, dids }) => `${emoji}${dids.length}`),
+  ].filter(Boolean);
+export const describe = (world: World): string =>
+  viewsOf(world)
+    .map(
+      ({ name, rows }) => `${name}: ${rows.map((row) => `${bodyOf(row) || '-'} [${marks(row).join(' ')}]`).join(', ')}`,
+    )
+    .join('\n');
+
+function fail(world: World, what: string, more = ''): never {
+  throw new Error(`${what}${more && `: ${more}`}\n${describe(world)}\n`);
+}
+
+/** The messages that all users should have, as this tab shows them. */
+function shared({ texts }: World, { rows }: View) {
+  const isShared = (row: ChatMessage) =>
+    !row.recalled && row.status !== 'failed' && !texts.of(bodyOf(row)).isGoneFor.size;
+  return rows.filter(isShared).map((row) => ({
+    words: bodyOf(row),
+    reactions: (row.reactions ?? []).flatMap(({ emoji, dids }) => dids.map((did) => `${emoji} ${did}`)).sort(),
+  }));
+}
+
+/** All tabs show the same words and reactions in the same order, and no message is missing. */
+export function expectAgreement(world: World): void {
+  const { texts } = world;
+  const views = viewsOf(world);
+  const [first, ...others] = views;
+  const here = shared(world, first!);
+  const words = here.map((one) => one.words);
+  for (const other of others) {
+    const there = shared(world, other);
+    const theirWords = there.map((one) => one.words);
+    if (String([...words].sort()) !== String([...theirWords].sort())) {
+      const differing = [...words, ...theirWords].filter((one) => !words.includes(one) || !theirWords.includes(one));
+      fail(world, 'They read different words', `${differing} for ${first!.name} and ${other.name}`);
+    }
+    if (String(words) !== String(theirWords)) fail(world, 'The order differs', `${first!.name} and ${other.name}`);
+    if (JSON.stringify(here) !== JSON.stringify(there))
+      fail(world, 'The reactions differ', `${first!.name} and ${other.name}`);
+    if (first!.expireAfterSec !== other.expireAfterSec) fail(world, 'The timers differ');
+  }
+  const names = words.map(nameOf);
+  if (new Set(names).size < names.length) fail(world, 'A message is there twice');
+  for (const [name, { isPromised, isUnsent, disappears, isGoneFor }] of texts.all)
+    if (isPromised && !isUnsent && !disappears && !isGoneFor.size && !names.includes(name))
+      fail(world, 'A message is lost', name);
+  for (const { rows } of views)
+    for (const row of rows)
+      if (!row.recalled && row.expireAt && row.expireAt < Date.now() - 5_000 && row.status !== 'failed')
+        fail(world, 'A message stays whose time is over', bodyOf(row));
+  // One whose time was over when it came has arrived, and is never shown.
+  for (const [name, { isReportedEarly, disappears }] of texts.all)
+    if (isReportedEarly && !disappears) fail(world, 'A message counted as delivered before it had arrived', name);
+  expectTrueMarks(world, views);
+}
+
+/** "Sending", "sent", "delivered" and "read" are true. */
+function expectTrueMarks(world: World, views: readonly View[]): void {
+  const readers = (name: string) => world.all.filter((person) => person.name !== name);
+  const isNewFor = (reader: string, name: string) =>
+    views.some((view) => view.name === reader && view.rows.some((row) => row.isUnread && nameOf(bodyOf(row)) === name));
+  for (const { rows } of views)
+    for (const row of rows) {
+      if (!row.isSelf || row.recalled) continue;
+      const text = world.texts.of(bodyOf(row));
+      if (text.isGoneFor.size) continue;
+      const name = nameOf(bodyOf(row));
+      if (row.status === 'sending') fail(world, 'A message is being sent for ever', name);
+      if (readers(text.by).length > 1) continue;
+      if (row.status === 'sent') fail(world, 'A message counts as sent that has arrived', name);
+      const [reader] = readers(text.by).map((person) => person.name) as [string];
+      if (row.status === 'read' && isNewFor(reader, name)) fail(world, 'A new message counts as read', name);
+    }
+}
+
+/** After everybody has opened the conversation. */
+export function expectAllRead(world: World): void {
+  const othersIn = world.all.length - 1;
+  for (const { rows } of viewsOf(world))
+    for (const row of rows) {
+      if (row.isUnread) fail(world, 'A message that was read stays new', bodyOf(row));
+      if (!row.isSelf || row.recalled || row.status === 'failed' || world.texts.of(bodyOf(row)).isGoneFor.size)
+        continue;
+      const isRead = row.status === 'read' && (othersIn === 1 || row.readByDids?.length === othersIn);
+      if (!isRead) fail(world, 'A message that was read does not count as read', bodyOf(row));
+    }
+}

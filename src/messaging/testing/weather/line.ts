@@ -1,0 +1,75 @@
+/** A device's connection to the gateway. Frames arrive in order in both directions, and are lost if the line breaks meanwhile. */
+import type { Chance } from '../../../crypto/core/testing/chance';
+import { CONNECTING, type GatewaySocket, OPEN } from '../../../gateway/gatewayPorts';
+import type { GatewayEvent } from '../../../gateway/wire';
+import type { Gateway } from './gateway';
+import { inPage, outsidePages, type Page } from './pages';
+
+const CLOSED = 3;
+type Socket = { -readonly [K in keyof GatewaySocket]: GatewaySocket[K] };
+
+/** "cut": the device knows that it is offline. "dead": neither end notices. */
+export type LineState = 'good' | 'cut' | 'dead';
+export type Line = ReturnType<typeof createLine>;
+
+export function createLine(gateway: Gateway, chance: Chance) {
+  let state: LineState = 'good';
+  /** Closes a socket that is open. */
+  const open = new Set<() => void>();
+
+  function inOrder(isAlive: () => boolean) {
+    let last = 0;
+    return (mostMs: number, then: () => void) =>
+      outsidePages(() => {
+        last = Math.max(last, Date.now() + chance.below(mostMs));
+        setTimeout(() => isAlive() && then(), last - Date.now());
+      });
+  }
+
+  return {
+    isOnline: () => state !== 'cut',
+    isGood: () => state === 'good',
+
+    openSocket(page: Page): GatewaySocket {
+      let take: ReturnType<Gateway['connect']> | undefined;
+      const isAlive = () => open.has(end) && state === 'good';
+      const [up, down] = [inOrder(isAlive), inOrder(isAlive)];
+      const hear = (event: GatewayEvent) => {
+        const data = JSON.stringify(event);
+        down(chance.below(5) ? 30 : 300, () =>
+          inPage(page, () => page.isClosed || socket.onmessage?.({ data } as never)),
+        );
+      };
+      const end = () => {
+        open.delete(end);
+        socket.readyState = CLOSED;
+        inPage(page, () => page.isClosed || socket.onclose?.({} as never));
+      };
+      const socket: Socket = {
+        ...{ readyState: CONNECTING, bufferedAmount: 0, onopen: null, onmessage: null, onclose: null, onerror: null },
+        send: (text) => up(20, () => take?.(JSON.parse(text))),
+        close() {
+          open.delete(end);
+          socket.readyState = CLOSED;
+        },
+      };
+      open.add(end);
+      outsidePages(() =>
+        setTimeout(() => {
+          if (!open.has(end) || state === 'dead') return;
+          if (state === 'cut') return end();
+          socket.readyState = OPEN;
+          inPage(page, () => page.isClosed || socket.onopen?.({} as never));
+          take = gateway.connect(hear);
+        }, chance.below(30)),
+      );
+      return socket;
+    },
+
+    set(next: LineState) {
+      const [isOver, isBack] = [next === 'cut', next === 'good' && state !== 'good'];
+      state = next;
+      if (isOver || isBack) for (const end of [...open]) end();
+    },
+  };
+}

@@ -1,0 +1,237 @@
+/** What users do in a schedule, and what goes wrong around them. */
+import { vi } from 'vitest';
+import type { Chance } from '../../../crypto/core/testing/chance';
+import type { ChatMessage, Did } from '../../../foundation/records';
+import { sharedIdOf } from '../../messageReducers';
+import type { Gateway } from './gateway';
+import { inPage } from './pages';
+import { type Person, sleep, type Tab } from './person';
+import type { App } from './tab';
+import { bodyOf, type Texts } from './texts';
+
+const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
+/** Edits that waited so long come too late, while a message that waited is still filed under the time at which it was written. */
+const NAP_MS = 180_000;
+
+export type World = {
+  all: readonly Person[];
+  gateway: Gateway;
+  texts: Texts;
+  /** Where this person writes to the others. */
+  placeOf(person: Person): Did;
+};
+export type Context = World & { person: Person; tab: Tab; chance: Chance };
+type Step = (context: Context) => unknown;
+export type Steps = readonly [weight: number, name: string, Step][];
+
+type User = Context & { app: App; did: Did; rows: readonly ChatMessage[] };
+/** The user does something in this tab. */
+export const use = (context: Context, act: (user: User) => unknown): unknown => {
+  const { app, page } = context.tab as Required<Tab>;
+  const did = context.placeOf(context.person);
+  return inPage(page, () => {
+    app.services.otherDevice.touched();
+    return act({ ...context, app, did, rows: app.thread(did) });
+  });
+};
+const user =
+  (act: (user: User) => unknown): Step =>
+  (context) =>
+    use(context, act);
+
+const isOwn = ({ isSelf, status, recalled }: ChatMessage) => isSelf && status !== 'failed' && !recalled;
+
+export const write = ({ person, texts, app, did }: User, more = {}) => {
+  const body = texts.next(person.name);
+  return texts.promised(body, app.services.messageSender.send(did, { body, ...more }));
+};
+
+export function read({ app: { store, services }, did }: User) {
+  store.together(() => {
+    store.set('activeContactDid', did);
+    store.set('inThread', true);
+  });
+  services.unread.clear(did);
+  services.unread.maybeSendReceiptForThread(did);
+}
+
+export const DAILY: Steps = [
+  [30, 'writes', user(write)],
+  [
+    10,
+    'edits',
+    user(({ app, did, rows }) => {
+      const row = rows.findLast(isOwn);
+      return row && app.services.messageActions.sendEdit(did, row.id, `${bodyOf(row)}~`);
+    }),
+  ],
+  [
+    9,
+    'unsends',
+    user(({ app, did, rows, texts }) => {
+      const row = rows.findLast(isOwn);
+      if (!row) return;
+      texts.unsent(bodyOf(row));
+      return app.services.messageActions.sendRecall(did, row);
+    }),
+  ],
+  [
+    8,
+    'reacts',
+    user(({ app, did, rows, chance }) => {
+      const emoji = chance.pick(['👍', '❤️']);
+      const row = rows.findLast(({ recalled, status }) => !recalled && status !== 'failed');
+      return row && app.services.messageActions.sendReaction(did, row.id, emoji);
+    }),
+  ],
+  [
+    8,
+    'answers',
+    user((me) => {
+      const row = me.rows.findLast(({ recalled }) => !recalled);
+      if (!row) return;
+      const name = { msgId: sharedIdOf(row), author: row.senderDid };
+      return write(me, { reply: me.app.services.messageActions.quote(me.did, name) });
+    }),
+  ],
+  [
+    4,
+    'sets a timer',
+    user(({ app, did, chance }) => app.services.peerSignals.sendExpireSetting(did, chance.pick([0, 30, 30]))),
+  ],
+  [
+    4,
+    'writes for later',
+    user(({ person, texts, app, did, chance }) => {
+      const body = texts.next(person.name);
+      const at = Date.now() + chance.below(8_000);
+      return texts.promised(body, app.services.scheduledMessages.schedule(did, body, at));
+    }),
+  ],
+  [8, 'reads', user(read)],
+  [4, 'leaves the chat', user(({ app }) => app.store.set('inThread', false))],
+  [
+    3,
+    'deletes',
+    user(({ person, app, did, rows, chance, texts }) => {
+      const there = rows.filter(({ recalled }) => !recalled);
+      if (!there.length) return;
+      const row = chance.pick(there);
+      texts.deleted(bodyOf(row), person.name);
+      app.services.messageActions.batchDeleteMessages(did, [row.id]);
+    }),
+  ],
+  [
+    3,
+    'sends again what failed',
+    user(({ app: { store, services }, did, rows }) => {
+      const row = rows.find(({ isSelf, status, recalled }) => isSelf && status === 'failed' && !recalled);
+      if (!row) return;
+      store.set('activeContactDid', did);
+      return services.messageSender.handleResend(row);
+    }),
+  ],
+  [
+    8,
+    'has no line',
+    async ({ person, chance }) => {
+      person.setLine(chance.pick(['cut', 'dead']));
+      await sleep(chance.below(4_000));
+      person.setLine('good');
+    },
+  ],
+  [
+    4,
+    'meets a killed gateway',
+    ({ all, gateway }) => {
+      gateway.kill();
+      for (const person of all) if (person.isOnline()) person.reconnect();
+    },
+  ],
+  [5, 'opens a tab', ({ person }) => person.tabs.length < 3 && person.open()],
+  [
+    8,
+    'closes a tab',
+    ({ person, tab }) => {
+      void inPage(tab.page, () => tab.app!.services.stateSaver.save());
+      return person.close(tab);
+    },
+  ],
+  [3, 'has a tab that crashes', ({ person, tab }) => person.close(tab)],
+  [3, 'has a full disk', ({ person }) => person.fillDisk()],
+  [
+    3,
+    'begins a new session',
+    user(({ app, all, person, chance }) => {
+      const friend = chance.pick(all.filter((one) => one !== person));
+      return app.services.sessionRecovery.renewSession(friend.did, 'manual');
+    }),
+  ],
+  [
+    2,
+    'sleeps, as all do',
+    ({ all, gateway, chance }) => {
+      const ms = chance.pick([NAP_MS, DAY_MS / 3]);
+      for (const { setLine } of all) setLine('dead');
+      vi.setSystemTime(Date.now() + ms);
+      gateway.passed(ms);
+      for (const { setLine } of all) setLine('good');
+    },
+  ],
+];
+
+export const UNRELIABLE: Steps = [
+  [4, 'meets a gateway that makes a copy', ({ gateway }) => gateway.backUp()],
+  [
+    3,
+    'meets a gateway that was put back',
+    ({ all, gateway }) => {
+      gateway.restore();
+      for (const person of all) if (person.isOnline()) person.reconnect();
+    },
+  ],
+  [3, 'meets a gateway that forgets what it took', ({ gateway }) => gateway.forget()],
+  [
+    6,
+    'loses mail',
+    async ({ person, gateway, chance }) => {
+      person.setLine('cut');
+      await sleep(500 + chance.below(6_000));
+      gateway.lose(person.did, chance);
+      person.setLine('good');
+    },
+  ],
+];
+
+export const NEW_PHONES: Steps = [
+  [
+    3,
+    'comes back with a new phone',
+    async ({ person, texts, chance }) => {
+      person.setLine('dead');
+      await sleep(chance.below(8_000));
+      const withChats = chance.below(2) > 0;
+      texts.movedBy(person.name, withChats);
+      await person.changePhone(withChats);
+    },
+  ],
+];
+
+const SPANS = [0, 0, HOUR_MS, -HOUR_MS, 3 * DAY_MS, -3 * DAY_MS];
+export const GATEWAY_CLOCK: Steps = [
+  [
+    4,
+    "meets a jump of the gateway's clock",
+    ({ all, gateway, chance }) => {
+      gateway.setClock(chance.pick(SPANS));
+      for (const person of all) if (person.isOnline()) person.reconnect();
+    },
+  ],
+];
+export const WRONG_CLOCKS: Steps = [
+  [
+    3,
+    'sets the clock of the phone',
+    ({ person, chance }) => person.setClock(chance.pick([...SPANS, 400_000, -400_000])),
+  ],
+];

@@ -1,0 +1,73 @@
+/** Every message of a schedule and what its users may expect of it. Edits only add to its words, so that the first of them name it. */
+import type { ChatMessage } from '../../../foundation/records';
+import { decodeEnvelope } from '../../../protocol/messageEnvelope';
+import type { App } from './tab';
+
+type Text = {
+  by: string;
+  /** Its writer was told that it is sent, or will be. */
+  isPromised?: true;
+  isUnsent?: true;
+  /** Who deleted it for themselves, or lost it with a phone. The others keep it. */
+  isGoneFor: Set<string>;
+  /** It has a timer. */
+  disappears?: true;
+  seenBy: Set<string>;
+  /** Its writer read that it had arrived before anybody had it. */
+  isReportedEarly?: true;
+};
+export type Texts = ReturnType<typeof createTexts>;
+
+export const bodyOf = ({ text }: ChatMessage): string => decodeEnvelope(text).body;
+export const nameOf = (body: string): string => /^[a-z]+\d+/.exec(body)?.[0] ?? body;
+
+export function createTexts() {
+  const all = new Map<string, Text>();
+  const of = (body: string): Text => {
+    const text = all.get(nameOf(body));
+    if (!text) throw new Error(`Nobody wrote "${body}"`);
+    return text;
+  };
+  return {
+    all,
+    of,
+    next(by: string): string {
+      const name = `${by}${all.size + 1}`;
+      all.set(name, { by, isGoneFor: new Set(), seenBy: new Set() });
+      return name;
+    },
+    /** Does nothing if the page closes before sending answers. */
+    async promised(body: string, sending: Promise<unknown>): Promise<void> {
+      const outcome = await sending;
+      if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
+    },
+    unsent(body: string) {
+      of(body).isUnsent = true;
+    },
+    deleted: (body: string, by: string) => void of(body).isGoneFor.add(by),
+    /** To a new phone. What had not arrived anywhere may be lost with the old one. Without chats, only messages that the user had not seen come again. */
+    movedBy(by: string, withChats: boolean) {
+      for (const { by: writer, seenBy, isGoneFor } of all.values())
+        if (writer === by ? !withChats || seenBy.size < 2 : !withChats && seenBy.has(by)) isGoneFor.add(by);
+    },
+    /** Notes what a page shows from now on. */
+    watch(person: string, { store }: Pick<App, 'store'>) {
+      let last: unknown;
+      const look = () => {
+        const { conversations } = store.get();
+        if (conversations === last) return;
+        last = conversations;
+        for (const row of Object.values(conversations).flat()) {
+          const text = row.isSystem || row.recalled ? undefined : all.get(nameOf(bodyOf(row)));
+          if (!text) continue;
+          if (row.expireAt) text.disappears = true;
+          text.seenBy.add(person);
+          if ((row.status === 'delivered' || row.status === 'read') && text.seenBy.size < 2)
+            text.isReportedEarly = true;
+        }
+      };
+      look();
+      store.subscribe(look);
+    },
+  };
+}
