@@ -6,6 +6,7 @@ import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { type ConversationKind, closureOf, conversationKind, isEncrypted } from '../../messaging/conversationKind';
+import { sinceOf } from '../../messaging/stored/joinContact';
 import { Chip, EmptyState } from '../../ui';
 import { useThreadScene } from '../row/threadScene';
 import styles from './ThreadBeginning.module.css';
@@ -23,6 +24,9 @@ const GREETINGS: Record<ConversationKind, readonly TextKey[]> = {
   assistant: [],
 };
 
+/** The others stay on the device where they were written. */
+const HAS_FORMER: ReadonlySet<ConversationKind> = new Set(['person', 'group']);
+
 export function AssuranceCard() {
   const t = useT();
   const { contact } = useThreadScene();
@@ -38,7 +42,7 @@ export function AssuranceCard() {
 
 export function EmptyThread() {
   const t = useT();
-  const { messageSender, features } = useServices();
+  const { messageSender, accountVault, features } = useServices();
   const { contact } = useThreadScene();
   const kind = conversationKind(contact);
   const closure = useApp((state) => closureOf(state, contact));
@@ -53,6 +57,8 @@ export function EmptyThread() {
         <Chip onPress={() => features.thread.loadLongGroup?.(contact.did)}>{t('chats.groupLongLoad')}</Chip>
       </EmptyState>
     );
+  const { FormerChats } = features.thread;
+  if (FormerChats && HAS_FORMER.has(kind) && sinceOf(contact) < accountVault.chatsSince()) return <FormerChats />;
   const text = closure && closure !== 'readOnly' ? undefined : t(TEXTS[kind], { name: contactDisplayName(contact) });
   const greetings = closure ? [] : GREETINGS[kind];
   return (
