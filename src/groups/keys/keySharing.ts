@@ -43,10 +43,8 @@ const MOST_TRIES = 5;
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
 
-export function createKeySharing({ store, services, kv, clock, locks }: GroupDeps, postman: Postman) {
-  const chains = createChainStore({ services, kv, clock });
-  /** Former keys go by their age. */
-  const now = () => clock.moment().steady;
+export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: Postman) {
+  const chains = createChainStore({ services, kv, now, clock });
   const renewals = createQueues();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
