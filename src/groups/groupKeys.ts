@@ -12,6 +12,7 @@ import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
 import { keepFormerTexts } from './keys/keepFormerTexts';
 import { createKeySharing } from './keys/keySharing';
+import { createTextAnswers, inPortions } from './keys/olderTexts';
 import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
 
@@ -28,6 +29,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const hearsay = createHearsay(deps);
   const timers = createGroupTimers(deps);
   const messages = createInboundGroupMessages(deps, { payloads, hearsay, timers });
+  const sendTexts = createTextAnswers(deps, { payloads, sharing });
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
   // Before that nobody was asked for a key.
   const drainSoon = (groupId: GroupId) => void messages.drain(groupId).catch(report);
@@ -95,14 +97,15 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   return {
     buildGroupFanout,
     takeFanout: messages.takeFanout,
-    takePayload: createInboundPayloads(deps, { payloads, sharing, hearsay, timers, messages }),
+    takePayload: createInboundPayloads(deps, { payloads, sharing, sendTexts, hearsay, timers, messages }),
     drainDecryptRetries: messages.drainAll,
     pendingKeys: sharing.countPending,
     forget: sharing.forget,
     tell: payloads.tell,
 
     async sendAgain(groupId, to, texts) {
-      for (const text of texts) await payloads.tell(to, missedPayload(groupId, text), { notify: true, groupId });
+      for (const some of inPortions(texts))
+        await payloads.tell(to, missedPayload(groupId, { texts: some }), { notify: true, groupId });
     },
 
     start() {

@@ -16,7 +16,7 @@ import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { rankOf } from '../../messaging/contacts/standing';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { parsePeerControl } from '../../protocol/controlMessage';
-import { parsePayload } from '../../protocol/groups/parseGroupPayload';
+import { type PayloadOf, parsePayload } from '../../protocol/groups/parseGroupPayload';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 import type { GroupDeps } from '../groupServices';
 import type { GroupTimers } from './groupTimers';
@@ -110,7 +110,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       services.mailLanes.charge(writer, costOf(error));
       if (isDuplicateCryptoError(error)) return 'repeat';
       if (!isUnreadableError(error)) throw error;
-      return codeOf(error) === 'no session' ? 'keyless' : 'unreadable';
+      const code = codeOf(error);
+      return code === 'no session' ? 'keyless' : code === 'older' ? 'older' : 'unreadable';
     }
   }
 
@@ -153,7 +154,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     if (opened === 'repeat') return {};
     if (typeof opened === 'string') {
       if (!services.otherDevice.isKnown()) return { isStored: late.keep(sk, arrival, opened) };
-      const takesPlace = await late.takesPlace(sk, arrival);
+      const takesPlace = await late.takesPlace(sk, arrival, opened);
       return { isStored: takesPlace ? late.keep(sk, arrival, opened) : undefined, isRead: false };
     }
     if (late.isAhead(opened.text, arrival.senderDid, arrival.threadDid))
@@ -197,12 +198,12 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       return isRead;
     },
 
-    /** What a gateway had dropped on its way to this device alone comes from its sender. */
-    async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
+    /** What this member alone could not read comes from its sender. */
+    async takeMissed({ groupId, ...missed }: PayloadOf<'group_missed'>, arrival: Arrival): Promise<void> {
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
       // Not in the group's turn: whoever has that may be waiting for everything that came from this person before, and so for this.
-      await take(text, { ...arrival, threadDid: groupId });
+      await late.takeAgain(groupId, missed, arrival);
       void drain(groupId).catch((error) => warn('late messages not read', error));
     },
 

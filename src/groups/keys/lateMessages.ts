@@ -6,7 +6,7 @@ import type { GroupCiphertext } from '../../crypto/actions';
 import { keptName } from '../../crypto/keptName';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
-import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did, GroupId, MessageId, Time } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import type { Arrival } from '../../messaging/arrival';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
@@ -17,9 +17,12 @@ import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
 import { skRequestPayload } from '../../protocol/groups/groupPayloads';
+import type { PayloadOf } from '../../protocol/groups/parseGroupPayload';
+import { splitPassage } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
-import { createLateMessageStore, GROUP_RETRY_MAX_PER_SENDER, type GroupRetryEntry } from './lateMessageStore';
+import { asOlder, createLateMessageStore, type GroupRetryEntry, isFull } from './lateMessageStore';
+import { createTextRequests } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
@@ -34,8 +37,8 @@ const FETCH_AFTER_MS = 3_000;
 /** One member is asked for so many keys at once. The next ones are asked for when these come. */
 const MOST_ASKED = 20;
 
-/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
-export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
+/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. "older": it opens only later messages. */
+export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable' | 'older';
 
 /** That of a member has come, or come once more. */
 export type Key = { senderDid: Did; chainId: string };
@@ -51,6 +54,7 @@ export function createLateMessages(
   { payloads, open, take }: Parts,
 ) {
   const waiting = createLateMessageStore(kv, clock);
+  const requests = createTextRequests({ store, services }, { payloads, waiting });
   /** The messages for which a key was asked: an answer that did not help helps no second time. */
   const asked = new Set<string>();
   /** Keys that would open something. The same one again opens no more. */
@@ -123,11 +127,11 @@ export function createLateMessages(
       ),
     );
 
-  async function settle(groupId: GroupId, entry: GroupRetryEntry, opened: Opened | 'expired'): Promise<void> {
+  async function settle(groupId: GroupId, entry: GroupRetryEntry, opened: Opened | 'expired' | 'gone'): Promise<void> {
     const { senderDid, sk, msgLocalId, receivedAt: relayedAt, fromMe } = entry;
-    if (opened === 'expired') {
+    if (opened === 'expired' || opened === 'gone') {
       await loadTexts();
-      const text = translate('groupErr.keyExpired');
+      const text = translate(opened === 'gone' ? 'groupErr.textGone' : 'groupErr.keyExpired');
       return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, canSyncGroup: undefined }]);
     }
     changeRow(groupId, msgLocalId, () => []);
@@ -175,6 +179,26 @@ export function createLateMessages(
     return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
   }
 
+  /** The key that has come opens only later ones. Nothing is shown of signals, and nobody is asked for them. */
+  async function leaveToWriters(groupId: GroupId, entries: readonly GroupRetryEntry[]): Promise<void> {
+    if (!entries.length) return;
+    const rows = messagesOf(store.get().conversations, groupId).filter(({ canSyncGroup }) => canSyncGroup);
+    const shown = new Set(rows.map(({ id }) => id));
+    const texts = entries.filter(({ msgLocalId }) => shown.has(msgLocalId));
+    await waiting.noteOlder(
+      groupId,
+      texts.map(({ msgLocalId }) => msgLocalId),
+    );
+    // Another device may be able to read them.
+    const signals = entries.filter((entry) => !texts.includes(entry));
+    finish(
+      groupId,
+      signals.map((entry) => ({ ...entry, deliveryId: undefined })),
+    );
+    fetchRest(groupId, texts);
+    requests.askSoon(groupId);
+  }
+
   async function openLate(entry: GroupRetryEntry): Promise<Opened | 'expired'> {
     if (waiting.isExpired(entry)) return 'expired';
     return entry.text === undefined ? open(entry.sk) : { text: entry.text };
@@ -184,14 +208,19 @@ export function createLateMessages(
     isAhead,
 
     /** Shown when this returns, stored when it resolves. Only what wakes its readers is a message, whose place is kept. */
-    keep(sk: GroupCiphertext, arrival: Arrival, why: 'keyless' | 'unreadable'): Promise<void> {
+    async keep(sk: GroupCiphertext, arrival: Arrival, why: 'keyless' | 'unreadable' | 'older'): Promise<void> {
       const groupId = arrival.threadDid;
       const row = arrival.delivery.envelope.notify === false ? null : placeholder(arrival);
+      if (why === 'older' && !row) return;
       if (row) {
         placeRows(store, [{ threadDid: groupId, message: row }]);
         services.otherTabs.post(groupId, row);
       }
       const entry = entryOf(sk, arrival, row?.id);
+      if (why === 'older') {
+        requests.askSoon(groupId);
+        return waiting.enqueue(groupId, asOlder(entry));
+      }
       if (why === 'keyless') need(groupId, entry);
       const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
       ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS + members * ASK_AFTER_MS_PER_MEMBER : 0);
@@ -202,13 +231,16 @@ export function createLateMessages(
      * Whether something takes a place here that stays at the gateway as well, for another device. It comes again with each login, also
      * after this one has given it up. Of each sender only so many have a place.
      */
-    async takesPlace(sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> {
-      const entries = await waiting.list(groupId);
+    async takesPlace(
+      sk: GroupCiphertext,
+      { threadDid: groupId, senderDid }: Arrival,
+      why: 'keyless' | 'unreadable' | 'older',
+    ): Promise<boolean> {
+      const entries = await waiting.peek(groupId);
       if (entries.some((entry) => entry.sk.id === sk.id && sameDid(entry.senderDid, senderDid))) return false;
-      const isFull =
-        entries.filter((entry) => sameDid(entry.senderDid, senderDid)).length >= GROUP_RETRY_MAX_PER_SENDER;
-      if (isFull) overfull.add(`${groupId} ${senderDid}`);
-      return !isFull;
+      if (why === 'older' || !isFull(entries, senderDid)) return true;
+      overfull.add(`${groupId} ${senderDid}`);
+      return false;
     },
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
@@ -220,18 +252,24 @@ export function createLateMessages(
     async drain(groupId: GroupId, key?: Key): Promise<{ waiting: number; left: number }> {
       if (key) needed.delete(nameOf(groupId, key));
       const isWaiting = (entry: GroupRetryEntry) => !entry.isGivenUp && !settling.has(entry.msgLocalId);
-      const isFor = ({ senderDid, sk, text }: GroupRetryEntry) =>
+      const isFor = (entry: GroupRetryEntry) => (entry.isOlder ? waiting.isExpired(entry) : isForKey(entry));
+      const isForKey = ({ senderDid, sk, text }: GroupRetryEntry) =>
         !key || text !== undefined || (sameDid(senderDid, key.senderDid) && sk.chain_id === key.chainId);
       const all = (await waiting.list(groupId)).filter(isWaiting).sort((a, b) => a.receivedAt - b.receivedAt);
       const entries = all.filter(isFor);
       // There is room for the next question.
-      for (const entry of all) if (sameDid(entry.senderDid, key?.senderDid) && !isFor(entry)) ask(groupId, entry, 0);
+      for (const entry of all)
+        if (!entry.isOlder && sameDid(entry.senderDid, key?.senderDid) && !isFor(entry)) ask(groupId, entry, 0);
+      const asked = all.filter((entry) => entry.isOlder && !isFor(entry));
+      if (asked.length) requests.askSoon(groupId);
       const opened = await Promise.all(entries.map(openLate));
       const settled: GroupRetryEntry[] = [];
+      const older = entries.filter((_, i) => opened[i] === 'older');
       for (const [i, entry] of entries.entries()) {
         const late = opened[i]!;
         if (late === 'keyless') need(groupId, entry);
         if (late === 'keyless' || late === 'unreadable') ask(groupId, entry, 0);
+        else if (late === 'older') continue;
         else if (entry.text === undefined || !isAhead(entry.text, entry.senderDid, groupId)) {
           await settle(groupId, entry, late);
           settled.push(entry);
@@ -239,8 +277,41 @@ export function createLateMessages(
       }
       services.inboundMessages.flush();
       finish(groupId, settled);
-      const keyless = entries.filter(({ text }) => text === undefined);
+      await leaveToWriters(groupId, older);
+      const keyless = [...entries, ...asked].filter(({ text }) => text === undefined);
       return { waiting: keyless.length, left: keyless.filter((entry) => !settled.includes(entry)).length };
+    },
+
+    /**
+     * What a writer sends once more, to this member alone. A text that was asked for stands where the gateway had brought it: it took the
+     * envelope then, whatever the writer says now.
+     */
+    async takeAgain(
+      groupId: GroupId,
+      { texts, unsent, gone }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
+      arrival: Arrival,
+    ): Promise<void> {
+      const isAsked = ({ isOlder, isGivenUp, senderDid, msgLocalId }: GroupRetryEntry) =>
+        isOlder && !isGivenUp && sameDid(senderDid, arrival.senderDid) && !settling.has(msgLocalId);
+      const asked = (await waiting.list(groupId)).filter(isAsked);
+      const settled: GroupRetryEntry[] = [];
+      const find = (takenAt: Time | undefined) => {
+        const entry = asked.find((one) => one.receivedAt === takenAt && !settled.includes(one));
+        if (entry) settled.push(entry);
+        return entry;
+      };
+      for (const text of texts) {
+        const entry = find(splitPassage(text).takenAt);
+        if (entry) await settle(groupId, entry, { text });
+        else await take(text, { ...arrival, threadDid: groupId });
+      }
+      for (const entry of unsent.map(find)) if (entry) await settle(groupId, entry, 'repeat');
+      // One row speaks for all.
+      const [first, ...others] = gone.flatMap((takenAt) => find(takenAt) ?? []);
+      if (first) await settle(groupId, first, 'gone');
+      for (const entry of others) await settle(groupId, entry, 'repeat');
+      services.inboundMessages.flush();
+      finish(groupId, settled);
     },
 
     groupIds: waiting.listGroupIdsWithPending,
@@ -253,6 +324,8 @@ export function createLateMessages(
     },
     beginAnew(): void {
       asked.clear();
+      requests.beginAnew();
+      waiting.beginAnew();
       for (const { keys } of missing.values()) keys.clear();
       missing.clear();
     },
