@@ -18,6 +18,7 @@ import { loadTexts } from './loadTexts';
 
 /** Up to so many members get keys at once, in larger groups before the next own message: most people there never write. */
 const FEW_MEMBERS = 20;
+const [ANSWER_TIMEOUT_MS, ANSWER_CHECK_MS] = [10_000, 500];
 /** Several changes of a group often come together. */
 const SHARE_DELAY_MS = 50;
 
@@ -68,6 +69,15 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
       await services.messageOutbox.enqueue(job);
       void services.messageOutbox.flush();
     }
+  }
+
+  /** Whether members who are online have sent what was missing. Those who are not have had enough time. */
+  async function isAnswered(groupId: GroupId): Promise<boolean> {
+    for (let waited = 0; waited < ANSWER_TIMEOUT_MS; waited += ANSWER_CHECK_MS) {
+      await new Promise((done) => setTimeout(done, ANSWER_CHECK_MS));
+      if (!(await messages.countWaiting(groupId))) return true;
+    }
+    return false;
   }
 
   /** Each once. The page may have ended as the user left, or they did so on another device. */
@@ -155,7 +165,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
       await sharing.finish([groupId]);
       await readLog(groupId).catch(report);
       const { waiting, left } = await messages.drain(groupId);
-      if (waiting) services.toast(translate(left ? 'groupErr.syncStillFail' : 'groupErr.syncRetryOk'));
+      if (!waiting) return;
+      const isLeft = left > 0 && !(await isAnswered(groupId));
+      services.toast(translate(isLeft ? 'groupErr.syncStillFail' : 'groupErr.syncRetryOk'));
     },
   };
 }

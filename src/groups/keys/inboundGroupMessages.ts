@@ -21,7 +21,8 @@ import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 import type { GroupDeps } from '../groupServices';
 import type { GroupTimers } from './groupTimers';
 import type { Hearsay } from './hearsay';
-import { createLateMessages, type Key, type Opened } from './lateMessages';
+import type { Key } from './keyRequests';
+import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /** Whoever is put into a group by strangers gives it nothing before they write there. */
@@ -153,9 +154,9 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   ): Promise<{ isStored?: Promise<void>; isRead?: boolean }> {
     if (opened === 'repeat') return {};
     if (typeof opened === 'string') {
-      if (!services.otherDevice.isKnown()) return { isStored: late.keep(sk, arrival, opened) };
-      const takesPlace = await late.takesPlace(sk, arrival, opened);
-      return { isStored: takesPlace ? late.keep(sk, arrival, opened) : undefined, isRead: false };
+      const place = await late.findPlace(sk, arrival, opened);
+      if (place !== 'free') return { isRead: false };
+      return { isStored: late.keep(sk, arrival, opened), isRead: !services.otherDevice.isKnown() };
     }
     if (late.isAhead(opened.text, arrival.senderDid, arrival.threadDid))
       return { isStored: late.keepAhead(sk, arrival, opened.text) };
@@ -208,6 +209,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     },
 
     drain,
+    countWaiting: late.countWaiting,
 
     async drainAll(): Promise<void> {
       for (const groupId of await late.groupIds()) await drain(groupId);
