@@ -120,7 +120,7 @@ test('what the log does not take is answered with the reason', async () => {
 });
 
 test('a member who changes a group without end is refused, and can still be removed', async () => {
-  const gateway = await runGateway({ groupChanges: 50 });
+  const gateway = await runGateway({ groupChanges: 50, framesPerSecond: 1e6 });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([bob.did, eve.did]));
@@ -174,7 +174,7 @@ test('whoever is out reads the log up to the commit that says so, also after a r
 });
 
 test('a long log comes in pieces, and who takes none of them is cut off', async () => {
-  const gateway = await runGateway();
+  const gateway = await runGateway({ framesPerSecond: 1e6 });
   const ann = await connectTestClient(gateway.origin);
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([]));
@@ -201,7 +201,7 @@ test('a long log comes in pieces, and who takes none of them is cut off', async 
 
 test('nobody waits while a log of long commits is read', async () => {
   const dataDir = temporaryFolder();
-  const first = await runGateway({ dataDir, groupChanges: 1e9 });
+  const first = await runGateway({ dataDir, groupChanges: 1e9, framesPerSecond: 1e6 });
   const ann = await connectTestClient(first.origin);
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([]));
@@ -230,7 +230,7 @@ test('nobody waits while a log of long commits is read', async () => {
 
 test('a log in which hundreds came and went is read on from where it was last written', async () => {
   const dataDir = temporaryFolder();
-  let gateway = await runGateway({ dataDir });
+  let gateway = await runGateway({ dataDir, framesPerSecond: 1e6 });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([bob.did]));

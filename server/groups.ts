@@ -27,8 +27,11 @@ import { one, type Query, type Store } from './store/store';
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
 /** Twice as long as the longest change that apps make: one that adds 199 people with long names. */
 const MOST_HEX_DIGITS = 128 * 1024;
-/** Each is checked, written and sent to all members. */
-const CHANGE_AS_FRAMES = 5;
+/**
+ * Each is judged and stored by the apps of all members. With the usual settings a connection can make 20 changes at once, and two a second
+ * for long.
+ */
+const CHANGE_AS_FRAMES = 100;
 /** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;

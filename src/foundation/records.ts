@@ -104,6 +104,11 @@ export type ChatMessage = {
   claimedId?: MessageId;
   /** When the gateway first took it. Both sides put it in its place by this and by the id that its writer gave it. */
   takenAt?: Time;
+  /**
+   * When an own message first left, if that was minutes before `takenAt`. The gateway may have forgotten that it took it before, so its
+   * readers may have the earlier time.
+   */
+  leftAt?: Time;
   sender: string;
   senderDid: Did;
   /** As sent or received: plain, or one of the in-message forms. */
@@ -117,6 +122,8 @@ export type ChatMessage = {
   expireAt?: Time;
   recalled?: boolean;
   reactions?: MessageReaction[];
+  /** When the gateway took each friend's last reaction. An older one may come later, when it could not be opened at first. */
+  reactedAt?: Readonly<Record<Did, Time>>;
   /** The user has taken their reaction back, which others may still show. */
   isUnreacted?: boolean;
   pinned?: boolean;
@@ -126,6 +133,8 @@ export type ChatMessage = {
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
+  /** Others have yet to hear that it is unsent, or edited. */
+  isChangeWaiting?: boolean;
   editedAt?: Time;
   editHistory?: EditRecord[];
   needsSafetyCheck?: boolean;

@@ -274,6 +274,12 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       const hidden = entries.get(id);
       if (!hidden || !isHidden(hidden) || isTooMany(hidden)) return;
+      // After a leave the log is begun anew, and changes may have come since. Only an answer of the gateway says where it ends.
+      if (!hidden.isWhole) {
+        const isRead = reader.nextReading(id);
+        reader.ask(id);
+        await isRead;
+      }
       await leaveUnwanted(id).catch(console.warn);
       await entries.update(id, (entry) =>
         entry && isHidden(entry) && !isUnwanted(entry, entries.me())
@@ -336,9 +342,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(groupId);
       return entry ? putOutBy(entry.log, normalizeDid(did)) : [];
     },
-    addedBy(groupId, did) {
+    addedBy(groupId, did, known) {
       const entry = entries.get(groupId);
-      return entry ? addedBy(entry.log, normalizeDid(did)) : [];
+      return entry ? addedBy(entry.log, normalizeDid(did), known) : [];
     },
     leavesSince(groupId, did, since) {
       const entry = entries.get(groupId);

@@ -68,8 +68,8 @@ export type GroupLogs = {
   wentAt(groupId: GroupId, did: Did): number | undefined;
   /** Whom they have put out who is still out, the last ones first. */
   putOutBy(groupId: GroupId, did: Did): readonly Did[];
-  /** The members whom they have added or let in by a link, and whom these have. */
-  addedBy(groupId: GroupId, did: Did): readonly Did[];
+  /** The members whom they have added or let in by a link, and whom these have: all who go with them, unless the removal names them as `known`. */
+  addedBy(groupId: GroupId, did: Did, known?: readonly Did[]): readonly Did[];
   /** How often they have left since then. */
   leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether a member gave it away, be it long ago. */

@@ -29,6 +29,7 @@ test('invented members hold up no text, and go together with the member who adde
   expect(ann.services.groupLogs.addedBy(lab, eve.did)).toEqual([...nobody, cal.did]);
   await ann.services.groupActions.handleKickMember(lab, eve.did, 'Eve', nobody);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal), banned: [eve.did] });
+  expect(ann.services.groupLogs.seqOf(lab)).toBe(4);
   await sendTime(cal, [ann, bob], lab, 'two');
 });
 

@@ -5,7 +5,7 @@ import { formatDisplayName, groupDisplayName } from '../../foundation/displayNam
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId, GroupRecord, InviteLink } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
-import { displayNameForDid, findGroup } from '../../messaging/contactList';
+import { displayNameForDid } from '../../messaging/contactList';
 import { uploadAvatar } from '../../messaging/media/uploadPicture';
 import { selectNamed } from '../../messaging/selectNamed';
 import { isConnected } from '../../messaging/session';
@@ -144,14 +144,12 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
         ...(known && { known }),
       } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      // Some were added by one of them who stays.
-      for (const one of withThem ?? [])
-        if (includesDid(findGroup(store.get().groups, groupId)?.members, one))
-          await own.change(
-            groupId,
-            { kind: 'kick', did: one, name: own.publicNameOf(one), link: kick.link },
-            'groupErr.notAdmin',
-          );
+      // Somebody who was added by one who stays does not go by that.
+      const going = known ? services.groupLogs.addedBy(groupId, did, known) : [];
+      for (const one of withThem ?? []) {
+        const more = { kind: 'kick', did: one, name: own.publicNameOf(one), link: kick.link } as const;
+        if (!includesDid(going, one)) await own.change(groupId, more, 'groupErr.notAdmin');
+      }
       const isSo = ({ bannedDids }: GroupRecord) => isBanned(bannedDids, normalizeDid(did));
       void own.say(groupId, translate('toast.kickOut', { name }), isSo);
     },

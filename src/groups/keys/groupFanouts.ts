@@ -1,7 +1,7 @@
 /** Encrypts what goes to a whole group: for those who belong to it at this moment, with a key that all of them have or get. */
 import type { GroupCiphertext } from '../../crypto/actions';
-import { ErrorForUser } from '../../foundation/ErrorForUser';
-import type { GroupId, GroupRecord } from '../../foundation/records';
+import { toDidSet } from '../../foundation/did';
+import type { GroupId } from '../../foundation/records';
 import type { GroupSending } from '../../messaging/sending/sendingPorts';
 import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
@@ -33,8 +33,11 @@ export function createGroupFanouts(
     if (!isRead) throw new Error('The log of the group was not read yet');
   }
 
-  function untilNamed({ id, members }: GroupRecord): Promise<void> {
-    const isNamed = () => members.every((did) => services.groupLogs.logged(id)?.members.includes(did));
+  function untilNamed(groupId: GroupId): Promise<void> {
+    const isNamed = () => {
+      const named = toDidSet(services.groupLogs.logged(groupId)?.members);
+      return sharing.openGroup(groupId)?.members.every((did) => named.has(did)) ?? true;
+    };
     if (isNamed()) return Promise.resolve();
     return new Promise((done) => {
       const finish = () => {
@@ -52,17 +55,17 @@ export function createGroupFanouts(
     const { session } = services;
     if (!session) throw new Error('Not connected');
     await readLog(groupId);
-    const group = sharing.openGroup(groupId);
-    if (!group) throw new ErrorForUser('sendErr.notInGroup');
+    const group = sharing.mustBeOpen(groupId);
     // Whoever writes there wants to belong to it.
     if (group.standing) {
       await services.groupLogs.learn(groupId, { isAnswered: true });
       answered(groupId);
     }
-    await untilNamed(group);
-    await inTime(sharing.shareSenderKeyToMembers(group), KEYS_WAIT_MS);
-
-    const { sk, recipients } = await sharing.encrypt(groupId, text, id, former?.sk as GroupCiphertext | undefined);
+    await untilNamed(groupId);
+    // Encrypted first: where members come and go without end, each key that is handed over before is old by then.
+    const sk = await sharing.encrypt(groupId, text, id, former?.sk as GroupCiphertext | undefined);
+    await inTime(sharing.finish([groupId]), KEYS_WAIT_MS);
+    const recipients = await sharing.readersOf(groupId, sk);
     const fanout = {
       type: 'GROUP_FANOUT' as const,
       id: sk.id,

@@ -97,11 +97,10 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   const sent: GroupCiphertext[] = [];
   /** As a text is encrypted that goes to all members. */
   async function write({ sharing }: (typeof tabs)[number]): Promise<void> {
-    await sharing.shareSenderKeyToMembers(group());
     const before = epoch;
-    const { sk, recipients } = await sharing.encrypt(LAB, `text ${sent.length}`);
+    const sk = await sharing.encrypt(LAB, `text ${sent.length}`);
     expect(Number(sk.epoch)).toBeGreaterThanOrEqual(before);
-    expect(recipients).toEqual([BOB, CAL]);
+    expect(await sharing.readersOf(LAB, sk)).toEqual([BOB, CAL]);
     sent.push(sk);
   }
   const steps: readonly [weight: number, name: string, (at: number) => unknown][] = [

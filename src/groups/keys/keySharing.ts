@@ -40,6 +40,8 @@ function inCircle(dids: readonly Did[], me: Did): Did[] {
   return [...sorted.filter((did) => did > me), ...sorted.filter((did) => did < me)];
 }
 
+/** Members who had one of the last keys get the next one first: others may be invented, and to find that out takes time. */
+const LATEST_CHAINS = 3;
 /** Another tab may renew the key while a message is encrypted. */
 const MOST_TRIES = 5;
 /** A key that somebody cannot use although they were given it twice. */
@@ -71,6 +73,12 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     const group = findGroup(state.groups, groupId);
     const isOpen = isGroupMember(group, state.myIdentity?.did) && !group?.isClosed && !group?.isProvisional;
     return isOpen && group?.standing !== 'asked' && hasAnswered(state, groupId) ? group! : null;
+  }
+
+  function mustBeOpen(groupId: GroupId): GroupRecord {
+    const group = openGroup(groupId);
+    if (!group) throw new ErrorForUser('sendErr.notInGroup');
+    return group;
   }
 
   /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
@@ -107,11 +115,13 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       : await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
+    const lately = all.slice(-LATEST_CHAINS);
+    const isKnown = (did: Did) => lately.some((chain) => isHeldBy(chain, did));
     for (const chain of all) {
       const waiting = inCircle(
         waitingFor(chain).filter((did) => !logged || logged.has(did)),
         normalizeDid(store.get().myIdentity?.did ?? ''),
-      );
+      ).sort((one, other) => Number(isKnown(other)) - Number(isKnown(one)));
       if (!waiting.length) continue;
       const key = await chains.keyOf(groupId, chain);
       if (!key) {
@@ -191,31 +201,34 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   return {
     openGroup,
+    mustBeOpen,
     othersIn,
     finish,
-    shareSenderKeyToMembers,
 
     /**
-     * Encrypts for all present members, with a key that is as new as the group. This tab renews no key meanwhile: a message would otherwise
-     * wait for as long as members come and go. `former`: what was made before, which leaves once more if its key still holds.
+     * Encrypts for all present members, who are owed the key from then on. It is as new as the group, and this tab makes no newer one
+     * meanwhile. `former`: what was made before, which leaves once more if its key still holds.
      */
-    encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext) =>
+    encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
       renewals(normalizeDid(groupId), async () => {
         for (let tries = 0; tries < MOST_TRIES; tries++) {
-          const group = openGroup(groupId);
-          if (!group) throw new ErrorForUser('sendErr.notInGroup');
+          const group = mustBeOpen(groupId);
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
           const sk = isFormer ? former : await services.session!.crypto.groupEncrypt(groupId, text, id);
-          const present = openGroup(groupId);
-          if (!present) continue;
-          const recipients = othersIn(present);
           // The worker may have been put back to an older state.
           if (Number(sk.epoch) < group.epoch) await renewed(group, true);
-          else if (await owe(group, String(sk.chain_id), recipients)) return { sk, recipients };
+          else if (await owe(group, String(sk.chain_id), othersIn(group))) return sk;
         }
         throw new Error('Other tabs keep changing the key of the group');
       }),
+
+    /** To whom it goes by now: nobody who has left since it was encrypted, and also those who have come. */
+    async readersOf(groupId: GroupId, { chain_id }: GroupCiphertext): Promise<Did[]> {
+      const group = mustBeOpen(groupId);
+      await owe(group, String(chain_id), othersIn(group));
+      return othersIn(group);
+    },
 
     /**
      * The same ahead of the next text. Where nothing was sent with the present key, it is not renewed before: whoever comes and goes

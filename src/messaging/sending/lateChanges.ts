@@ -33,7 +33,8 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   const { text, recalled, isEdited, editedAt, editHistory } = former;
   // Only an unsending takes this away.
   const { pinned } = message.recalled ? former : message;
-  return { ...message, text, recalled, recalledText: undefined, pinned, isEdited, editedAt, editHistory };
+  const words = { text, recalled, recalledText: undefined, isEdited, editedAt, editHistory };
+  return { ...message, ...words, pinned, isChangeWaiting: undefined };
 };
 
 /** Nobody else has heard of it. */
@@ -57,12 +58,12 @@ export function createLateChanges({ store, services, now, update }: Deps) {
   /** Whether readers refuse it if the gateway names that time. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { text, state } = entry;
-    const former = changesOf(entry)?.former;
+    const { former, takenAt = answeredAt } = changesOf(entry) ?? {};
     if (!former || isTextUnknown(entry, answeredAt)) return false;
     const sentAt = sentAtOf(messageOf(entry, former) ?? former);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
     // As readers count: the id may be a little ahead of the gateway's clock.
-    return !isOpen(sentAt, Math.max(state.name === 'emptied' ? state.refusedAt : answeredAt, sentAt));
+    return !isOpen(sentAt, Math.max(state.name === 'emptied' ? state.refusedAt : takenAt, sentAt));
   }
 
   /** Later changes of the same message. */

@@ -1,15 +1,15 @@
 /** What becomes of a text and its row as it leaves. Its id stays the one that it was given when it was written. */
 import type { Store } from '../../foundation/app';
-import type { ChatMessage } from '../../foundation/records';
+import type { ChatMessage, Time } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
-import { believedTime, decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, EDIT_WINDOW_MS, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
-import { standingAt } from '../messageOrder';
+import { placeAnew } from '../messageOrder';
 import { findMessage } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
-import type { MessageOutboxEntry } from './entryState';
+import { changesOf, type MessageOutboxEntry } from './entryState';
 import { saidBy } from './waitingRows';
 
 /** What leaves at once keeps the end that it was written with. */
@@ -70,6 +70,15 @@ export function createLeavingRows({ store, services, now }: Deps) {
       services.stateSaver.changeMessages([{ did: entry.conversationId, id: entry.id, to: saidBy(entry) }]);
     },
 
+    /** Whether others have yet to hear of an unsending or edit. */
+    showChange(entry: MessageOutboxEntry, isWaiting: boolean): void {
+      const { conversationId: did } = entry;
+      const former = changesOf(entry)?.former;
+      const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
+      if (!row || Boolean(row.isChangeWaiting) === isWaiting) return;
+      services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
+    },
+
     /** The time of this attempt, if its reader has had it since an earlier one. */
     arrivedBefore(entry: MessageOutboxEntry): number | undefined {
       const row = rowOf(entry);
@@ -78,17 +87,23 @@ export function createLeavingRows({ store, services, now }: Deps) {
     },
 
     /** The row goes where its readers have it. `entry` is as it was before this attempt. */
-    noteTaken(entry: Attempt, answeredAt: number, arrivedBefore = Number.POSITIVE_INFINITY): void {
+    noteTaken(
+      entry: Attempt,
+      answeredAt: Time,
+      { arrivedBefore = Number.POSITIVE_INFINITY, leftAt = answeredAt }: { arrivedBefore?: Time; leftAt?: Time } = {},
+    ): void {
       const row = rowOf(entry);
       if (!row) return;
       const { id, senderDid } = row;
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isForgotten ? Math.min(answeredAt, timeOfFormer(row, entry)) : answeredAt;
       const first = row.takenAt ?? takenAt;
-      // Sent again long after that, it stands where a new phone of its reader puts it.
-      const causalEntry = believedTime(first, takenAt) === first ? undefined : standingAt(id, takenAt, senderDid);
+      const isLong = !row.takenAt && takenAt - leftAt > EDIT_WINDOW_MS;
+      const causalEntry = placeAnew(id, first, takenAt, senderDid);
       if (row.takenAt === first && row.causalEntry?.wallTime === causalEntry?.wallTime) return;
-      services.stateSaver.changeMessages([{ did: entry.conversationId, id, to: { takenAt: first, causalEntry } }]);
+      services.stateSaver.changeMessages([
+        { did: entry.conversationId, id, to: { takenAt: first, leftAt: isLong ? leftAt : row.leftAt, causalEntry } },
+      ]);
     },
   };
 }

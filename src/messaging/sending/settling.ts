@@ -13,8 +13,11 @@ import type { Jobs } from './persistentQueue';
 import type { Resending } from './resending';
 import { isForGood } from './waitingSignals';
 
-/** On its way to the gateway, in this envelope. `arrivedBefore`: when this attempt was made, if its reader had it by then. */
-export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; accepted: Promise<Accepted> };
+/**
+ * On its way to the gateway, in this envelope. `leftAt`: when it first was. `arrivedBefore`: when this attempt was made, if its reader had it
+ * by then.
+ */
+export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -59,7 +62,10 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
       const stored = entries[entry.id];
       if (!stored) return 'over';
       // It was encrypted anew since.
-      if (next(stored, { name: 'noted', envelopeId })) return 'again';
+      if (next(stored, { name: 'noted', envelopeId })) {
+        entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
+        return 'again';
+      }
       if (isLate) return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'again';
       lateChanges.hold(entry, entries);
       delete entries[entry.id];
@@ -106,15 +112,25 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   async function settleTaken(
     entry: MessageOutboxEntry,
     accepted: Exclude<Accepted, false>,
-    { envelopeId, arrivedBefore }: HandedOver,
+    { envelopeId, arrivedBefore, leftAt }: HandedOver,
   ): Promise<boolean> {
-    if (resending.isForgotten(envelopeId)) return false;
     const takenAt = timeOf(entry, accepted);
+    if (resending.isForgotten(envelopeId)) {
+      // It leaves again, and its reader may have this copy all the same: both sides go by the first time.
+      if (accepted !== true) rows.noteTaken(entry, takenAt);
+      await update((entries) => {
+        const stored = entries[entry.id];
+        if (stored) entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
+      });
+      return false;
+    }
     const former = changesOf(entry)?.former;
     // Of the text that it unsends, where the gateway was asked for that.
     const told = entry.state.name === 'emptied' && former ? { ...entry, id: former.id, notify: undefined } : entry;
-    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt)) rows.noteTaken(told, takenAt, arrivedBefore);
+    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt))
+      rows.noteTaken(told, takenAt, { arrivedBefore, leftAt });
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
+    rows.showChange(entry, false);
     return strikeOnceStored(entry, takenAt, envelopeId);
   }
 
