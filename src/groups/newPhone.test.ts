@@ -90,8 +90,17 @@ test('what a member wrote who is away comes once they are back, also after a new
   phone.close();
   phone = await people.start('Ann', { disk: phone.disk });
   await phone.connect();
+  // The gateway does not hear what was read, and brings all of it to the next page as well.
+  vi.spyOn(phone.services.session!.gateway, 'confirmSaved').mockImplementation(() => {});
   goOnline(bob);
   await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(written));
+  await phone.services.stateSaver.save();
+  phone.close();
+  phone = await people.start('Ann', { disk: phone.disk });
+  await write(cal, lab, 'later');
+  await phone.connect();
+  await looksUntil(phone, () => expect(texts(phone, lab)).toContain('later'));
+  expect(texts(phone, lab)).toEqual([...written, 'later']);
 });
 
 test('a member who came later gets nothing older, whatever they ask for', async () => {

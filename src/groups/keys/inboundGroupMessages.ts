@@ -154,6 +154,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   ): Promise<{ isStored?: Promise<void>; isRead?: boolean }> {
     if (opened === 'repeat') return {};
     if (typeof opened === 'string') {
+      if (late.isShown(arrival)) return {};
       const place = await late.findPlace(sk, arrival, opened);
       if (place !== 'free') return { isRead: false };
       return { isStored: late.keep(sk, arrival, opened), isRead: !services.otherDevice.isKnown() };

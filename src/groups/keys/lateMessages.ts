@@ -170,6 +170,12 @@ export function createLateMessages(
   return {
     isAhead,
 
+    /** Its text stands here already. The gateway brings it again where it has not heard so, as when another tab takes the connection. */
+    isShown: ({ threadDid: groupId, senderDid, relayedAt }: Arrival): boolean =>
+      messagesOf(store.get().conversations, groupId).some(
+        (row) => row.takenAt === relayedAt && !row.isSystem && sameDid(row.senderDid, senderDid),
+      ),
+
     /** Shown when this returns, stored when it resolves. Only what wakes its readers is a message, whose place is kept. */
     async keep(sk: GroupCiphertext, arrival: Arrival, why: 'keyless' | 'unreadable' | 'older'): Promise<void> {
       const groupId = arrival.threadDid;
