@@ -135,11 +135,11 @@ export function createInboundPayloads(
     if (!findGroup(store.get().groups, groupId)) return sharing.answerFormer(groupId, senderDid, chainId);
     await groupLogs.whenRead(groupId);
     await hearsay.readUpTo(groupId, seq, senderDid);
-    const group = sharing.openGroup(groupId);
     if (taken) {
       if (isGroupMember(findGroup(store.get().groups, groupId), senderDid)) await sendTexts(groupId, senderDid, taken);
       return;
     }
+    const group = sharing.openGroup(groupId);
     if (!isGroupMember(findGroup(store.get().groups, groupId), me()))
       return sharing.answerFormer(groupId, senderDid, chainId);
     if (includesDid(group?.bannedDids, senderDid)) {

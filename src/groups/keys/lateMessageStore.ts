@@ -88,7 +88,6 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   let pauseMs = BURST_MS;
   /** A burst is written once. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
-
   /** What `peek` answers, until something else than an addition changes it. */
   const present = new Map<GroupId, Promise<GroupRetryEntry[]>>();
 

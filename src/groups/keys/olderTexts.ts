@@ -48,7 +48,7 @@ export function createTextRequests(
     if (!services.otherDevice.isOurs() || !hasAnswered(store.get(), groupId)) return;
     const nameOf = ({ sk, senderDid }: GroupRetryEntry) => `${senderDid} ${sk.id}`;
     const missing = (await waiting.list(groupId)).filter(
-      (entry) => entry.isOlder && !entry.isGivenUp && !asked.has(nameOf(entry)),
+      (entry) => entry.isOlder && !entry.isGivenUp && !entry.fromMe && !asked.has(nameOf(entry)),
     );
     const seq = services.groupLogs.seqOf(groupId);
     for (const writer of new Set(missing.map(({ senderDid }) => senderDid))) {
@@ -94,8 +94,9 @@ export function createTextAnswers(
     const rowsAt = new Map<Time | undefined, ChatMessage[]>();
     for (const row of own) rowsAt.set(row.takenAt, [...(rowsAt.get(row.takenAt) ?? []), row]);
     const [found, unsent, gone]: [ChatMessage[], Time[], Time[]] = [[], [], []];
-    for (const at of new Set(taken.filter((at) => isDue(`${groupId} ${asker} ${at}`)))) {
+    for (const at of new Set(taken)) {
       const there = isForThem(at) ? (rowsAt.get(at) ?? []) : [];
+      if (there.length && !isDue(`${groupId} ${asker} ${at}`)) continue;
       found.push(...there.filter(({ recalled }) => !recalled));
       if (there.some(({ recalled }) => recalled)) unsent.push(at);
       if (!there.length) gone.push(at);

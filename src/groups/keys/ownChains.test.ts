@@ -5,6 +5,7 @@ import {
   isHeldBy,
   type OwnChains,
   waitingFor,
+  wasFor,
   withChain,
   withDue,
   withHanded,
@@ -43,4 +44,14 @@ test('whoever has left a group still owes what was sent there', () => {
   expect(left.map(waitingFor)).toEqual([[CAL], [CAL]]);
   expect(left.every((chain) => isHeldBy(chain, BOB))).toBe(true);
   expect(closed(left, 2 * DAY)).toBe(left);
+});
+
+test('a text was meant for the members who were owed its key when it left', () => {
+  const first = withUse(withDue(withChain([], key(1), 0), 'k1', [BOB], { after: 0 }), 'k1', 0);
+  const withCal = withDue(first, 'k1', [CAL], { after: 10 });
+  // Cal has left again.
+  const second = withDue(withChain(withHanded(withCal, 'k1', [BOB, CAL]), key(2), 0), 'k2', [BOB], { after: 20 });
+  const chains = withUse(second, 'k2', 20);
+  const forThem = (did: string) => [1, 10, 11, 20, 21].filter((takenAt) => wasFor(chains, did, takenAt));
+  expect([BOB, CAL, 'did:quor:d'].map(forThem)).toEqual([[1, 10, 11, 20, 21], [11, 20], []]);
 });
