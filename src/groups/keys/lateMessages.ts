@@ -266,10 +266,13 @@ export function createLateMessages(
       const settled: GroupRetryEntry[] = [];
       const find = (takenAt: Time | undefined) => {
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
-        if (!entry) return undefined;
-        // Several answers may come at once.
-        settling.add(entry.msgLocalId);
-        settled.push(entry);
+        // Two tabs may have kept the same message, as the connection went from one to the other.
+        for (const copy of asked.filter(({ sk }) => sk.id === entry?.sk.id)) {
+          // Several answers may come at once.
+          settling.add(copy.msgLocalId);
+          settled.push(copy);
+          if (copy !== entry) changeRow(groupId, copy.msgLocalId, () => []);
+        }
         return entry;
       };
       for (const text of texts) {
