@@ -8,6 +8,8 @@ export type CryptoCode =
   | 'no session'
   /** What was given fits no key, now or later. */
   | 'unreadable'
+  /** A group message that is older than the key that was handed out: it never opens, and its writer is asked for the text. */
+  | 'older'
   /** The peer has published no keys that hold, or the gateway does not say. */
   | 'no keys'
   /** The user has to give another password, key or file. */
@@ -25,6 +27,7 @@ const CODES = {
   'signature verification failed': 'unreadable',
   'decryption failure or authentication tag mismatch': 'unreadable',
   'serialization failure': 'unreadable',
+  'group key begins later': 'older',
   'handshake rejected: suite mismatch, no downgrade': 'unreadable',
   'prekey bundle invalid: unreadable': 'no keys',
   'prekey bundle invalid: another identity': 'no keys',

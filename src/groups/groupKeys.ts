@@ -12,11 +12,13 @@ import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
 import { keepFormerTexts } from './keys/keepFormerTexts';
 import { createKeySharing } from './keys/keySharing';
+import { createTextAnswers, inPortions } from './keys/olderTexts';
 import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
 
 /** Up to so many members get keys at once, in larger groups before the next own message: most people there never write. */
 const FEW_MEMBERS = 20;
+const [ANSWER_TIMEOUT_MS, ANSWER_CHECK_MS] = [10_000, 500];
 /** Several changes of a group often come together. */
 const SHARE_DELAY_MS = 50;
 
@@ -28,6 +30,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const hearsay = createHearsay(deps);
   const timers = createGroupTimers(deps);
   const messages = createInboundGroupMessages(deps, { payloads, hearsay, timers });
+  const sendTexts = createTextAnswers(deps, { payloads, sharing });
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
   // Before that nobody was asked for a key.
   const drainSoon = (groupId: GroupId) => void messages.drain(groupId).catch(report);
@@ -68,6 +71,15 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     }
   }
 
+  /** Whether members who are online have sent what was missing. Those who are not have had enough time. */
+  async function isAnswered(groupId: GroupId): Promise<boolean> {
+    for (let waited = 0; waited < ANSWER_TIMEOUT_MS; waited += ANSWER_CHECK_MS) {
+      await new Promise((done) => setTimeout(done, ANSWER_CHECK_MS));
+      if (!(await messages.countWaiting(groupId))) return true;
+    }
+    return false;
+  }
+
   /** Each once. The page may have ended as the user left, or they did so on another device. */
   const forgotten = new Set<GroupId>();
   async function forgetLeft(): Promise<void> {
@@ -95,14 +107,15 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   return {
     buildGroupFanout,
     takeFanout: messages.takeFanout,
-    takePayload: createInboundPayloads(deps, { payloads, sharing, hearsay, timers, messages }),
+    takePayload: createInboundPayloads(deps, { payloads, sharing, sendTexts, hearsay, timers, messages }),
     drainDecryptRetries: messages.drainAll,
     pendingKeys: sharing.countPending,
     forget: sharing.forget,
     tell: payloads.tell,
 
     async sendAgain(groupId, to, texts) {
-      for (const text of texts) await payloads.tell(to, missedPayload(groupId, text), { notify: true, groupId });
+      for (const some of inPortions(texts))
+        await payloads.tell(to, missedPayload(groupId, { texts: some }), { notify: true, groupId });
     },
 
     start() {
@@ -152,7 +165,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
       await sharing.finish([groupId]);
       await readLog(groupId).catch(report);
       const { waiting, left } = await messages.drain(groupId);
-      if (waiting) services.toast(translate(left ? 'groupErr.syncStillFail' : 'groupErr.syncRetryOk'));
+      if (!waiting) return;
+      const isLeft = left > 0 && !(await isAnswered(groupId));
+      services.toast(translate(isLeft ? 'groupErr.syncStillFail' : 'groupErr.syncRetryOk'));
     },
   };
 }

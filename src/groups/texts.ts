@@ -149,6 +149,10 @@ export const groupErrTexts = {
   ],
   linkExpired: ['邀请链接已过期', 'Invite link has expired'],
   tooManyMembers: ['群人数上限为 {n} 人', 'A group can have up to {n} members'],
+  textGone: [
+    '🔒 这里还有消息，但发送者的设备上已经没有了。',
+    '🔒 There were messages here that are no longer on their sender’s device.',
+  ],
   keyExpired: [
     '🔒 这条消息的密钥一直没有送达，无法解密。可以请发送者重新发送。',
     '🔒 The key of this message never came, so it cannot be decrypted. Ask its sender to write it again.',

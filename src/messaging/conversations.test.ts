@@ -61,6 +61,9 @@ test('messages are appended in order, each id once, the newest thousand', () => 
   const notices = Array.from({ length: 1500 }, (_, i) => notice(T + 1000 + i));
   const kept = appendMessages(full, BEA, notices)[BEA]!;
   expect([kept.length, kept[0]!.id, kept[999]!.id, kept[1000]!.id]).toEqual([2000, T, T + 999, T + 1500]);
+  // Nor do the places of messages that wait for their key.
+  const waiting = notices.map(({ id }) => message(id, '', { canSyncGroup: true }));
+  expect(appendMessages(full, BEA, waiting)[BEA]).toHaveLength(2500);
 });
 
 test('a night with thousands of messages leaves them all to be read, and more than five thousand the newest', () => {

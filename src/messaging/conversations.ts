@@ -69,8 +69,10 @@ export function withinLength(messages: readonly ChatMessage[]): readonly ChatMes
   return left;
 }
 
-type Countable = Pick<ChatMessage, 'isSystem' | 'isUnread'>;
-const kindOf = ({ isSystem, isUnread }: Countable) => (isSystem ? 'notices' : isUnread ? 'unread' : 'read');
+type Countable = Pick<ChatMessage, 'isSystem' | 'isUnread' | 'canSyncGroup'>;
+/** Nobody has read a message that waits for its key, and its place must not drive out others. */
+const kindOf = ({ isSystem, isUnread, canSyncGroup }: Countable) =>
+  isSystem ? 'notices' : isUnread || canSyncGroup ? 'unread' : 'read';
 
 /**
  * The newest messages and, counted apart, the newest notices. Members who come and go without end would otherwise drive out what people

@@ -146,7 +146,9 @@ test('a key that is handed out late opens the last 200 messages, and none before
   late.group_accept_distribution(author.group_sender_distribution(GROUP));
   expect(late.group_decrypt(sent[50]!)).toBe('text 50');
   expect(late.group_decrypt(sent[249]!)).toBe('text 249');
-  expect(() => late.group_decrypt(sent[49]!)).toThrow('decryption failure');
+  expect(() => late.group_decrypt(sent[49]!)).toThrow('group key begins later');
+  // One that was read is no older message, however often it comes.
+  expect(() => late.group_decrypt(sent[50]!)).toThrow('duplicate message rejected');
   // The same key once more changes nothing.
   late.group_accept_distribution(author.group_sender_distribution(GROUP));
   expect(() => late.group_decrypt(sent[249]!)).toThrow('duplicate message rejected');

@@ -50,6 +50,8 @@ export const memberKeysCodec = list(
   record({
     id: bytes(16),
     signer: bytes(32),
+    /** The first message that it opens. */
+    first: count,
     chain: chainCodec,
     skipped: list(skippedCodec),
     opened: openedCodec,
@@ -117,7 +119,8 @@ export function acceptDistribution(known: MemberKeys, d: Distribution, nowMs: nu
   const former = known
     .map((key) => ({ ...key, replacedAt: key.replacedAt ?? nowMs }))
     .filter(({ replacedAt }, i) => known.length - i < MIN_CHAINS || isWithin(FORMER_KEPT_MS, replacedAt, nowMs));
-  const added = { id: d.chain_id, signer: d.signer, chain: d.chain, skipped: [], opened: '', replacedAt: null };
+  const { chain_id: id, signer, chain } = d;
+  const added = { id, signer, first: chain.n, chain, skipped: [], opened: '', replacedAt: null };
   return [...former, added].slice(-MAX_CHAINS);
 }
 
@@ -157,6 +160,7 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
   if (!key) throw new CryptoError('session not established');
   if (!verifies(message.signature, named(SIGNED, message, message.ct), key.signer))
     throw new CryptoError('signature verification failed');
+  if (message.n < key.first) throw new CryptoError('group key begins later');
   const opened = addOpened(key.opened, message.id, MAX_OPENED);
 
   const { messageKey, ...rest } = takeKey(key.chain, key.skipped, message.n, key.id);

@@ -31,6 +31,8 @@ function readChain(value: unknown): OwnChain | null {
     isUnused: fields?.isUnused === true || undefined,
     replacedAt: readTime(fields?.replacedAt),
     had: readText(fields?.had),
+    after: readTime(fields?.after),
+    cameAfter: readFields(fields?.cameAfter) as OwnChain['cameAfter'],
   };
 }
 

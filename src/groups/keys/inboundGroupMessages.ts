@@ -16,12 +16,13 @@ import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { rankOf } from '../../messaging/contacts/standing';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { parsePeerControl } from '../../protocol/controlMessage';
-import { parsePayload } from '../../protocol/groups/parseGroupPayload';
+import { type PayloadOf, parsePayload } from '../../protocol/groups/parseGroupPayload';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 import type { GroupDeps } from '../groupServices';
 import type { GroupTimers } from './groupTimers';
 import type { Hearsay } from './hearsay';
-import { createLateMessages, type Key, type Opened } from './lateMessages';
+import type { Key } from './keyRequests';
+import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /** Whoever is put into a group by strangers gives it nothing before they write there. */
@@ -110,7 +111,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       services.mailLanes.charge(writer, costOf(error));
       if (isDuplicateCryptoError(error)) return 'repeat';
       if (!isUnreadableError(error)) throw error;
-      return codeOf(error) === 'no session' ? 'keyless' : 'unreadable';
+      const code = codeOf(error);
+      return code === 'no session' ? 'keyless' : code === 'older' ? 'older' : 'unreadable';
     }
   }
 
@@ -152,9 +154,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   ): Promise<{ isStored?: Promise<void>; isRead?: boolean }> {
     if (opened === 'repeat') return {};
     if (typeof opened === 'string') {
-      if (!services.otherDevice.isKnown()) return { isStored: late.keep(sk, arrival, opened) };
-      const takesPlace = await late.takesPlace(sk, arrival);
-      return { isStored: takesPlace ? late.keep(sk, arrival, opened) : undefined, isRead: false };
+      if (late.isShown(arrival)) return {};
+      const place = await late.findPlace(sk, arrival, opened);
+      if (place !== 'free') return { isRead: false };
+      return { isStored: late.keep(sk, arrival, opened), isRead: !services.otherDevice.isKnown() };
     }
     if (late.isAhead(opened.text, arrival.senderDid, arrival.threadDid))
       return { isStored: late.keepAhead(sk, arrival, opened.text) };
@@ -197,16 +200,17 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       return isRead;
     },
 
-    /** What a gateway had dropped on its way to this device alone comes from its sender. */
-    async takeMissed(groupId: GroupId, text: string, arrival: Arrival): Promise<void> {
+    /** What this member alone could not read comes from its sender. */
+    async takeMissed({ groupId, ...missed }: PayloadOf<'group_missed'>, arrival: Arrival): Promise<void> {
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
       // Not in the group's turn: whoever has that may be waiting for everything that came from this person before, and so for this.
-      await take(text, { ...arrival, threadDid: groupId });
+      await late.takeAgain(groupId, missed, arrival);
       void drain(groupId).catch((error) => warn('late messages not read', error));
     },
 
     drain,
+    countWaiting: late.countWaiting,
 
     async drainAll(): Promise<void> {
       for (const groupId of await late.groupIds()) await drain(groupId);

@@ -22,6 +22,7 @@ import type { GroupTimers } from './groupTimers';
 import type { Hearsay } from './hearsay';
 import { type InboundGroupMessages, standingWith } from './inboundGroupMessages';
 import type { KeySharing } from './keySharing';
+import type { TextAnswers } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
@@ -29,12 +30,16 @@ const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDis
 type Parts = {
   payloads: PayloadOutbox;
   sharing: KeySharing;
+  sendTexts: TextAnswers;
   hearsay: Hearsay;
   timers: GroupTimers;
   messages: InboundGroupMessages;
 };
 
-export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hearsay, timers, messages }: Parts) {
+export function createInboundPayloads(
+  deps: GroupDeps,
+  { payloads, sharing, sendTexts, hearsay, timers, messages }: Parts,
+) {
   const { store, services } = deps;
   const me = () => store.get().myIdentity?.did ?? '';
 
@@ -125,11 +130,15 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       .catch((error) => warn('late messages not read', error));
   }
 
-  async function takeRequest({ groupId, chainId, seq = 0 }: PayloadOf<'group_sk_request'>, senderDid: Did) {
+  async function takeRequest({ groupId, chainId, seq = 0, taken }: PayloadOf<'group_sk_request'>, senderDid: Did) {
     const { groupLogs } = services;
     if (!findGroup(store.get().groups, groupId)) return sharing.answerFormer(groupId, senderDid, chainId);
     await groupLogs.whenRead(groupId);
     await hearsay.readUpTo(groupId, seq, senderDid);
+    if (taken) {
+      if (isGroupMember(findGroup(store.get().groups, groupId), senderDid)) await sendTexts(groupId, senderDid, taken);
+      return;
+    }
     const group = sharing.openGroup(groupId);
     if (!isGroupMember(findGroup(store.get().groups, groupId), me()))
       return sharing.answerFormer(groupId, senderDid, chainId);
@@ -152,7 +161,7 @@ export function createInboundPayloads(deps: GroupDeps, { payloads, sharing, hear
       case 'group_sk_request':
         return takeRequest(payload, senderDid);
       case 'group_missed':
-        return messages.takeMissed(payload.groupId, payload.text, arrival);
+        return messages.takeMissed(payload, arrival);
       case 'group_join':
         return takeJoinRequest(deps, payload, arrival);
       case 'group_kick':

@@ -6,8 +6,9 @@ import type { GroupCiphertext } from '../../crypto/actions';
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { createQueues } from '../../foundation/queues';
-import type { Did, GroupId, GroupRecord } from '../../foundation/records';
+import type { Did, GroupId, GroupRecord, Time } from '../../foundation/records';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
 import type { Postman } from '../../messaging/sending/postman';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
@@ -21,6 +22,7 @@ import {
   isHeldBy,
   type OwnChain,
   waitingFor,
+  wasFor,
   withChain,
   withDue,
   withHanded,
@@ -57,6 +59,13 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const othersIn = (group: Pick<GroupRecord, 'members'>) => withoutDid(group.members, store.get().myIdentity?.did);
+
+  /** When the gateway took the last text of the user there. Its clock may be wrong, but not between its own times. */
+  const lastTakenIn = (groupId: GroupId): Time =>
+    messagesOf(store.get().conversations, groupId).reduce(
+      (last, { isSelf, takenAt = 0 }) => (isSelf ? Math.max(last, takenAt) : last),
+      0,
+    );
 
   /** The group as shown, if the user may write there. Who has not written to a group of strangers yet gives it nothing. */
   function openGroup(groupId: GroupId): GroupRecord | null {
@@ -155,7 +164,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
     for (;;) {
       const { id } = await currentChain(group);
-      const all = await chains.update(group.id, (all) => withDue(all, id, dids));
+      const all = await chains.update(group.id, (all) => withDue(all, id, dids, { after: lastTakenIn(group.id) }));
       const chain = all.find((one) => one.id === id);
       // Another tab may have made a newer one in between.
       if (chain) return chain;
@@ -176,8 +185,9 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   /** What leaves next names this chain: each member who lacks it is owed it. False for one that is not known here. */
   async function owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
+    const after = lastTakenIn(groupId);
     const known = await chains.update(groupId, (all) =>
-      withUse(withDue(all, chainId, dids, { isOwed: true }), chainId),
+      withUse(withDue(all, chainId, dids, { isOwed: true, after }), chainId, after),
     );
     if (known.some(({ id }) => id === chainId)) {
       // Nearly always everybody has it.
@@ -273,6 +283,12 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
         await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
         await services.session?.crypto.groupForget(groupId);
       }),
+
+    /** Which of the user's texts were meant for a member, by the times at which the gateway took them. */
+    async textsFor(groupId: GroupId, did: Did): Promise<(takenAt: Time) => boolean> {
+      const all = await chains.read(groupId);
+      return (takenAt) => wasFor(all, normalizeDid(did), takenAt);
+    },
 
     /** How many members still lack a key. */
     countPending: async (groupId: GroupId): Promise<number> => new Set(await pending(groupId)).size,

@@ -3,7 +3,7 @@ import type { GroupCiphertext } from '../../crypto/actions';
 import type { Kv } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
 import type { SharedClock } from '../../foundation/clock';
-import { normalizeDid } from '../../foundation/did';
+import { normalizeDid, sameDid } from '../../foundation/did';
 import { readBoolean, readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
@@ -32,6 +32,8 @@ export type GroupRetryEntry = {
   fromMe: boolean;
   /** Opened already, and about a message that waits for its key. */
   text?: string;
+  /** Its key has come and opens only later ones: its writer is asked for the text. */
+  isOlder?: true;
   /** Its row says so. Remembered as long as the gateway may bring it again. */
   isGivenUp?: true;
 };
@@ -50,10 +52,21 @@ function readEntry(value: unknown): GroupRetryEntry | null {
     deliveryId: readText(fields?.deliveryId),
     fromMe: readBoolean(fields?.fromMe) ?? false,
     text: readText(fields?.text),
+    isOlder: fields?.isOlder === true || undefined,
     isGivenUp: fields?.isGivenUp === true || undefined,
   };
 }
 const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOST_ENTRIES, readEntry) ?? [];
+
+/** Without the ciphertext, which opens nowhere. */
+export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
+  const { id, group_id, chain_id, sender_did } = entry.sk;
+  return { ...entry, sk: { id, group_id, chain_id, sender_did }, isOlder: true };
+};
+
+/** Those that wait for their key have so many places. */
+export const isFull = (entries: readonly GroupRetryEntry[], senderDid: Did): boolean =>
+  entries.filter((entry) => !entry.isOlder && sameDid(entry.senderDid, senderDid)).length >= GROUP_RETRY_MAX_PER_SENDER;
 
 /** Keeps the newest ones of each sender. */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
@@ -62,9 +75,9 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     .toReversed()
     .filter((entry) => {
       const { count, size } = kept.get(entry.senderDid) ?? { count: 0, size: 0 };
-      const next = { count: count + 1, size: size + JSON.stringify(entry).length };
+      const next = { count: count + Number(!entry.isOlder), size: size + JSON.stringify(entry).length };
       kept.set(entry.senderDid, next);
-      return next.count <= GROUP_RETRY_MAX_PER_SENDER && next.size <= MOST_OF_SENDER;
+      return (entry.isOlder || next.count <= GROUP_RETRY_MAX_PER_SENDER) && next.size <= MOST_OF_SENDER;
     })
     .toReversed();
 }
@@ -75,18 +88,32 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   let pauseMs = BURST_MS;
   /** A burst is written once. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
+  /** What `peek` answers, until something else than an addition changes it. */
+  const present = new Map<GroupId, Promise<GroupRetryEntry[]>>();
 
   const update = (groupId: GroupId, change: (entries: GroupRetryEntry[]) => GroupRetryEntry[]) =>
     kv.update(keyOf(groupId), (stored) => {
       const entries = change(readEntries(stored));
       return entries.length ? entries : null;
     });
+  async function change(groupId: GroupId, edit: (entries: GroupRetryEntry[]) => GroupRetryEntry[]): Promise<void> {
+    await update(groupId, edit);
+    present.delete(groupId);
+  }
 
-  const isExpired = ({ arrivedAt }: GroupRetryEntry): boolean => isOver(arrivedAt + GROUP_RETRY_TTL_MS);
+  async function list(groupId: GroupId): Promise<GroupRetryEntry[]> {
+    await added.get(groupId)?.stored;
+    return readEntries(await kv.get(keyOf(groupId)));
+  }
+
+  /** What was asked for may wait for its writer as long as other mail. */
+  const isExpired = ({ arrivedAt, isOlder }: GroupRetryEntry): boolean =>
+    isOver(arrivedAt + (isOlder ? MAIL_LIFETIME_MS : GROUP_RETRY_TTL_MS));
 
   return {
     /** Resolves once it is stored. */
     enqueue(groupId: GroupId, entry: GroupRetryEntry): Promise<void> {
+      void present.get(groupId)?.then((entries) => entries.push(entry));
       const burst = added.get(groupId);
       if (burst) {
         burst.entries.push(entry);
@@ -103,10 +130,17 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
       return stored;
     },
 
-    async list(groupId: GroupId): Promise<GroupRetryEntry[]> {
-      await added.get(groupId)?.stored;
-      return readEntries(await kv.get(keyOf(groupId)));
+    list,
+
+    /** The same for each message that comes: read once, and with those that are just being stored. */
+    peek(groupId: GroupId): Promise<readonly GroupRetryEntry[]> {
+      const entries = present.get(groupId) ?? list(groupId);
+      present.set(groupId, entries);
+      return entries;
     },
+
+    /** Another tab may have changed it before this one got the connection. */
+    beginAnew: (): void => present.clear(),
 
     async listGroupIdsWithPending(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${GROUP_RETRY_QUEUE_KEY}:` });
@@ -115,11 +149,19 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     isExpired,
 
+    /** Their key has come, and does not open them. */
+    async noteOlder(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
+      const older = new Set(ids);
+      await change(groupId, (entries) =>
+        entries.map((entry) => (older.has(entry.msgLocalId) ? asOlder(entry) : entry)),
+      );
+    },
+
     /** They wait no longer. */
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
       const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + MAIL_LIFETIME_MS);
-      await update(groupId, (entries) =>
+      await change(groupId, (entries) =>
         entries.flatMap((entry) => {
           const isSettled = settled.has(entry.msgLocalId);
           if (!isSettled && !entry.isGivenUp) return entry;
@@ -129,3 +171,4 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
     },
   };
 }
+export type LateMessageStore = ReturnType<typeof createLateMessageStore>;

@@ -6,39 +6,28 @@ import type { GroupCiphertext } from '../../crypto/actions';
 import { keptName } from '../../crypto/keptName';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
-import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did, GroupId, MessageId, Time } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import type { Arrival } from '../../messaging/arrival';
-import { findGroup, hasAnswered } from '../../messaging/contactList';
 import { findTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { freeMessageId } from '../../messaging/messageReducers';
 import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
-import { skRequestPayload } from '../../protocol/groups/groupPayloads';
+import type { PayloadOf } from '../../protocol/groups/parseGroupPayload';
+import { splitPassage } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
-import { createLateMessageStore, GROUP_RETRY_MAX_PER_SENDER, type GroupRetryEntry } from './lateMessageStore';
+import { createKeyRequests, type Key } from './keyRequests';
+import { asOlder, createLateMessageStore, type GroupRetryEntry, isFull } from './lateMessageStore';
+import { createTextRequests } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/**
- * A key that is just being handed over comes by itself, one member after the other. Where all write at once, asking any sooner would double
- * what everybody has to do. As long as keys of other members keep coming, so may this one, within limits.
- */
-const ASK_AFTER_MS = 3_000;
-const ASK_AFTER_MS_PER_MEMBER = 200;
-const MOST_DELAYS = 20;
 /** Several keys often come together. */
 const FETCH_AFTER_MS = 3_000;
-/** One member is asked for so many keys at once. The next ones are asked for when these come. */
-const MOST_ASKED = 20;
-
-/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. */
-export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable';
-
-/** That of a member has come, or come once more. */
-export type Key = { senderDid: Did; chainId: string };
+/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. "older": it opens only later messages. */
+export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable' | 'older';
 
 type Parts = {
   payloads: PayloadOutbox;
@@ -51,48 +40,13 @@ export function createLateMessages(
   { payloads, open, take }: Parts,
 ) {
   const waiting = createLateMessageStore(kv, clock);
-  /** The messages for which a key was asked: an answer that did not help helps no second time. */
-  const asked = new Set<string>();
-  /** Keys that would open something. The same one again opens no more. */
-  const needed = new Set<string>();
-  const nameOf = (groupId: GroupId, { senderDid, chainId }: Key) => `${groupId} ${normalizeDid(senderDid)} ${chainId}`;
-  const need = (groupId: GroupId, { senderDid, sk }: GroupRetryEntry) =>
-    void needed.add(nameOf(groupId, { senderDid, chainId: sk.chain_id }));
-  /** When the last key came for a group by itself. */
-  const cameAt = new Map<GroupId, number>();
-  /** Which keys of a member have not come, and whether they were asked for any: then what comes of them is an answer. */
-  const missing = new Map<string, { keys: Set<string>; wasAsked: boolean }>();
-  function missingOf(groupId: GroupId, senderDid: Did) {
-    const name = `${groupId} ${senderDid}`;
-    const found = missing.get(name) ?? { keys: new Set(), wasAsked: false };
-    missing.set(name, found);
-    return found;
-  }
+  const keyRequests = createKeyRequests({ store, services }, payloads);
+  const textRequests = createTextRequests({ store, services }, { payloads, waiting });
   /** Members of whose texts more wait at the gateway than here. */
   const overfull = new Set<string>();
   let fetching: ReturnType<typeof setTimeout> | undefined;
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
-
-  function ask(groupId: GroupId, { senderDid, sk, fromMe, text }: GroupRetryEntry, delayMs: number) {
-    const [chainId, message, theirs] = [sk.chain_id, `${senderDid} ${sk.id}`, missingOf(groupId, senderDid)];
-    const { keys } = theirs;
-    if (!services.otherDevice.isOurs() || !hasAnswered(store.get(), groupId)) return;
-    if (fromMe || text !== undefined || asked.has(message)) return;
-    if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
-    asked.add(message);
-    if (keys.has(chainId)) return;
-    keys.add(chainId);
-    const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
-    const askUnlessBusy = (delays: number) => {
-      if (!keys.has(chainId)) return;
-      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
-      if (isBusy && delays) return void setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
-      theirs.wasAsked = true;
-      void payloads.tell(senderDid, skRequestPayload(groupId, more));
-    };
-    setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
-  }
 
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
@@ -116,6 +70,20 @@ export function createLateMessages(
     return { senderDid, sk, msgLocalId, receivedAt, arrivedAt: now(), deliveryId: delivery.delivery_id, fromMe };
   };
 
+  /** Their messages cannot be read yet. */
+  const placeholdersIn = (groupId: GroupId): MessageId[] =>
+    messagesOf(store.get().conversations, groupId).flatMap(({ id, canSyncGroup }) => (canSyncGroup ? id : []));
+
+  /** Of messages that wait no longer. Another tab may have stored their rows after this one had removed them, or a page ended in between. */
+  function dropOrphans(groupId: GroupId, placeholders: readonly MessageId[], entries: readonly GroupRetryEntry[]) {
+    const waits = new Set(entries.flatMap(({ msgLocalId, isGivenUp }) => (isGivenUp ? [] : msgLocalId)));
+    const orphans = new Set(placeholders.filter((id) => !waits.has(id)));
+    if (!orphans.size || !store.get().isCryptoLeader) return;
+    store.set('conversations', (all) =>
+      updateMessages(all, groupId, (rows) => rows.filter(({ id, canSyncGroup }) => !canSyncGroup || !orphans.has(id))),
+    );
+  }
+
   const changeRow = (groupId: GroupId, id: MessageId, change: (row: ChatMessage) => ChatMessage[]) =>
     store.set('conversations', (all) =>
       updateMessages(all, groupId, (rows) =>
@@ -123,11 +91,11 @@ export function createLateMessages(
       ),
     );
 
-  async function settle(groupId: GroupId, entry: GroupRetryEntry, opened: Opened | 'expired'): Promise<void> {
+  async function settle(groupId: GroupId, entry: GroupRetryEntry, opened: Opened | 'expired' | 'gone'): Promise<void> {
     const { senderDid, sk, msgLocalId, receivedAt: relayedAt, fromMe } = entry;
-    if (opened === 'expired') {
+    if (opened === 'expired' || opened === 'gone') {
       await loadTexts();
-      const text = translate('groupErr.keyExpired');
+      const text = translate(opened === 'gone' ? 'groupErr.textGone' : 'groupErr.keyExpired');
       return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, canSyncGroup: undefined }]);
     }
     changeRow(groupId, msgLocalId, () => []);
@@ -175,6 +143,25 @@ export function createLateMessages(
     return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
   }
 
+  /** The key that has come opens only later ones. Nothing is shown of signals, and nobody is asked for them. */
+  async function leaveToWriters(groupId: GroupId, entries: readonly GroupRetryEntry[]): Promise<void> {
+    if (!entries.length) return;
+    const shown = new Set(placeholdersIn(groupId));
+    const texts = entries.filter(({ msgLocalId }) => shown.has(msgLocalId));
+    await waiting.noteOlder(
+      groupId,
+      texts.map(({ msgLocalId }) => msgLocalId),
+    );
+    // Another device may be able to read them.
+    const signals = entries.filter((entry) => !texts.includes(entry));
+    finish(
+      groupId,
+      signals.map((entry) => ({ ...entry, deliveryId: undefined })),
+    );
+    fetchRest(groupId, texts);
+    textRequests.askSoon(groupId);
+  }
+
   async function openLate(entry: GroupRetryEntry): Promise<Opened | 'expired'> {
     if (waiting.isExpired(entry)) return 'expired';
     return entry.text === undefined ? open(entry.sk) : { text: entry.text };
@@ -183,32 +170,43 @@ export function createLateMessages(
   return {
     isAhead,
 
+    /** Its text stands here already. The gateway brings it again where it has not heard so, as when another tab takes the connection. */
+    isShown: ({ threadDid: groupId, senderDid, relayedAt }: Arrival): boolean =>
+      messagesOf(store.get().conversations, groupId).some(
+        (row) => row.takenAt === relayedAt && !row.isSystem && sameDid(row.senderDid, senderDid),
+      ),
+
     /** Shown when this returns, stored when it resolves. Only what wakes its readers is a message, whose place is kept. */
-    keep(sk: GroupCiphertext, arrival: Arrival, why: 'keyless' | 'unreadable'): Promise<void> {
+    async keep(sk: GroupCiphertext, arrival: Arrival, why: 'keyless' | 'unreadable' | 'older'): Promise<void> {
       const groupId = arrival.threadDid;
       const row = arrival.delivery.envelope.notify === false ? null : placeholder(arrival);
-      if (row) {
-        placeRows(store, [{ threadDid: groupId, message: row }]);
-        services.otherTabs.post(groupId, row);
-      }
+      if (why === 'older' && !row) return;
+      // Other tabs read it from the disk. If each added it by itself, it would be back once this one removes it.
+      if (row) placeRows(store, [{ threadDid: groupId, message: row }]);
       const entry = entryOf(sk, arrival, row?.id);
-      if (why === 'keyless') need(groupId, entry);
-      const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
-      ask(groupId, entry, why === 'keyless' ? ASK_AFTER_MS + members * ASK_AFTER_MS_PER_MEMBER : 0);
+      if (why === 'older') {
+        textRequests.askSoon(groupId);
+        return waiting.enqueue(groupId, asOlder(entry));
+      }
+      if (why === 'keyless') keyRequests.askLater(groupId, entry);
+      else keyRequests.ask(groupId, entry);
       return waiting.enqueue(groupId, entry);
     },
 
     /**
-     * Whether something takes a place here that stays at the gateway as well, for another device. It comes again with each login, also
-     * after this one has given it up. Of each sender only so many have a place.
+     * Whether there is a place for a message. Of each sender only so many have one, and the gateway keeps the others. Where it keeps all, for
+     * another device, they come again with each login, also after this device has given them up.
      */
-    async takesPlace(sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> {
-      const entries = await waiting.list(groupId);
-      if (entries.some((entry) => entry.sk.id === sk.id && sameDid(entry.senderDid, senderDid))) return false;
-      const isFull =
-        entries.filter((entry) => sameDid(entry.senderDid, senderDid)).length >= GROUP_RETRY_MAX_PER_SENDER;
-      if (isFull) overfull.add(`${groupId} ${senderDid}`);
-      return !isFull;
+    async findPlace(
+      sk: GroupCiphertext,
+      { threadDid: groupId, senderDid }: Arrival,
+      why: 'keyless' | 'unreadable' | 'older',
+    ): Promise<'free' | 'has one' | 'full'> {
+      const entries = await waiting.peek(groupId);
+      if (entries.some((entry) => entry.sk.id === sk.id && sameDid(entry.senderDid, senderDid))) return 'has one';
+      if (why === 'older' || !isFull(entries, senderDid)) return 'free';
+      overfull.add(`${groupId} ${senderDid}`);
+      return 'full';
     },
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
@@ -218,20 +216,29 @@ export function createLateMessages(
      * Answers how many messages waited for their key, and how many still do. Where one key has come, only those are tried that need it.
      */
     async drain(groupId: GroupId, key?: Key): Promise<{ waiting: number; left: number }> {
-      if (key) needed.delete(nameOf(groupId, key));
+      if (key) keyRequests.use(groupId, key);
       const isWaiting = (entry: GroupRetryEntry) => !entry.isGivenUp && !settling.has(entry.msgLocalId);
-      const isFor = ({ senderDid, sk, text }: GroupRetryEntry) =>
+      const isFor = (entry: GroupRetryEntry) => (entry.isOlder ? waiting.isExpired(entry) : isForKey(entry));
+      const isForKey = ({ senderDid, sk, text }: GroupRetryEntry) =>
         !key || text !== undefined || (sameDid(senderDid, key.senderDid) && sk.chain_id === key.chainId);
-      const all = (await waiting.list(groupId)).filter(isWaiting).sort((a, b) => a.receivedAt - b.receivedAt);
+      const placeholders = placeholdersIn(groupId);
+      const kept = await waiting.list(groupId);
+      dropOrphans(groupId, placeholders, kept);
+      const all = kept.filter(isWaiting).sort((a, b) => a.receivedAt - b.receivedAt);
       const entries = all.filter(isFor);
       // There is room for the next question.
-      for (const entry of all) if (sameDid(entry.senderDid, key?.senderDid) && !isFor(entry)) ask(groupId, entry, 0);
+      for (const entry of all)
+        if (sameDid(entry.senderDid, key?.senderDid) && !isFor(entry)) keyRequests.ask(groupId, entry);
+      const asked = all.filter((entry) => entry.isOlder && !isFor(entry));
+      if (asked.length) textRequests.askSoon(groupId);
       const opened = await Promise.all(entries.map(openLate));
       const settled: GroupRetryEntry[] = [];
+      const older = entries.filter((_, i) => opened[i] === 'older');
       for (const [i, entry] of entries.entries()) {
         const late = opened[i]!;
-        if (late === 'keyless') need(groupId, entry);
-        if (late === 'keyless' || late === 'unreadable') ask(groupId, entry, 0);
+        if (late === 'keyless') keyRequests.need(groupId, entry);
+        if (late === 'keyless' || late === 'unreadable') keyRequests.ask(groupId, entry);
+        else if (late === 'older') continue;
         else if (entry.text === undefined || !isAhead(entry.text, entry.senderDid, groupId)) {
           await settle(groupId, entry, late);
           settled.push(entry);
@@ -239,22 +246,67 @@ export function createLateMessages(
       }
       services.inboundMessages.flush();
       finish(groupId, settled);
-      const keyless = entries.filter(({ text }) => text === undefined);
+      await leaveToWriters(groupId, older);
+      const keyless = [...entries, ...asked].filter(({ text }) => text === undefined);
       return { waiting: keyless.length, left: keyless.filter((entry) => !settled.includes(entry)).length };
     },
 
-    groupIds: waiting.listGroupIdsWithPending,
-    /** A key has come. Answers whether something here waits for it. */
-    answered(groupId: GroupId, { senderDid, chainId }: Key): boolean {
-      const { keys, wasAsked } = missingOf(groupId, senderDid);
-      if (!wasAsked) cameAt.set(groupId, performance.now());
-      keys.delete(chainId);
-      return needed.has(nameOf(groupId, { senderDid, chainId }));
+    /**
+     * What a writer sends once more, to this member alone. A text that was asked for stands where the gateway had brought it: it took the
+     * envelope then, whatever the writer says now.
+     */
+    async takeAgain(
+      groupId: GroupId,
+      { texts, unsent, gone }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
+      arrival: Arrival,
+    ): Promise<void> {
+      const isAsked = ({ isOlder, isGivenUp, senderDid }: GroupRetryEntry) =>
+        isOlder && !isGivenUp && sameDid(senderDid, arrival.senderDid);
+      const asked = (await waiting.list(groupId)).filter(isAsked);
+      const settled: GroupRetryEntry[] = [];
+      const find = (takenAt: Time | undefined) => {
+        const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
+        // Two tabs may have kept the same message, as the connection went from one to the other.
+        for (const copy of asked.filter(({ sk }) => sk.id === entry?.sk.id)) {
+          // Several answers may come at once.
+          settling.add(copy.msgLocalId);
+          settled.push(copy);
+          if (copy !== entry) changeRow(groupId, copy.msgLocalId, () => []);
+        }
+        return entry;
+      };
+      for (const text of texts) {
+        const entry = find(splitPassage(text).takenAt);
+        if (entry) await settle(groupId, entry, { text });
+        else await take(text, { ...arrival, threadDid: groupId });
+      }
+      for (const entry of unsent.map(find)) if (entry) await settle(groupId, entry, 'repeat');
+      // One row speaks for all.
+      const [first, ...others] = gone.flatMap((takenAt) => find(takenAt) ?? []);
+      if (first) await settle(groupId, first, 'gone');
+      for (const entry of others) await settle(groupId, entry, 'repeat');
+      services.inboundMessages.flush();
+      finish(groupId, settled);
     },
+
+    /** How many messages wait for their key or their writer. */
+    countWaiting: async (groupId: GroupId): Promise<number> =>
+      (await waiting.list(groupId)).filter(
+        ({ text, isGivenUp, msgLocalId }) => text === undefined && !isGivenUp && !settling.has(msgLocalId),
+      ).length,
+
+    /** Where something waits, or seems to. */
+    async groupIds(): Promise<GroupId[]> {
+      const groups = store.get().groups.map(({ id }) => normalizeDid(id));
+      const shown = groups.filter((id) => placeholdersIn(id).length > 0);
+      return [...new Set([...(await waiting.listGroupIdsWithPending()), ...shown])];
+    },
+    /** A key has come. Answers whether something here waits for it. */
+    answered: keyRequests.answered,
     beginAnew(): void {
-      asked.clear();
-      for (const { keys } of missing.values()) keys.clear();
-      missing.clear();
+      keyRequests.beginAnew();
+      textRequests.beginAnew();
+      waiting.beginAnew();
     },
   };
 }

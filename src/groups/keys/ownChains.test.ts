@@ -5,6 +5,7 @@ import {
   isHeldBy,
   type OwnChains,
   waitingFor,
+  wasFor,
   withChain,
   withDue,
   withHanded,
@@ -19,8 +20,9 @@ const ids = (chains: OwnChains) => chains.map(({ id }) => id);
 
 /** Made for Bob, who has it, and Cal, who was sent something that needs it. Put away before the next one begins. */
 function withUsed(chains: OwnChains, n: number, now: number): OwnChains {
-  const handed = withHanded(withDue(withChain(chains, key(n), now), `k${n}`, [BOB]), `k${n}`, [BOB]);
-  return withSealed(withUse(withDue(handed, `k${n}`, [CAL], { isOwed: true }), `k${n}`), `k${n}`, 'sealed');
+  const handed = withHanded(withDue(withChain(chains, key(n), now), `k${n}`, [BOB], { after: 0 }), `k${n}`, [BOB]);
+  const due = withDue(handed, `k${n}`, [CAL], { isOwed: true, after: 0 });
+  return withSealed(withUse(due, `k${n}`, 0), `k${n}`, 'sealed');
 }
 const used = (from: number, to: number, now: number, chains: OwnChains = []) =>
   Array.from({ length: to - from + 1 }, (_, i) => from + i).reduce((all, n) => withUsed(all, n, now), chains);
@@ -38,8 +40,18 @@ test('a former key is remembered, with those who may ask for it, while a text th
 });
 
 test('whoever has left a group still owes what was sent there', () => {
-  const left = closed(withDue(used(1, 2, 0), 'k2', ['did:quor:d']), DAY);
+  const left = closed(withDue(used(1, 2, 0), 'k2', ['did:quor:d'], { after: 0 }), DAY);
   expect(left.map(waitingFor)).toEqual([[CAL], [CAL]]);
   expect(left.every((chain) => isHeldBy(chain, BOB))).toBe(true);
   expect(closed(left, 2 * DAY)).toBe(left);
+});
+
+test('a text was meant for the members who were owed its key when it left', () => {
+  const first = withUse(withDue(withChain([], key(1), 0), 'k1', [BOB], { after: 0 }), 'k1', 0);
+  const withCal = withDue(first, 'k1', [CAL], { after: 10 });
+  // Cal has left again.
+  const second = withDue(withChain(withHanded(withCal, 'k1', [BOB, CAL]), key(2), 0), 'k2', [BOB], { after: 20 });
+  const chains = withUse(second, 'k2', 20);
+  const forThem = (did: string) => [1, 10, 11, 20, 21].filter((takenAt) => wasFor(chains, did, takenAt));
+  expect([BOB, CAL, 'did:quor:d'].map(forThem)).toEqual([[1, 10, 11, 20, 21], [11, 20], []]);
 });

@@ -4,7 +4,7 @@
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { normalizeDid } from '../../foundation/did';
-import type { Did } from '../../foundation/records';
+import type { Did, Time } from '../../foundation/records';
 
 /** As receivers do. */
 export const MAX_CHAINS = 100;
@@ -27,6 +27,10 @@ export type OwnChain = {
   /** When the next chain took its place, and who had this one by then, in one text: there may be many of both. */
   replacedAt?: number;
   had?: string;
+  /** When the gateway took the last text before the first one with this key. */
+  after?: Time;
+  /** The same for members who came while it was in use: they get nothing older, whoever asks. */
+  cameAfter?: Readonly<Record<Did, Time>>;
 };
 /** Oldest first: the last one is in use. */
 export type OwnChains = readonly OwnChain[];
@@ -67,20 +71,37 @@ export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnCh
 export const closed = (chains: OwnChains, now: number): OwnChains =>
   chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
 
-export const withUse = (chains: OwnChains, id: string): OwnChains =>
-  changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined } : chain));
+/** `after`: when the gateway took the last text before that. */
+export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =>
+  changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined, after } : chain));
 
 export const isHeldBy = ({ holders, had }: OwnChain, did: Did): boolean =>
   holders[did] === 'has' || (had?.includes(did) ?? false);
 
-/** Notes who has to get a chain and has not got it yet. */
-export const withDue = (chains: OwnChains, id: string, dids: readonly Did[], { isOwed = false } = {}): OwnChains => {
+/** Whether a text was meant for this member, by the time at which the gateway took it. */
+export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean {
+  const chain = chains.findLast(({ after = Number.POSITIVE_INFINITY }) => after < takenAt);
+  const isKnown = chain && (chain.holders[did] !== undefined || isHeldBy(chain, did));
+  return isKnown === true && takenAt > (chain?.cameAfter?.[did] ?? 0);
+}
+
+/** Notes who has to get a chain and has not got it yet. `after`: when the gateway took the last text so far. */
+export const withDue = (
+  chains: OwnChains,
+  id: string,
+  dids: readonly Did[],
+  { isOwed = false, after }: { isOwed?: boolean; after: Time },
+): OwnChains => {
   const holder = isOwed ? 'owed' : 'due';
   const isNews = (old?: Holder) => !old || (isOwed && old === 'due');
   return changed(chains, id, (chain) => {
     const news = dids.map(normalizeDid).filter((did) => isNews(chain.holders[did]));
     if (!news.length) return chain;
-    return { ...chain, holders: { ...chain.holders, ...Object.fromEntries(news.map((did) => [did, holder])) } };
+    const holders = { ...chain.holders, ...Object.fromEntries(news.map((did) => [did, holder])) };
+    const came = chain.isUnused ? [] : news.filter((did) => !chain.holders[did]);
+    if (!came.length) return { ...chain, holders };
+    const cameAfter = { ...chain.cameAfter, ...Object.fromEntries(came.map((did) => [did, after])) };
+    return { ...chain, holders, cameAfter };
   });
 };
 

@@ -62,6 +62,7 @@ export const isDuplicateCryptoError = (error: unknown): boolean => codeOf(error)
 const IS_UNREADABLE: Readonly<Record<CryptoCode, boolean>> = {
   'no session': true,
   unreadable: true,
+  older: true,
   repeat: false,
   'no keys': false,
   refused: false,

@@ -86,12 +86,22 @@ export const unsupportedPayload = (protocolVersion: number): string => tagged('g
 export const senderKeyPayload = (distribution: Distribution, soFar: KnownSoFar = {}): string =>
   payload('group_sk_dist', { distribution, ...soFar });
 
-/** `chainId` names the key that is missing. */
-export const skRequestPayload = (groupId: GroupId, more: { chainId?: string; seq?: number } = {}): string =>
-  payload('group_sk_request', { groupId, ...more });
+/**
+ * `chainId` names the key that is missing. `taken`: the key is there, and these messages are older; the gateway took them at these times.
+ */
+export const skRequestPayload = (
+  groupId: GroupId,
+  more: { chainId?: string; seq?: number; taken?: readonly Time[] } = {},
+): string => payload('group_sk_request', { groupId, ...more });
 
-/** What went to the whole group, for one who never got it. */
-export const missedPayload = (groupId: GroupId, text: string): string => tagged('group_missed', { groupId, text });
+/**
+ * Texts that went to the whole group, for one member who could not read them. Of those that they asked for, `unsent` and `gone` name the
+ * rest: the writer has unsent them, or their app has them no more.
+ */
+export const missedPayload = (
+  groupId: GroupId,
+  answer: { texts?: readonly string[]; unsent?: readonly Time[]; gone?: readonly Time[] },
+): string => tagged('group_missed', { groupId, ...answer });
 
 /** Tells those who belong to the group already of its new link. */
 export const linkPayload = (groupId: GroupId, inviteLink: InviteLink): string =>

@@ -28,6 +28,9 @@ import { readNotice } from './readNotice';
 import { readOfChain } from './readOfChain';
 import { MAX_GROUP_MEMBERS } from './roles';
 
+/** So many texts are asked for and answered at once. */
+export const MOST_MISSED_TIMES = 500;
+
 const did = (value: unknown): Did | undefined => {
   const read = readDid(value);
   return read && normalizeDid(read);
@@ -96,7 +99,8 @@ const READERS = {
   group_sk_request(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
     const [chainId, seq] = [readChainId(fields.chainId), readWhole(fields.seq)];
-    return groupId ? { kind: 'group_sk_request' as const, groupId, chainId, seq } : null;
+    const taken = readList(fields.taken, MOST_MISSED_TIMES, readTime);
+    return groupId ? { kind: 'group_sk_request' as const, groupId, chainId, seq, taken } : null;
   },
   group_link(fields: Fields) {
     const inviteLink = readInviteLink(fields.inviteLink);
@@ -109,8 +113,12 @@ const READERS = {
     return { kind: 'group_join' as const, groupId, memberDid, memberName: name(fields.memberName), token };
   },
   group_missed(fields: Fields) {
-    const [groupId, text] = [readGroupId(fields.groupId), readText(fields.text)];
-    return groupId && text ? { kind: 'group_missed' as const, groupId, text } : null;
+    const groupId = readGroupId(fields.groupId);
+    const texts = readList(fields.texts, MOST_MISSED_TIMES, readFilledText) ?? [];
+    const [unsent = [], gone = []] = [fields.unsent, fields.gone].map((times) =>
+      readList(times, MOST_MISSED_TIMES, readTime),
+    );
+    return groupId ? { kind: 'group_missed' as const, groupId, texts, unsent, gone } : null;
   },
   group_leave(fields: Fields) {
     const [groupId, leaverDid] = [readGroupId(fields.groupId), did(fields.leaverDid)];

@@ -102,13 +102,16 @@ const groupLetters: { [T in payloads.LetterTag]: Example } = {
     ),
   group_sk_dist: ({ writer, group }) =>
     payloads.senderKeyPayload({ group_id: group, sender_did: writer.did, chain_id: chainId, epoch: 1 }, { seq: 1 }),
-  group_sk_request: ({ group }) => payloads.skRequestPayload(group, { chainId, seq: 1 }),
+  group_sk_request: ({ group }) =>
+    [{ chainId }, { taken: [NOW] }].map((more) => payloads.skRequestPayload(group, { ...more, seq: 1 })),
   group_join: ({ writer, group }) => payloads.joinPayload(group, writer.did, 'x', 'token'),
   group_kick: ({ writer, group, reader }) => payloads.kickPayload(group, reader, 'x', writer.did, 'x'),
   group_missed: ({ group }) =>
-    [encodeRichMessage({ body: 'missed', id: NOW }), controls.encodeExpireControl(30, 5)].map((text) =>
-      payloads.missedPayload(group, text),
-    ),
+    payloads.missedPayload(group, {
+      texts: [encodeRichMessage({ body: 'missed', id: NOW }), controls.encodeExpireControl(30, 5)],
+      unsent: [NOW],
+      gone: [NOW],
+    }),
 };
 
 const packets: { [T in WirePacket['type']]: Extract<WirePacket, { type: T }>['payload'] } = {

@@ -1,0 +1,109 @@
+/**
+ * A key that somebody is handed late opens only the last messages that were sent with it. What is older waits on a new phone for its
+ * writer's app, which sends the texts again to this member alone. `lateMessages` puts them where the gateway had brought them.
+ */
+import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
+import { hasAnswered } from '../../messaging/contactList';
+import { messagesOf } from '../../messaging/conversations';
+import { missedPayload, skRequestPayload } from '../../protocol/groups/groupPayloads';
+import { MOST_MISSED_TIMES } from '../../protocol/groups/parseGroupPayload';
+import { withPassage } from '../../protocol/messageEnvelope';
+import type { GroupDeps } from '../groupServices';
+import type { KeySharing } from './keySharing';
+import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
+import type { PayloadOutbox } from './payloadOutbox';
+
+/** Many come together, and one request serves all of them. */
+const ASK_DELAY_MS = 500;
+/** A member cannot have the same texts sent to them more often. */
+const ANSWER_EVERY_MS = 600_000;
+const [MOST_TEXTS, MOST_CHARACTERS] = [50, 100_000];
+
+/** As much as one envelope carries. */
+export function inPortions(texts: readonly string[]): string[][] {
+  const portions: string[][] = [];
+  let size = 0;
+  for (const text of texts) {
+    const last = portions.at(-1);
+    size += text.length;
+    if (last && last.length < MOST_TEXTS && size <= MOST_CHARACTERS) last.push(text);
+    else {
+      portions.push([text]);
+      size = text.length;
+    }
+  }
+  return portions;
+}
+
+export function createTextRequests(
+  { store, services }: Pick<GroupDeps, 'store' | 'services'>,
+  { payloads, waiting }: { payloads: PayloadOutbox; waiting: LateMessageStore },
+) {
+  /** Since the last login. */
+  const asked = new Set<string>();
+  const due = new Map<GroupId, ReturnType<typeof setTimeout>>();
+
+  async function ask(groupId: GroupId): Promise<void> {
+    due.delete(groupId);
+    if (!services.otherDevice.isOurs() || !hasAnswered(store.get(), groupId)) return;
+    const nameOf = ({ sk, senderDid }: GroupRetryEntry) => `${senderDid} ${sk.id}`;
+    const missing = (await waiting.list(groupId)).filter(
+      (entry) => entry.isOlder && !entry.isGivenUp && !entry.fromMe && !asked.has(nameOf(entry)),
+    );
+    const seq = services.groupLogs.seqOf(groupId);
+    for (const writer of new Set(missing.map(({ senderDid }) => senderDid))) {
+      const theirs = missing.filter(({ senderDid }) => senderDid === writer);
+      for (let i = 0; i < theirs.length; i += MOST_MISSED_TIMES) {
+        const some = theirs.slice(i, i + MOST_MISSED_TIMES);
+        await payloads.tell(writer, skRequestPayload(groupId, { seq, taken: some.map((one) => one.receivedAt) }));
+        for (const entry of some) asked.add(nameOf(entry));
+      }
+    }
+  }
+
+  return {
+    askSoon(groupId: GroupId): void {
+      clearTimeout(due.get(groupId));
+      const run = () =>
+        void ask(groupId).catch((error) => console.warn('[Groups] older texts not asked for yet', error));
+      due.set(groupId, setTimeout(run, ASK_DELAY_MS));
+    },
+    beginAnew: (): void => asked.clear(),
+  };
+}
+
+export function createTextAnswers(
+  { store, services, now }: GroupDeps,
+  { payloads, sharing }: { payloads: PayloadOutbox; sharing: KeySharing },
+) {
+  const answeredAt = new Map<string, number>();
+
+  /** False for what was sent to them a moment ago. */
+  function isDue(name: string): boolean {
+    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < ANSWER_EVERY_MS) return false;
+    answeredAt.set(name, now());
+    return true;
+  }
+
+  /** `taken`: when the gateway took the texts that they ask for. */
+  return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
+    // Another tab may just have written there.
+    await services.stateSaver.reread([groupId]);
+    const isForThem = await sharing.textsFor(groupId, asker);
+    const own = messagesOf(store.get().conversations, groupId).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
+    const rowsAt = new Map<Time | undefined, ChatMessage[]>();
+    for (const row of own) rowsAt.set(row.takenAt, [...(rowsAt.get(row.takenAt) ?? []), row]);
+    const [found, unsent, gone]: [ChatMessage[], Time[], Time[]] = [[], [], []];
+    for (const at of new Set(taken)) {
+      const there = isForThem(at) ? (rowsAt.get(at) ?? []) : [];
+      if (there.length && !isDue(`${groupId} ${asker} ${at}`)) continue;
+      found.push(...there.filter(({ recalled }) => !recalled));
+      if (there.some(({ recalled }) => recalled)) unsent.push(at);
+      if (!there.length) gone.push(at);
+    }
+    const texts = found.map(({ text, takenAt }) => withPassage(text, { takenAt }));
+    for (const some of inPortions(texts)) await payloads.tell(asker, missedPayload(groupId, { texts: some }));
+    if (unsent.length || gone.length) await payloads.tell(asker, missedPayload(groupId, { unsent, gone }));
+  };
+}
+export type TextAnswers = ReturnType<typeof createTextAnswers>;

@@ -1,0 +1,126 @@
+/** A new phone reads what a busy group wrote while its owner had none, also what is older than the keys that it is handed. */
+import { expect, test, vi } from 'vitest';
+import type { GroupId } from '../foundation/records';
+import type { TestUser } from '../messaging/testing/testUser';
+import { skRequestPayload } from '../protocol/groups/groupPayloads';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { createMessageActions } from '../thread/row/messageActions';
+import {
+  didsOf,
+  eventually,
+  foundAndSeen,
+  goOffline,
+  goOnline,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
+
+const people = peopleInGroups();
+
+const numbered = (name: string, count: number) => Array.from({ length: count }, (_, i) => `${name} ${i}`);
+const writeAll = (user: TestUser, groupId: GroupId, bodies: readonly string[]) =>
+  Promise.all(bodies.map((body) => write(user, groupId, body)));
+const rowOf = (user: TestUser, groupId: GroupId, body: string) =>
+  user.thread(groupId).find(({ text }) => decodeEnvelope(text).body === body)!;
+
+/** The old phone is lost. What others need to let the new one in is what any account brings along. */
+async function loses(user: TestUser) {
+  await user.services.stateSaver.save();
+  const { contacts } = user.store.get();
+  const seedHex = await user.services.session!.crypto.exportPrivateKey();
+  user.close();
+  return async () => {
+    const phone = await people.start(user.name, { seedHex, contacts });
+    await phone.connect();
+    await phone.touch();
+    return phone;
+  };
+}
+
+/** They look at the group, and touch the screen now and then. */
+const looksUntil = (user: TestUser, check: () => unknown) =>
+  eventually(() => {
+    user.services.otherDevice.touched();
+    return check();
+  });
+
+test('all that one member wrote stands there once and in order, but for what they took back or have no more', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(ann, 'Family', [bob, cal]);
+  const signIn = await loses(ann);
+  // More than a key reaches back, and than may wait for it at once.
+  const written = numbered('bob', 430);
+  await writeAll(bob, lab, written);
+  await eventually(() => expect(texts(cal, lab)).toEqual(written));
+  await write(cal, lab, 'cal');
+  await createMessageActions({ ...bob, now: Date.now }).sendRecall(lab, rowOf(bob, lab, 'bob 5'));
+  await bob.services.stateSaver.deleteMessages(lab, [rowOf(bob, lab, 'bob 7').id]);
+
+  const phone = await signIn();
+  const isNotice = (text: string) => text.startsWith('🔒');
+  await looksUntil(phone, () => {
+    const shown = texts(phone, lab);
+    expect(shown.filter((text) => !isNotice(text))).toEqual(
+      [...written, 'cal'].filter((text) => !['bob 5', 'bob 7'].includes(text)),
+    );
+    expect(shown.filter(isNotice)).toHaveLength(1);
+  });
+});
+
+test('what a member wrote who is away comes once they are back, also after a new start', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(ann, 'Family', [bob, cal]);
+  const signIn = await loses(ann);
+  const written = numbered('bob', 230);
+  await writeAll(bob, lab, written);
+  goOffline(bob);
+
+  let phone = await signIn();
+  const waiting = () => phone.thread(lab).filter(({ canSyncGroup }) => canSyncGroup).length;
+  await looksUntil(phone, () => expect(waiting()).toBe(200));
+  await phone.services.groupKeys.handleSyncGroupKey(lab);
+  expect(phone.toasts.at(-1)).toBe('这些群消息仍无法解密，请等其他成员上线后再试');
+  // Long enough for Bob to hand over the key, and no longer.
+  goOnline(bob);
+  await looksUntil(phone, () => expect(texts(phone, lab)).toContain('bob 199'));
+  goOffline(bob);
+  await phone.services.stateSaver.save();
+  phone.close();
+  phone = await people.start('Ann', { disk: phone.disk });
+  await phone.connect();
+  // The gateway does not hear what was read, and brings all of it to the next page as well.
+  vi.spyOn(phone.services.session!.gateway, 'confirmSaved').mockImplementation(() => {});
+  goOnline(bob);
+  await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(written));
+  await phone.services.stateSaver.save();
+  phone.close();
+  phone = await people.start('Ann', { disk: phone.disk });
+  await write(cal, lab, 'later');
+  await phone.connect();
+  await looksUntil(phone, () => expect(texts(phone, lab)).toContain('later'));
+  expect(texts(phone, lab)).toEqual([...written, 'later']);
+});
+
+test('a member who came later gets nothing older, whatever they ask for', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  await writeAll(ann, lab, ['secret one', 'secret two']);
+  await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
+  await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
+  await write(ann, lab, 'hello Cal');
+  await eventually(() => expect(texts(cal, lab)).toEqual(['hello Cal']));
+
+  const taken = ann.thread(lab).flatMap(({ isSystem, takenAt }) => (isSystem ? [] : (takenAt ?? [])));
+  expect(taken).toHaveLength(3);
+  const heard = vi.spyOn(cal.services.groupKeys, 'takePayload');
+  for (const asker of [cal, bob]) await asker.services.groupKeys.tell(ann.did, skRequestPayload(lab, { taken }));
+  await eventually(() =>
+    expect(heard.mock.calls.map(([text]) => text)).toEqual([
+      expect.stringContaining('hello Cal'),
+      expect.stringContaining('gone'),
+    ]),
+  );
+  expect(heard.mock.calls.join()).not.toContain('secret');
+});
