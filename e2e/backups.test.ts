@@ -82,6 +82,11 @@ test('a new phone gets back the chats and the group of the lost one, and cannot 
   await restoreByHandle(phone.page, ada.name);
   await phone.page.getByRole('main').getByText(ben.name, { exact: true }).waitFor();
   expect(await didOf(phone)).toBe(me);
+  await openThread(phone.page, ben.name);
+  await phone.page.getByRole('button', { name: 'Restore the cloud backup' }).click();
+  await phone.page.getByLabel('Enter decryption password').waitFor();
+  await phone.page.getByRole('button', { name: 'Close' }).click();
+  await leaveThread(phone.page);
   await write(phone.page, friend, ...numbered('new phone', 5));
   const again = await openCloud(phone.page);
   await again.getByLabel('Enter encryption password').fill('another');

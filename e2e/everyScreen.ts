@@ -263,6 +263,7 @@ export async function everyWayIn(page: Page, locale: Locale): Promise<Screen[]> 
       [kept, isNew] as const,
     );
     await app.evaluate(async ({ store }) => {
+      store.set('openSheets', []);
       store.set('splashEntered', false);
       store.set('leaving', 'clearing');
       await new Promise(requestAnimationFrame);
@@ -294,6 +295,18 @@ export async function everyWayIn(page: Page, locale: Locale): Promise<Screen[]> 
         await start(false);
         await forms.restore();
         await button(inGate('openLegacy')).click();
+      },
+    },
+    {
+      name: 'move face to face',
+      async open() {
+        await start(false);
+        await app.evaluate(({ store }) =>
+          store.set('openSheets', [
+            { id: Date.now(), name: 'faceToFace', about: { scanned: 'halvex-sync://v1/pair' } },
+          ]),
+        );
+        await page.getByRole('dialog').waitFor();
       },
     },
     {

@@ -9,10 +9,21 @@ import {
   confirmTransfer,
   digitsOn,
   fillWithHistory,
+  scanAtGate,
   scanTransferCode,
   showTransferCode,
 } from './sideBySide';
-import { leaveThread, message, openThread, write } from './steps';
+import {
+  befriend,
+  leaveThread,
+  message,
+  openRestore,
+  openThread,
+  passWelcome,
+  restoreByHandle,
+  signOut,
+  write,
+} from './steps';
 import { type Person, startTestApp } from './testApp';
 
 /** Each test has a gateway of its own, and they run side by side. */
@@ -92,6 +103,82 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
   ];
   expect(frames.filter(({ action }) => action === 'Meet').length).toBeGreaterThan(3);
   for (const told of ['a=fingerprint', SECRET_WORD]) expect(everything.some((one) => one.includes(told))).toBe(false);
+});
+
+test.concurrent('a device without an account takes everything from the first screen, also where another account has signed out', async (context) => {
+  const app = await startApp(context);
+  const [ada, ben] = await app.twoUsers();
+  const left = await app.newUser('cal_m');
+  await fillWithHistory(ada.page, 50);
+  await openThread(ada.page, ben.name);
+  await write(ada.page, 'before the move');
+  await leaveThread(ada.page);
+  const old = await accountOn(ada);
+
+  const fresh = await app.newDevice('new');
+  await passWelcome(fresh.page);
+  let code = await showTransferCode(ada.page);
+  await scanAtGate(fresh.page, code);
+  expect(await digitsOn(ada.page)).toBe(await digitsOn(fresh.page));
+  // The key with which it is connected meanwhile is stored nowhere.
+  expect(
+    await fresh.page.evaluate(() => Object.keys(localStorage).filter((name) => /token|vault|device/.test(name))),
+  ).toEqual([]);
+  await answerCode(ada.page, 'No');
+  await fresh.page.getByText('The connection ended before everything was stored').waitFor();
+  await fresh.page.getByRole('button', { name: 'Back', exact: true }).click();
+  await fresh.page.getByLabel('QuorID Username').waitFor();
+
+  await ada.page.getByRole('button', { name: 'Make a new code' }).click();
+  code = await confirmTransfer(ada.page);
+  await signOut(left.page);
+  await scanAtGate(left.page, code);
+  await answerCode(ada.page, 'Yes, send everything');
+  await left.page.getByRole('button', { name: `Open @${ada.name}` }).click();
+  await ada.page.getByText('The new device has stored everything.').waitFor();
+  await left.page.getByRole('button', { name: 'Start using this device' }).click();
+  await left.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  expect(await accountOn(left)).toEqual(old);
+
+  await scanAtGate(fresh.page, await showTransferCode(left.page));
+  await answerCode(left.page, 'Yes, send everything');
+  await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
+  await fresh.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  expect(await accountOn(fresh)).toEqual(old);
+  await openThread(ben.page, ada.name);
+  await write(ben.page, 'is this your new phone?');
+  await openThread(fresh.page, ben.name);
+  await message(fresh.page, 'before the move').waitFor();
+  await message(fresh.page, 'is this your new phone?').waitFor();
+});
+
+test.concurrent('whoever signed in by password reads where the old messages are, and brings them over from there', async (context) => {
+  const app = await startApp(context);
+  const [ada, ben] = await app.twoUsers();
+  await openThread(ada.page, ben.name);
+  await write(ada.page, 'on the old phone');
+  await leaveThread(ada.page);
+
+  const fresh = await app.newDevice('new');
+  await openRestore(fresh.page);
+  await fresh.page.getByText('Your chats stay on your old device').waitFor();
+  await restoreByHandle(fresh.page, ada.name);
+  await openThread(fresh.page, ben.name);
+  await fresh.page.getByText('They are on the device that you used before').waitFor();
+  await fresh.page.getByRole('button', { name: 'Scan its code' }).click();
+  await scanTransferCode(fresh.page, await showTransferCode(ada.page));
+  await answerCode(ada.page, 'Yes, send everything');
+  await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
+  await fresh.page.getByRole('heading', { name: /^Chats/ }).waitFor();
+  await openThread(fresh.page, ben.name);
+  await message(fresh.page, 'on the old phone').waitFor();
+
+  // A friend found since has no earlier messages.
+  const cal = await app.newUser('cal_m');
+  await leaveThread(fresh.page);
+  await befriend({ page: fresh.page, name: ada.name }, cal);
+  await openThread(fresh.page, cal.name);
+  await fresh.page.getByText('No messages yet').waitFor();
 });
 
 test.concurrent('a transfer that breaks off, or finds no gateway, says so, changes nothing, and can be tried again', async (context) => {

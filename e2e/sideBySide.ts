@@ -29,6 +29,18 @@ export async function scanTransferCode(page: Page, picture: Buffer, password = P
   if (!(await field.isVisible())) await openTransfer(page, /^This is the new device/);
   await field.fill(password);
   await page.getByRole('button', { name: 'Scan the code on the old device' }).click();
+  await chooseCode(page, picture);
+}
+
+/** In the gate of a device where no account is open. */
+export async function scanAtGate(page: Page, picture: Buffer, password = PASSWORD): Promise<void> {
+  await page.getByRole('button', { name: 'Scan Device Migration QR' }).click();
+  await chooseCode(page, picture);
+  await page.getByLabel('Enter your password of the old device').fill(password);
+  await page.getByRole('button', { name: 'Connect to the old device' }).click();
+}
+
+async function chooseCode(page: Page, picture: Buffer) {
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Select from Album' }).click();
   await (await chooser).setFiles({ name: 'code.png', mimeType: 'image/png', buffer: picture });

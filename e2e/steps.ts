@@ -117,7 +117,7 @@ export async function unlock(page: Page, password = PASSWORD): Promise<void> {
 /** The gate of a device that nobody has used yet, where accounts come back. */
 export async function openRestore(page: Page): Promise<void> {
   await passWelcome(page);
-  await page.getByRole('button', { name: 'Switch account or restore' }).click();
+  await page.getByRole('button', { name: /Already have an account/ }).click();
 }
 
 export async function restoreByHandle(page: Page, quorId: string, password = PASSWORD): Promise<void> {

@@ -22,6 +22,7 @@ test.each(['sleeps', 'is off'])('a machine that %s for most of the day still let
     clock.resume(saved);
   }
   expect(clock.now() - clock.earliest()).toBeLessThan(4 * DAY_MS);
+  expect(clock.tell().earliest).toBeCloseTo(clock.earliest(), -3);
 
   // One that was wrong for some hours lets nothing go.
   const before = clock.earliest();

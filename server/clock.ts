@@ -74,7 +74,11 @@ export function createClock(machineNow: () => number, machineUpMs = SETTLED_MS) 
      */
     mailTime: (): number => Math.floor(now() / 2) * 2 + Number(isDoubted()),
     /** For apps, which delete by it, too. */
-    tell: (): GatewayTime => ({ ts: now(), ...(isDoubted() && { isDoubted: true }) }),
+    tell(): GatewayTime {
+      const { machine, counted } = look();
+      const ts = Math.floor(Math.max(machine, counted));
+      return isDoubted() ? { ts, isDoubted: true, earliest: Math.floor(Math.min(machine, counted)) } : { ts };
+    },
     /** By how much the machine's clock is later than what can be trusted. Less than nothing: earlier. */
     doubt(): number {
       const { machine, counted } = look();

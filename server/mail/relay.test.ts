@@ -79,15 +79,17 @@ test('whoever floods full mailboxes hears so of some of them', () => {
   const recipients = Array.from({ length: 250 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
   const refused = { stored: false, dropped: 0, place: 'away' };
   const relay = createRelay({
-    mailbox: { letter: () => ({ acceptedAt: 0 }), file: () => recipients.map((did) => [did, refused]) },
+    mailbox: {
+      letter: () => ({ acceptedAt: 0 }),
+      file: (_letter: unknown, _sender: unknown, [to]: string[]) => [[to, refused]],
+    },
     alerts: { isBehind: () => false },
     now: () => 0,
   } as never);
   const heard: unknown[] = [];
   const did = `did:quor:${'f'.repeat(32)}`;
-  const connection = { did, spend: () => 0, giveBack() {}, send: (event: unknown) => heard.push(event) };
-  const envelope = { type: 'GROUP_FANOUT', sender_did: did };
-  for (let i = 0; i < 2; i++) relay.RelayFanout(connection as never, { envelope, recipients });
+  const connection = { did, spend: () => 0, giveBack() {}, hold() {}, send: (event: unknown) => heard.push(event) };
+  for (const recipient of recipients) relay.Relay(connection as never, { envelope: testEnvelope(did, recipient) });
   expect(heard).toHaveLength(100);
 });
 

@@ -55,10 +55,7 @@ export function QuorIdStepForm({ gate }: GateFormProps) {
             </>,
             gate.openScanner,
           ],
-          [
-            t(hasVault ? 'vault.haveAccountToLogin' : 'vault.switchAccountOrRestore'),
-            () => gate.switchTo(hasVault ? 'unlock' : 'restore'),
-          ],
+          [t('vault.haveAccountToLogin'), () => gate.switchTo(hasVault ? 'unlock' : 'restore')],
         ]}
       />
     </GateForm>

@@ -1,7 +1,7 @@
 import { ChevronDown, ClipboardPaste, FileUp, LogIn, type LucideIcon, ScanLine } from 'lucide-react';
 import { MIN_HANDLE_LENGTH } from '../foundation/handle';
 import { useT } from '../foundation/LocaleProvider';
-import { Button, PasswordField, type PasswordFieldProps, TextArea } from '../ui';
+import { Banner, Button, PasswordField, type PasswordFieldProps, TextArea } from '../ui';
 import { isEncryptedPayload } from '../vault/migrationLink';
 import { isTooShort } from '../vault/passwordBox';
 import { GateCard } from './GateCard';
@@ -37,10 +37,19 @@ function TypedForm({ gate }: GateFormProps) {
   const isOpen = way === 'secret';
   return (
     <GateForm onSubmit={gate.handleRestore}>
-      <div className={styles.bring}>
-        <BringCard Icon={ScanLine} name="scanCard" onPress={gate.openScanner} />
-        <BringCard Icon={FileUp} name="fileCard" onPress={gate.handleChooseFile} />
-      </div>
+      {way !== 'pass' && (
+        <div className={styles.bring}>
+          <BringCard Icon={ScanLine} name="scanCard" onPress={gate.openScanner} />
+          <BringCard Icon={FileUp} name="fileCard" onPress={gate.handleChooseFile} />
+        </div>
+      )}
+      {way === 'pass' ? (
+        <Banner title={t('gate.chatsStay')} action={{ label: t('vault.scanMigrateBtn'), onPress: gate.openScanner }}>
+          {t('gate.chatsInstead')}
+        </Banner>
+      ) : (
+        <Banner>{t('gate.chatsStay')}</Banner>
+      )}
       <RestoredAccount gate={gate} />
       {isOpen && (
         <TextArea

@@ -188,9 +188,6 @@ test('a code scanned from another device fills the form, any other is refused', 
   holdUp('https://example.com/');
   await button('Scan Device Migration QR').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Invalid QR payload');
-  holdUp('halvex-sync://pair?id=1');
-  await button('Scan Device Migration QR').click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('this phone needs an account for that');
   holdUp(`halvex://migrate?${new URLSearchParams({ mnemonic: PHRASE, quorId: 'tess' })}`);
   await button('Scan Device Migration QR').click();
   (await question(encodeURIComponent(await deriveDid(PHRASE))))();

@@ -11,10 +11,18 @@ declare module '../foundation/texts/catalogs' {
 export const gateTexts = {
   randomId: ['🎲 随机生成靓号', '🎲 Pick a random one'],
   nextPassword: ['下一步：设置密码与昵称', 'Next: name and password'],
+  chatsStay: [
+    '以下方式只带来账号和好友，聊天记录会留在旧设备上。',
+    'Signing in below brings your account and friends. Your chats stay on your old device.',
+  ],
+  chatsInstead: [
+    '要一起带走，请改为扫描旧手机上“我”→“换机与恢复”→“立即开启”显示的二维码。',
+    'To take them along, scan the code at Me → Transfer & restore → Start now there instead.',
+  ],
   scanCardTitle: ['扫码换机 / 相册通行证登录', 'Scan to switch phones / sign in with a saved pass'],
   scanCardHint: [
-    '扫描旧手机二维码，或从相册导入通行证卡片',
-    'Scan the QR code on your old phone, or import a pass card from your photos',
+    '在旧手机上打开“我”→“换机与恢复”→“立即开启”，聊天记录会一起迁移。也可从相册导入通行证卡片',
+    'Open Me → Transfer & restore → Start now on your old phone: your chats come along. Or import a pass card from your photos',
   ],
   fileCardTitle: ['用迁移文件恢复', 'Open a transfer file'],
   fileCardHint: ['在旧手机上“文件迁移”中导出的文件', 'The one that you exported on your old phone'],
@@ -36,16 +44,12 @@ export const gateTexts = {
     '输入您注册时设定的密码（至少 6 位）',
     'The password you chose when you signed up (at least 6 characters)',
   ],
-  openLegacy: ['旧版账号？使用 12 位助记词恢复', 'Forgot your password? Restore with your 12 words'],
-  closeLegacy: ['收起传统助记词恢复', 'Hide the 12-word form'],
+  openLegacy: ['忘记密码？使用 12 位助记词恢复', 'Forgot your password? Restore with your 12 words'],
+  closeLegacy: ['收起助记词恢复', 'Hide the 12-word form'],
   signIn: ['立即登录并同步好友', 'Sign in and sync friends'],
   passScanned: [
     '已识别加密通行证二维码，请输入它的配对密码以恢复账号',
     'Encrypted pass recognized. Enter its pairing password to restore your account',
-  ],
-  pairingScanned: [
-    '这个二维码用来面对面迁移全部内容，新手机要先有账号：请先创建一个，再用聊天列表上方的扫码按钮扫描。',
-    'This code moves everything face to face, and this phone needs an account for that: create one, then scan the code with the button above the chats.',
   ],
   quorIdGuessed: [
     '暂时无法确认是否可用。如果已被占用，联网后会告诉你',
@@ -64,7 +68,7 @@ export const gateTexts = {
 
 export const vaultTexts = {
   titleUnlock: ['欢迎回来，解锁 Halvex', 'Welcome Back, Unlock Halvex'],
-  titleRestore: ['恢复身份', 'Restore Identity'],
+  titleRestore: ['登录', 'Sign in'],
   titleCreate: ['创建新身份', 'Create New Identity'],
   subtitleUnlock: ['输入 6 位 PIN 或密码即可进入', 'Enter 6-digit PIN or password to proceed'],
   subtitleRestore: [
@@ -78,7 +82,7 @@ export const vaultTexts = {
   quorIdAvailable: ['这个 QuorID 可以使用', 'This QuorID is available'],
   quorIdHint: ['全球唯一、不受审查的用户名', 'Globally unique censorship-resistant username'],
   scanMigrateBtn: ['扫码换机', 'Scan Device Migration QR'],
-  haveAccountToLogin: ['已有账号？去登录', 'Already have an account? Log in'],
+  haveAccountToLogin: ['已有账号？去登录', 'Already have an account? Sign in'],
   restoreInputLabel: ['输入 12 位助记词或私钥', 'Enter 12-word mnemonic or private key'],
   pasteSuccess: ['粘贴成功', 'Pasted successfully'],
   smartPaste: ['智能粘贴', 'Smart Paste'],

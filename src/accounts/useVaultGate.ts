@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
 import { readClipboardText } from '../device/copyText';
 import { Haptics } from '../device/haptics';
-import { useServices } from '../foundation/app';
+import { useServices, useStore } from '../foundation/app';
 import { keepPage, reloadOnce } from '../foundation/bootReloadGuard';
 import { chooseFile } from '../foundation/chooseFile';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
+import { openSheet } from '../foundation/sheets';
 import { parsePayload } from '../vault/AccountMigration';
 import type { GateResult } from '../vault/gateActions';
 import { isEncryptedPayload } from '../vault/migrationLink';
@@ -50,6 +51,7 @@ export type VaultGateState = ReturnType<typeof useVaultGate>;
 /** The state of the door into the app: which form shows, what was typed, and what comes of it. */
 export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }) {
   const t = useT();
+  const store = useStore();
   const { accountVault, gateActions, quorIdService } = useServices();
   const [hasVault, vaultHints] = [accountVault.hasVault(), accountVault.getVaultHints()];
   const [fields, setFields] = useState<Fields>({
@@ -113,7 +115,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
 
   /** What another device shows or copies: a link, a phrase or a key. */
   async function takeAccount(text: string, taken: Partial<Fields>, refusal: string) {
-    if (isPairingUri(text.trim())) return refuse(t('gate.pairingScanned'));
+    if (isPairingUri(text.trim())) return openSheet(store, 'faceToFace', { scanned: text });
     const isPass = isEncryptedPayload(text);
     const { mnemonic, legacyKeyHex } = (await parsePayload(text)) ?? {};
     if (!isPass && !mnemonic && !legacyKeyHex) return refuse(refusal);

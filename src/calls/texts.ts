@@ -23,7 +23,7 @@ export const callTexts = {
   inOtherTab: ['你正在另一个标签页中通话', 'You are in a call in another tab'],
   notYet: ['{name} 回复你或通过你的好友申请后，才能通话', 'You can call {name} once they have answered you'],
   noteNeedOpen: ['对方需要打开应用才能接听', 'They need the app open to answer'],
-  noteForeground: ['请保持应用打开，否则无法接听', 'App must be in the foreground to answer (PWA limit)'],
+  noteForeground: ['请保持应用打开，否则无法接听', 'Keep the app open, or you cannot answer'],
   minimize: ['最小化', 'Minimize'],
   expand: ['全屏', 'Full screen'],
   callTimeoutTurn: [

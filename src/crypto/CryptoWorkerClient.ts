@@ -202,6 +202,10 @@ export class CryptoWorkerClient {
   signAuth = (challenge: string, gatewayDid: string, ts: number): Promise<AuthProof> =>
     this.call('SIGN_AUTH', { challenge, gatewayDid, ts });
 
+  /** Logs in with a new random key that is stored nowhere. Works without `init`. */
+  signGuestAuth = (challenge: string, gatewayDid: string, ts: number): Promise<AuthProof> =>
+    this.call('SIGN_GUEST_AUTH', { challenge, gatewayDid, ts });
+
   async stealLeadership(): Promise<boolean> {
     const { isLeader } = await this.call('STEAL_LEADERSHIP');
     this.isLeader = isLeader;

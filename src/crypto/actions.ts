@@ -50,6 +50,8 @@ export type Actions = {
   SET_LOCALE: [{ locale: string }, true];
   SET_HTTP_BASE: [{ httpBase: string }, true];
   SIGN_AUTH: [{ challenge: string; gatewayDid: string; ts: number }, AuthProof];
+  /** With a new random key that is stored nowhere, for a device that has no account yet. */
+  SIGN_GUEST_AUTH: Actions['SIGN_AUTH'];
   PUBLIC_BUNDLE: [None, { bundle: PrekeyBundle; spkRotated: boolean }];
   /** Whether this device made a bundle that the gateway holds for the account. */
   OWNS_BUNDLE: [{ bundle: PrekeyBundle }, boolean];
@@ -125,6 +127,7 @@ export const ACTIONS = {
   SET_LOCALE: here,
   SET_HTTP_BASE: here,
   SIGN_AUTH: own,
+  SIGN_GUEST_AUTH: here,
   PUBLIC_BUNDLE: task,
   OWNS_BUNDLE: own,
   HAS_SESSION: own,

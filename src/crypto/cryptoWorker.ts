@@ -27,7 +27,7 @@ import { curvesReady } from './core/curves';
 import { isCommitOf } from './core/identity';
 import type { RandomBytes } from './core/primitives';
 import { createEngineAccount } from './engineAccount';
-import { asText, ENGINE_TASKS } from './engineTasks';
+import { asText, ENGINE_TASKS, signAuth } from './engineTasks';
 import { type Channel, createLeaderChannel, LeadingNow } from './leaderChannel';
 import { createLeadership, type Locks } from './leadership';
 import { createPrefetchedBundleCache } from './PrefetchedBundleCache';
@@ -177,6 +177,11 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     INIT: (payload) => scheduler.replaceState(() => init(payload)),
     SET_LOCALE: setLocale,
     SET_HTTP_BASE: setHttpBase,
+    SIGN_GUEST_AUTH(payload) {
+      const engine = createEngine();
+      engine.generate_identity('');
+      return signAuth(engine, payload);
+    },
     PREFETCH_BUNDLES: messages.prefetchBundles,
     SET_PEER_BUNDLE: messages.setPeerBundle,
     ENCRYPT: messages.encrypt,

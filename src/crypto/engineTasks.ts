@@ -2,6 +2,7 @@
 import { readAsText } from '../foundation/readers';
 import type { AuthProof, PrekeyBundle } from '../foundation/records';
 import type { CoreIdentity, GroupCiphertext, Payload, Result, SenderKeyDistribution, TaskName } from './actions';
+import type { CryptoEngine } from './core/CryptoEngine';
 import type { EngineState } from './SerialScheduler';
 
 const SPK_LIFETIME_MS = 604_800_000;
@@ -17,15 +18,17 @@ export function rotateSignedPrekeyIfDue(state: EngineState, now: number): boolea
   return true;
 }
 
+export const signAuth = (engine: CryptoEngine, { challenge, gatewayDid, ts }: Payload<'SIGN_AUTH'>): AuthProof => ({
+  did: (JSON.parse(engine.public_identity()) as CoreIdentity).did,
+  identity_key: engine.identity_ed25519_hex(),
+  signature: engine.sign_auth(asText(challenge), asText(gatewayDid), Number(ts)),
+  ts: Number(ts),
+});
+
 export const ENGINE_TASKS: {
   [K in TaskName]: (state: EngineState, payload: Payload<K>, now: number) => Result<K>;
 } = {
-  SIGN_AUTH: ({ engine }, { challenge, gatewayDid, ts }): AuthProof => ({
-    did: (JSON.parse(engine.public_identity()) as CoreIdentity).did,
-    identity_key: engine.identity_ed25519_hex(),
-    signature: engine.sign_auth(asText(challenge), asText(gatewayDid), Number(ts)),
-    ts: Number(ts),
-  }),
+  SIGN_AUTH: ({ engine }, payload) => signAuth(engine, payload),
   PUBLIC_BUNDLE(state, _, now) {
     const spkRotated = rotateSignedPrekeyIfDue(state, now);
     state.engine.ensure_prekeys();

@@ -109,3 +109,11 @@ test('a time that the gateway doubts counts only where the device agrees, and no
     expect([clock.isOver(shows - 1), clock.isOver(shows + 1)], what).toEqual([true, false]);
   }
 });
+
+test('what is over by the earliest time that a gateway in doubt can name is deleted, in all tabs', () => {
+  const [clock, other] = [createSharedClock(), createSharedClock()];
+  clock.ask()({ ts: T, isDoubted: true, earliest: T - 20 * HOUR });
+  other.ask()(clock.tell());
+  for (const tab of [clock, other])
+    expect([tab.isSure(), tab.isOver(T - 20 * HOUR), tab.isOver(T - 19 * HOUR)]).toEqual([false, true, false]);
+});

@@ -21,13 +21,17 @@ const JUMP_MS = 15 * 60_000;
 /** A better correction than this is not worth a write. */
 const PRECISION_MS = 200;
 
-export type GatewayTime = { ts: Time; isDoubted?: true };
+/** `earliest`: the right time is surely no earlier, though `ts` is doubted. So things may be deleted by it. */
+export type GatewayTime = { ts: Time; isDoubted?: true; earliest?: Time };
 
 export type SharedClock = ReturnType<typeof createSharedClock>;
 
 export function createSharedClock() {
-  /** The shared time at the gateway's last word, what the page's own count showed then, and how far the device's was ahead of it. */
-  let word: { time: number; at: number; ahead: number; isSure: boolean } | null = null;
+  /**
+   * The shared time at the gateway's last word, what the page's own count showed then, and how far the device's was ahead of it. `doubtMs`: it may
+   * be too late by so much.
+   */
+  let word: { time: number; at: number; ahead: number; doubtMs: number } | null = null;
   let answer: Promise<void> | null = null;
   const listeners = new Set<() => void>();
 
@@ -44,7 +48,7 @@ export function createSharedClock() {
   const exactly = () =>
     word ? word.time + performance.now() - word.at + leap() : Date.now() + (readCorrection() ?? 0);
   const isKnown = () => word !== null && !leap();
-  const isSure = () => isKnown() && word!.isSure;
+  const isSure = () => isKnown() && word!.doubtMs < JUMP_MS;
   const now = () => Math.floor(exactly());
 
   function onKnown(listener: () => void): () => void {
@@ -62,10 +66,13 @@ export function createSharedClock() {
     isSure,
 
     /** For whatever is deleted, or ends, at a certain time. */
-    isOver: (end: number): boolean => isSure() && now() >= end,
+    isOver: (end: number): boolean => isKnown() && now() - word!.doubtMs >= end,
 
     /** As it is told to other tabs. */
-    tell: (): GatewayTime => ({ ts: now(), ...(!isSure() && { isDoubted: true }) }),
+    tell(): GatewayTime {
+      const ts = now();
+      return isSure() ? { ts } : { ts, isDoubted: true, earliest: word ? ts - word.doubtMs : undefined };
+    },
 
     /** Runs each time that it becomes known, or has jumped. Returns the undo. */
     onKnown,
@@ -91,7 +98,7 @@ export function createSharedClock() {
      */
     ask(): (told: GatewayTime) => void {
       const [askedAt, aheadThen] = [performance.now(), ahead()];
-      return ({ ts, isDoubted }) => {
+      return ({ ts, isDoubted, earliest = Number.NEGATIVE_INFINITY }) => {
         // Perhaps the answer came before the device slept, and is heard only now.
         if (ahead() - aheadThen > LEAP_MS) return;
         const at = performance.now();
@@ -105,7 +112,8 @@ export function createSharedClock() {
         // Only a clock that is wrong in any case is corrected.
         const time = isIgnored || (guess >= ts && guess <= latest) ? guess : (ts + latest) / 2;
         const wasKnown = isKnown();
-        word = { time, at, ahead: ahead(), isSure: !isDoubted || (isSure() && (isIgnored || agrees(guess))) };
+        const staysSure = isSure() && (isIgnored || agrees(guess));
+        word = { time, at, ahead: ahead(), doubtMs: isDoubted && !staysSure ? Math.max(0, time - earliest) : 0 };
         const correction = Math.round(time - Date.now());
         const isNews = Math.abs(correction - (readCorrection() ?? Number.POSITIVE_INFINITY)) > PRECISION_MS;
         if (isNews && (isConfirmed || hasHeardSure)) writeLocalJson('halvex_clock_correction_v1', correction);

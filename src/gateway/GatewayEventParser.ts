@@ -73,9 +73,9 @@ function readPresence(value: unknown): PeerPresence | null {
   return did && state ? { did, state } : null;
 }
 
-function readGatewayTime({ ts, isDoubted }: Fields): GatewayTime | undefined {
+function readGatewayTime({ ts, isDoubted, earliest }: Fields): GatewayTime | undefined {
   const time = readTime(ts);
-  return time ? { ts: time, ...(isDoubted === true && { isDoubted }) } : undefined;
+  return time ? { ts: time, ...(isDoubted === true && { isDoubted, earliest: readTime(earliest) }) } : undefined;
 }
 
 type Handler = (frame: Fields, context: GatewayEventContext) => void | Promise<void>;

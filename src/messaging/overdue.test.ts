@@ -8,7 +8,7 @@ import { applyControl } from './controlKinds';
 import { messagesOf } from './conversations';
 import { correctFuture } from './correctFuture';
 import { shownAt } from './messageOrder';
-import { sweepExpired, withOverdue } from './overdue';
+import { deleteOverdue, sweepExpired, withOverdue } from './overdue';
 import { createInboundMessages } from './receiving/inboundMessages';
 import { systemRow } from './systemRow';
 import { BEA, CAL, ME, message, messagingStore, T } from './testing/fixtures';
@@ -37,6 +37,13 @@ test('what is over by the device’s clock alone leaves the screen, and comes ba
   expect(store.get()).toMatchObject({ conversations: talk, overdue: {} });
   sweepExpired(store, T + 2 * DAY, true);
   expect(store.get()).toMatchObject({ conversations, overdue: {} });
+});
+
+test('what was set aside while the gateway doubts its clock is deleted once it is surely over', () => {
+  const store = messagingStore({ conversations: talk });
+  sweepExpired(store, T + 8 * DAY, false);
+  deleteOverdue(store, (end) => end <= T + 2 * DAY);
+  expect(store.get().overdue[BEA]?.map(({ text }) => text)).toEqual(['long']);
 });
 
 test('nobody who is away is said to get a text later that was unsent, or has gone by then', () => {

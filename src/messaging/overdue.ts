@@ -33,6 +33,14 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
   });
 }
 
+/** Deletes what was set aside once its time is surely over. A gateway that runs for some hours a day never stops doubting its clock. */
+export function deleteOverdue(store: Store, isOver: (end: number) => boolean): void {
+  const isGone = ({ expireAt }: ChatMessage) => expireAt !== undefined && isOver(expireAt);
+  for (const [did, messages] of Object.entries(store.get().overdue))
+    if (messages.some(isGone))
+      store.set('overdue', (all) => updateMessages(all, did, (rows) => rows.filter((row) => !isGone(row))));
+}
+
 /** What another tab has deleted is not brought back from here. */
 export function stillStored(overdue: Conversations, stored: Conversations): Conversations {
   let result = overdue;

@@ -12,7 +12,7 @@ import { accountScripts } from '../vault/gateActions';
 import { AppToast } from './AppToast';
 import { hasAccountTrace } from './hasAccountTrace';
 import { Preload } from './Preload';
-import { sheetScreen } from './SheetHost';
+import { SheetHost, sheetScreen } from './SheetHost';
 import { sessionScript } from './session/sessionRunner';
 import { selectIsLocked } from './state/selectIsLocked';
 
@@ -91,14 +91,17 @@ const Gate = lazyScreen(async () => {
   return function Gate() {
     const store = useStore();
     return (
-      <VaultGate
-        onSuccess={() => {
-          store.set('appLocked', false);
-          store.set('vaultUnlocked', true);
-        }}
-      >
-        <Preload screens={AFTER_GATE} />
-      </VaultGate>
+      <>
+        <VaultGate
+          onSuccess={() => {
+            store.set('appLocked', false);
+            store.set('vaultUnlocked', true);
+          }}
+        >
+          <Preload screens={AFTER_GATE} />
+        </VaultGate>
+        <SheetHost />
+      </>
     );
   };
 }, Waiting);

@@ -3,12 +3,15 @@
 import type { App } from '../foundation/app';
 import { sharedClock } from '../foundation/clock';
 import { correctFuture } from '../messaging/correctFuture';
-import { sweepExpired as sweep } from '../messaging/overdue';
+import { deleteOverdue, sweepExpired as sweep } from '../messaging/overdue';
 
 const TICK_MS = 1_000;
 
 export function sweepExpired({ store, services }: App): () => void {
-  const sweepNow = () => sweep(store, sharedClock.now(), sharedClock.isSure());
+  function sweepNow() {
+    sweep(store, sharedClock.now(), sharedClock.isSure());
+    deleteOverdue(store, sharedClock.isOver);
+  }
   const tick = () => void (document.hidden || sweepNow());
   // What went while the app was closed.
   sweepNow();

@@ -14,6 +14,8 @@ export type ThreadPorts = {
   syncGroupKey?(groupId: GroupId): void;
   /** Under the header: a running meeting, the timer of disappearing messages. */
   Banners?: InThread;
+  /** Where a conversation has no messages here, and is older than the chats on this device. */
+  FormerChats?: ComponentType;
   /** Over the messages, whichever conversation is open. */
   Panel?: ComponentType;
 };

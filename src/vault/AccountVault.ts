@@ -29,6 +29,7 @@ import {
   accountInVault,
   type ChosenHandle,
   changeVault,
+  chatsSince,
   datedByNow,
   getVaultHints,
   hasVault,
@@ -249,12 +250,14 @@ export function createAccountVault({
     getVaultHints,
     accountInVault,
     lacksHistory,
+    chatsSince,
     /** The account's own password has yet to be asked for. Without a phrase there is no copy that it could open. */
     lacksOwnPassword: (): boolean => hasVault() && !isOwnPassword() && Boolean(getVaultHints()?.evmAddress),
     /** Chats are about to be stored: a page that ends before they are says so at its next start. */
     awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
     /** They are stored, or the user knows that they are missing. */
-    settleHistory: (): boolean => changeVault({ lacksHistory: undefined }),
+    settleHistory: (isStored = false): boolean =>
+      changeVault({ lacksHistory: undefined, ...(isStored && { chatsSince: undefined }) }),
     isUnlocked: (): boolean => current() !== null && hasVault(),
     getUnlockedData,
     getSessionData: getUnlockedData,

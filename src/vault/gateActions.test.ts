@@ -116,7 +116,7 @@ test('a new account is in the app at once', async () => {
   expect(made).toMatchObject({ data: { quorId: 'ann', nickname: 'Ann B' } });
   expect(isValidMnemonic(accountVault.getUnlockedData()!.mnemonic)).toBe(true);
   expect(steps).toEqual(['clear', 'keys of Ann B']);
-  expect([isAppUnlocked(), device.people?.contacts]).toEqual([true, []]);
+  expect([isAppUnlocked(), device.people?.contacts, accountVault.chatsSince()]).toEqual([true, [], 0]);
   accountVault.lock();
 });
 
@@ -187,6 +187,8 @@ test.each(ways)('%s brings an account to an empty device', async (_what, text, d
     data,
   });
   expect(device.people?.contacts).toEqual(friends);
+  // Those from before are missing.
+  expect(accountVault.chatsSince()).toBeGreaterThan(0);
   accountVault.lock();
 });
 

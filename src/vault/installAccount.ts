@@ -140,7 +140,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     departure.reset();
     await port.restorePeople(people);
     const added = history && (await restoreHistory(history));
-    if (history) accountVault.settleHistory();
+    if (history) accountVault.settleHistory(hasChats(history));
     // Friends may have begun sessions with a device that this one has taken the place of.
     if (added?.messages || added?.contacts) markPendingDeviceTransfer();
     return true;
@@ -192,7 +192,11 @@ export function createInstallAccount(deps: InstallAccountDeps) {
           async fill() {
             if (!isNew) markPendingDeviceTransfer();
             isWhole = await fillHistory(arriving, hasRoom);
-            return history && isWhole ? { lacksHistory: undefined } : {};
+            const hasAllChats = isNew || (isWhole && hasChats(history));
+            return {
+              ...(history && isWhole && { lacksHistory: undefined }),
+              ...(hasAllChats && { chatsSince: undefined }),
+            };
           },
         }),
       );

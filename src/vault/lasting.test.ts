@@ -230,7 +230,7 @@ test('an account arrives with its chats, or says that they are missing, after an
     }
     await page.installAccount({ ...account, isAgreed: true });
     expect(await device.remnants(), what).toContain(CHATS);
-    expect(page.accountVault.lacksHistory(), what).toBe(false);
+    expect([page.accountVault.lacksHistory(), page.accountVault.chatsSince()], what).toEqual([false, 0]);
     if (isOver) break;
     expect(writes).toBeLessThan(60);
   }

@@ -5,6 +5,7 @@
 import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
 import { writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
+import { sharedNow } from '../foundation/clock';
 import { resolveHttpBase } from '../foundation/origin';
 import type { AccountPort } from './accountPort';
 import { changeVault, readSealed, type VaultData, type VaultExtras } from './vaultRecord';
@@ -29,6 +30,6 @@ export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient(
     } finally {
       crypto.terminate();
     }
-    changeVault({ ...changes, sealed: undefined });
+    changeVault({ chatsSince: sharedNow(), ...changes, sealed: undefined });
   };
 }

@@ -63,6 +63,8 @@ export type VaultExtras = {
   copiedTo?: string;
   /** The account was to bring its chats along. Once they are stored, or the user knows that they are not, it goes. */
   lacksHistory?: true;
+  /** The account came back to this device at that time, without the chats from before. */
+  chatsSince?: number;
 };
 
 const load = (): Fields | null => readFields(readLocalJson(VAULT_KEY));
@@ -116,8 +118,8 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
 
 /** What stays with the account when its password or its handle changes. */
 export function lastingExtras(): VaultExtras {
-  const { did, isOwnPassword, sealed, lacksHistory } = load() ?? {};
-  return { did, isOwnPassword, sealed, lacksHistory, ...correctedDates() } as VaultExtras;
+  const { did, isOwnPassword, sealed, lacksHistory, chatsSince } = load() ?? {};
+  return { did, isOwnPassword, sealed, lacksHistory, chatsSince, ...correctedDates() } as VaultExtras;
 }
 
 /** Another one whenever the account is sealed anew, as under another password. */
@@ -226,6 +228,9 @@ export const sealForSignIn = (sealed: Sealed, seedHex: string): Promise<string> 
   sealLongText(JSON.stringify(sealed), seedHex);
 
 export const lacksHistory = (): boolean => load()?.lacksHistory === true;
+
+/** Since when this device has the account's chats: 0 unless those from before are missing. */
+export const chatsSince = (): number => readTime(load()?.chatsSince) ?? 0;
 
 export const isSealed = (): boolean => Boolean(load()?.sealed);
 /** Takes the place of the account, which nothing brings back from here on. */

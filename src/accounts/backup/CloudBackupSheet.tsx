@@ -19,6 +19,7 @@ const NEARLY_ALL = 0.8;
 /** Long enough to read that it went well. */
 const CLOSES_AFTER_MS = 1_200;
 
+type Tab = 'backup' | 'restore';
 type Problem = Extract<RestoreAnswer, string>;
 const problems: Record<Problem, TextKey> = {
   none: 'backup.noCloudBackupFound',
@@ -28,13 +29,13 @@ const problems: Record<Problem, TextKey> = {
 };
 
 /** One backup at the gateway: made here, or taken in. */
-export function CloudBackupSheet({ onClose }: { onClose(): void }) {
+export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab; onClose(): void }) {
   const t = useT();
   const store = useStore();
   const services = useServices();
   const did = useApp((state) => state.myIdentity?.did ?? '');
   const cloud = useMemo(() => createCloudBackupService({ store, services }), [store, services]);
-  const [tab, setTab] = useState<'backup' | 'restore'>('backup');
+  const [tab, setTab] = useState(first);
   const [password, setPassword] = useState('');
   const [again, setAgain] = useState('');
   const [isBusy, setBusy] = useState(false);
@@ -59,7 +60,7 @@ export function CloudBackupSheet({ onClose }: { onClose(): void }) {
     return () => clearTimeout(timer);
   }, [isOver, onClose]);
 
-  function choose(next: typeof tab) {
+  function choose(next: Tab) {
     Haptics.light();
     setTab(next);
     setNotice(null);

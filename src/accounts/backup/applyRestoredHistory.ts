@@ -260,7 +260,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
     }
   if (isRunning) {
     // Nothing is missing while the user thinks about the next question.
-    app.services.accountVault.settleHistory();
+    app.services.accountVault.settleHistory(messages > 0);
     messages += await addDeleted(app, deleted);
   }
   if (app.store.get().storedStateLoaded) {

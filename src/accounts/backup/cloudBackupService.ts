@@ -126,6 +126,12 @@ export function createCloudBackupService(
   }
 
   return {
+    /** False also where the gateway does not answer. */
+    async hasBackup(): Promise<boolean> {
+      const found = await latest('HEAD');
+      return typeof found !== 'string' && found.ok;
+    },
+
     /**
      * How much a backup would take now of the room that the gateway has for it: more than 1 does not fit. 0 where
      * nobody knows, since not every gateway says.

@@ -1,9 +1,10 @@
 import type { Feature } from '../../foundation/features';
+import { lazyScreen } from '../../ui';
 import type { backupTexts, transferNudgeTexts, vaultArchiveTexts } from './texts';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
-    cloudBackup: Record<never, never>;
+    cloudBackup: { tab?: 'restore' };
     vaultArchive: Record<never, never>;
     backupNudge: { durableMsgCount: number };
   }
@@ -15,6 +16,8 @@ declare module '../../foundation/texts/catalogs' {
     transferNudge: typeof transferNudgeTexts;
   }
 }
+
+const FormerChats = lazyScreen(() => import('./FormerChats').then((module) => module.FormerChats));
 
 /** The history, kept where a lost phone does not take it along. */
 export const backup = {
@@ -31,6 +34,7 @@ export const backup = {
     vaultArchive: () => import('./VaultArchiveModal').then((module) => module.VaultArchiveModal),
     backupNudge: () => import('./ChatBackupNudgeModal').then((module) => module.ChatBackupNudgeModal),
   },
+  thread: () => ({ FormerChats }),
   meRows: () => import('./BackupSection').then(({ BackupSection }) => ({ security: { backup: BackupSection } })),
   life: () => import('./remindOfBackup').then((module) => (app) => ({ start: () => [module.remindOfBackup(app)] })),
 } satisfies Feature;

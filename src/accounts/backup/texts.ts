@@ -108,6 +108,17 @@ export const backupTexts = {
   deletedBack: ['恢复', 'Bring back'],
   deletedStay: ['不恢复', 'Leave out'],
   notSaved: ['备份没有保存', 'The backup was not saved'],
+  formerTitle: ['以前的消息不在这台设备上', 'Earlier messages are not on this device'],
+  formerInCloud: [
+    '你的聊天记录有云备份。用当时设置的备份密码即可恢复。',
+    'There is a cloud backup of your chats. It opens with the password that you chose for it.',
+  ],
+  formerRestore: ['恢复云备份', 'Restore the cloud backup'],
+  formerElsewhere: [
+    '它们还在你以前使用的设备上，除非已在那里退出登录。在那台设备上打开“我”→“换机与恢复”→“立即开启”，即可把它们转移到这里。',
+    'They are on the device that you used before, unless you signed out there. Open Me → Transfer & restore → Start now on it to bring them here.',
+  ],
+  formerScan: ['扫描旧设备的二维码', 'Scan its code'],
 } satisfies Rows;
 
 /** The encrypted archive of everything on this device. */

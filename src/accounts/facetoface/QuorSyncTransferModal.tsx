@@ -8,17 +8,20 @@ import { QuorSyncReceiverView } from './QuorSyncReceiverView';
 import { QuorSyncSenderView } from './QuorSyncSenderView';
 import { useQuorSyncTransfer } from './useQuorSyncTransfer';
 
-type Props = { scanned?: string; onClose(): void };
+type Props = { scanned?: string; isNewDevice?: true; onClose(): void };
 
-export function QuorSyncTransferModal({ scanned, onClose }: Props) {
+export function QuorSyncTransferModal({ scanned, isNewDevice, onClose }: Props) {
   const t = useT();
   const transfer = useQuorSyncTransfer();
   const nickname = useApp(({ myIdentity, myQuorId }) => myIdentity?.nickname || myQuorId);
+  const hasAccount = useApp(({ myIdentity }) => myIdentity !== null);
   const [isScanning, setScanning] = useState(false);
-  const { mode, error, startReceiverMode } = transfer;
+  const { error, startReceiverMode } = transfer;
+  // Without an account there is nothing to send.
+  const mode = hasAccount ? transfer.mode : 'receiver';
   useEffect(() => {
-    if (scanned) startReceiverMode();
-  }, [scanned, startReceiverMode]);
+    if (scanned || isNewDevice) startReceiverMode();
+  }, [scanned, isNewDevice, startReceiverMode]);
   const title = (
     <SheetTitle>
       {t('quorSync.title')} <Tag tone="accent">{t('quorSync.badge')}</Tag>
@@ -65,7 +68,10 @@ export function QuorSyncTransferModal({ scanned, onClose }: Props) {
                 setScanning(true);
               }}
               hasCode={Boolean(scanned && !error)}
-              onBack={transfer.resetToSelect}
+              onBack={() => {
+                transfer.resetToSelect();
+                if (!hasAccount) onClose();
+              }}
             />
           )}
         </div>

@@ -4,8 +4,11 @@ import type { quorSyncTexts } from './texts';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
-    /** `scanned`: the code of the old device, when another scanner has read it. */
-    faceToFace: { scanned?: string };
+    /**
+     * `scanned`: the code of the old device, when another scanner has read it. `isNewDevice`: the user wants to take over what an old
+     * device has.
+     */
+    faceToFace: { scanned?: string; isNewDevice?: true };
   }
 }
 declare module '../../foundation/texts/catalogs' {

@@ -14,6 +14,7 @@ import { createCertificate } from '../../gateway/peerConnection';
 import { selectWaiting } from '../../messaging/selectWaiting';
 import { isTooShort } from '../../vault/passwordBox';
 import { revealSecret } from '../transfer/movingAccount';
+import { connectAsGuest } from './connectAsGuest';
 import { holdWhatWaits, whileLeaving } from './leaving';
 import { buildPairingUri, parsePairingUri, type QuorSyncPairingInfo } from './pairing';
 import {
@@ -50,6 +51,8 @@ type Run = {
   isComplete?: boolean;
   /** It ends with the account on whose behalf it runs. */
   stopWatching(): void;
+  /** Where no account is open, the transfer has a connection of its own. */
+  disconnect?(): void;
 };
 
 export type QuorSyncTransfer = ReturnType<typeof createQuorSyncTransfer>;
@@ -82,6 +85,7 @@ function createQuorSyncTransfer(app: App) {
   function leave() {
     run?.stopWatching();
     run?.session?.close();
+    run?.disconnect?.();
     run = null;
   }
 
@@ -89,6 +93,7 @@ function createQuorSyncTransfer(app: App) {
   function fail(failed: Run, error: StatusText) {
     if (run !== failed) return;
     failed.session?.close();
+    failed.disconnect?.();
     failed.secret = undefined;
     failed.chunks = [];
     Haptics.warning();
@@ -136,9 +141,9 @@ function createQuorSyncTransfer(app: App) {
     side: Pick<QuorSyncSessionOptions, 'pairingInfo' | 'certificate' | 'isInitiator'>,
     onEnvelope: (envelope: QuorSyncEnvelope) => void | Promise<void>,
   ) {
-    const { gateway } = services.session ?? {};
-    const signals = tabSignals(side.pairingInfo.pairId);
-    if (gateway) signals.push(gatewaySignals(gateway, side.pairingInfo));
+    let { gateway } = services.session ?? {};
+    if (!gateway) ({ gateway, disconnect: current.disconnect } = connectAsGuest());
+    const signals = [...tabSignals(side.pairingInfo.pairId), gatewaySignals(gateway, side.pairingInfo)];
     current.session = createQuorSyncSession({
       ...side,
       getIceServers,

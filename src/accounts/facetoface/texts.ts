@@ -27,8 +27,8 @@ export const quorSyncTexts = {
   ],
   oldDevice: ['旧设备: {name}', 'Old device: {name}'],
   scanHint: [
-    '在新设备上用聊天列表上方的扫码按钮扫描此二维码。那里还没有账号的话，请先创建一个，它会被这个账号替换。',
-    'Scan this code on the new device, with the button above its chats. If there is no account yet, create one first: this one takes its place.',
+    '在新设备上打开 Halvex，点“扫码换机”并扫描此二维码。那里已有账号的话，用聊天列表上方的扫码按钮。',
+    'Open Halvex on the new device, choose “Scan Device Migration QR” and scan this code. If there is an account already, use the scan button above its chats.',
   ],
   askCode: ['新设备上显示 {code} 吗？', 'Does the new device show {code}?'],
   askCodeText: ['确认之前不会发送任何数据。', 'Nothing is sent before you say so.'],

@@ -91,8 +91,8 @@ export const accountTexts = {
   faceToFaceTitle: ['面对面换机', 'Face-to-Face Migration'],
   contactsCount: ['{n} 位联系人', '{n} {n|contact|contacts}'],
   faceToFaceDesc: [
-    '在旧手机上显示换机二维码，用新手机扫描，再输入配对密码，就能带走账号和好友。',
-    'Show the migration QR here, scan it with your new phone and enter the pairing password. Your account and friends move with you.',
+    '在旧手机上显示换机二维码，用新手机扫描，再输入配对密码，就能带走账号和好友。聊天记录会留在旧手机上。',
+    'Show the migration QR here, scan it with your new phone and enter the pairing password. Your account and friends move with you, while your chats stay here.',
   ],
   orSignIn: ['也可以在新设备上用 @{id} 和密码登录。', 'Or sign in on the new device with @{id} and your password.'],
   showMigrateQr: ['显示换机二维码', 'Show Migration QR'],

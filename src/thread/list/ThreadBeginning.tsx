@@ -6,6 +6,7 @@ import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { type ConversationKind, closureOf, conversationKind, isEncrypted } from '../../messaging/conversationKind';
+import { sinceOf } from '../../messaging/stored/joinContact';
 import { Chip, EmptyState } from '../../ui';
 import { useThreadScene } from '../row/threadScene';
 import styles from './ThreadBeginning.module.css';
@@ -23,6 +24,9 @@ const GREETINGS: Record<ConversationKind, readonly TextKey[]> = {
   assistant: [],
 };
 
+/** The others stay on the device where they were written. */
+const HAS_FORMER: ReadonlySet<ConversationKind> = new Set(['person', 'group']);
+
 export function AssuranceCard() {
   const t = useT();
   const { contact } = useThreadScene();
@@ -38,13 +42,15 @@ export function AssuranceCard() {
 
 export function EmptyThread() {
   const t = useT();
-  const { messageSender } = useServices();
+  const { messageSender, accountVault, features } = useServices();
   const { contact } = useThreadScene();
   const kind = conversationKind(contact);
   const closure = useApp((state) => closureOf(state, contact));
   if (contact.owesTexts) return null;
   if (closure === 'asked') return <EmptyState icon={<MessageCircle size={28} />} title={t('chats.askedToJoin')} />;
   if (closure === 'linkOver') return <EmptyState icon={<Link2Off size={28} />} title={t('chats.linkOver')} />;
+  const { FormerChats } = features.thread;
+  if (FormerChats && HAS_FORMER.has(kind) && sinceOf(contact) < accountVault.chatsSince()) return <FormerChats />;
   const text = closure && closure !== 'readOnly' ? undefined : t(TEXTS[kind], { name: contactDisplayName(contact) });
   const greetings = closure ? [] : GREETINGS[kind];
   return (

@@ -1,0 +1,39 @@
+import { History } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useServices, useStore } from '../../foundation/app';
+import { useT } from '../../foundation/LocaleProvider';
+import { openSheet } from '../../foundation/sheets';
+import { Button, EmptyState } from '../../ui';
+import { createCloudBackupService } from './cloudBackupService';
+
+/** Signing in brings no chats: offers the cloud backup if there is one, and otherwise says where the messages are. */
+export function FormerChats() {
+  const t = useT();
+  const store = useStore();
+  const services = useServices();
+  /** Unknown until the gateway has answered. */
+  const [hasBackup, setHasBackup] = useState<boolean>();
+  useEffect(() => {
+    createCloudBackupService({ store, services })
+      .hasBackup()
+      .then(setHasBackup, () => setHasBackup(false));
+  }, [store, services]);
+
+  const isKnown = hasBackup !== undefined;
+  return (
+    <EmptyState
+      icon={<History size={28} />}
+      title={t('backup.formerTitle')}
+      text={isKnown && t(hasBackup ? 'backup.formerInCloud' : 'backup.formerElsewhere')}
+    >
+      {hasBackup && (
+        <Button variant="primary" onClick={() => openSheet(store, 'cloudBackup', { tab: 'restore' })}>
+          {t('backup.formerRestore')}
+        </Button>
+      )}
+      {hasBackup === false && (
+        <Button onClick={() => openSheet(store, 'faceToFace', { isNewDevice: true })}>{t('backup.formerScan')}</Button>
+      )}
+    </EmptyState>
+  );
+}
