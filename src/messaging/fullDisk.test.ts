@@ -134,6 +134,7 @@ test('what has left while there was no room for its conversation reaches the new
   await bob.connect();
   await eventually(() => expect(texts(bob, ann)).toEqual(['one', 'two']));
   await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['one', 'two']));
+  await eventually(async () => expect(await findUnheard(phone.disk.app)).toEqual(new Map()));
   // Another device has taken over.
   await ann.services.messageOutbox.holdBack();
   ann.close();

@@ -1,5 +1,6 @@
 /** The order of messages: by time, then by what their senders say, so that all devices agree. */
-import type { CausalEntry, ChatMessage, Did, MessageId } from '../foundation/records';
+import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
+import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
 /** Smaller ids are no times: such a message stands before all others. */
 const FIRST_REAL_TIME = 1e9;
@@ -33,15 +34,19 @@ function wallTime(message: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/**
- * For one that stands elsewhere than its own times say: it was refused long after it was written, or left again for a new phone of its
- * reader.
- */
-export const standingAt = (id: MessageId, takenAt: number, senderDid: Did): CausalEntry => ({
+/** For a message that stands elsewhere than its own times say: as if the gateway had taken it then. */
+export const standingAt = (id: MessageId, takenAt: Time, senderDid: Did): CausalEntry => ({
   wallTime: placeOf(id, takenAt),
   logicalCounter: 0,
   senderDid,
 });
+
+/**
+ * For a message that was sent again, as to a new phone. It keeps the place that it first had, unless that is minutes ago: its reader would
+ * not see it there, and its writer could slip something in above what was said since.
+ */
+export const placeAnew = (id: MessageId, firstTakenAt: Time, takenAt: Time, senderDid: Did): CausalEntry | undefined =>
+  takenAt - firstTakenAt > MESSAGE_ID_SKEW_MS ? standingAt(id, takenAt, senderDid) : undefined;
 
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const order =

@@ -116,8 +116,6 @@ async function settle(world: World, chance: Chance) {
     eachUses(() => {});
     await sleep(15_000);
   }
-  // Receipts wait so long for what could not be read, and begin anew with each login.
-  await sleep(20_000);
   expectAgreement(world);
   eachUses(read);
   await sleep(10_000);

@@ -67,10 +67,6 @@ export function splitPassage(sent: string): Passage & { text: string } {
   return { text: `${sent.slice(0, -end.length)}}`, former: read(former), takenAt: read(takenAt) };
 }
 
-/** A message that is sent again counts from `claimed`, when it first left, unless that was long before the gateway took this copy. */
-export const believedTime = (claimed: Time | undefined, takenAt: Time): Time =>
-  claimed !== undefined && claimed <= takenAt && takenAt - claimed <= MESSAGE_ID_SKEW_MS ? claimed : takenAt;
-
 const didOrRaw = (text: string) => normalizeDid(text) || text;
 
 /** A sender's name as others may show it: never a DID. */

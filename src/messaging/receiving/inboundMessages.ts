@@ -6,7 +6,6 @@ import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import {
-  believedTime,
   clampMessageId,
   decodeEnvelope,
   limitText,
@@ -15,6 +14,7 @@ import {
 } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
+import { placeAnew } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
@@ -86,8 +86,10 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
       // While the gateway doubts its clock, its writer has no other time than the id either.
       const standsById = delivery.is_doubted && claimedId !== undefined && claimedId <= now() + MESSAGE_ID_SKEW_MS;
-      const takenAt = standsById ? claimedId : believedTime(claimedTime, relayedAt);
-      const id = clampMessageId(claimedId, standsById ? claimedId : relayedAt);
+      const arrivedAt = standsById ? claimedId : relayedAt;
+      // When it first left, if it was sent again. An earlier time gives its writer nothing: they can unsend it for a shorter while.
+      const takenAt = Math.min(claimedTime ?? arrivedAt, arrivedAt);
+      const id = clampMessageId(claimedId, arrivedAt);
       // A writer whose clock was ahead has counted from there, unless it was set right before the text left.
       const aheadMs = claimedId && claimedEnd && claimedId < claimedEnd ? Math.max(0, claimedId - id) : 0;
       const expireAt = claimedEnd && claimedEnd - aheadMs;
@@ -110,10 +112,11 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
           takenAt,
+          causalEntry: placeAnew(claimedId ?? id, takenAt, arrivedAt, senderDid),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
-          time: clockTimeLabel(takenAt),
+          time: clockTimeLabel(arrivedAt),
           isSelf: fromMe,
           expireAt,
           ...(groupId && { groupId }),

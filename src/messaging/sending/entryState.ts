@@ -39,11 +39,19 @@ export type TextEntry = Common & {
   /** Its writer has put it in other words, which nobody else needs to know. */
   editedAt?: Time;
 };
+/** What a signal unsends or edits. */
+export type Changes = {
+  /** The message as it was before. */
+  former: ChatMessage;
+  /** Its envelope, where nobody knows whether the gateway has that. */
+  envelopeId?: string;
+  /** When the gateway first took the signal. Its readers go by that, though it left again for a new session. */
+  takenAt?: Time;
+};
 /** Control traffic, which wakes nobody unless it is news, and has no row. */
 export type SignalEntry = Common & {
   notify: false;
-  /** What it unsends or edits: the message as it was before, and its envelope where nobody knows whether the gateway has that. */
-  changes?: { former: ChatMessage; envelopeId?: string };
+  changes?: Changes;
 };
 export type MessageOutboxEntry = TextEntry | SignalEntry;
 
@@ -67,6 +75,8 @@ export type EntryEvent =
   | { name: 'sealed'; from: MessageOutboxEntry; text: string; envelope?: RelayEnvelope; at: Time }
   /** The gateway took it, and its row cannot be stored now. */
   | { name: 'taken'; envelopeId?: string; at: Time }
+  /** The gateway took it in an envelope that is of no use since its reader began a new session. */
+  | { name: 'taken in vain'; at: Time }
   /** The gateway took it, and its row says so. */
   | { name: 'noted'; envelopeId?: string }
   /** The gateway has no room for it, or it could not be encrypted. A `lasting` one is tried for ever. */
@@ -106,6 +116,10 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
     case 'taken': {
       const { at, envelopeId } = event;
       return envelopeIdOf(entry) === envelopeId ? { ...entry, state: { name: 'taken', at, envelopeId } } : entry;
+    }
+    case 'taken in vain': {
+      if (entry.notify !== false || !entry.changes || entry.changes.takenAt) return entry;
+      return { ...entry, changes: { ...entry.changes, takenAt: event.at } };
     }
     case 'noted':
       // It was encrypted anew since.

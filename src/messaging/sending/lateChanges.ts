@@ -57,12 +57,12 @@ export function createLateChanges({ store, services, now, update }: Deps) {
   /** Whether readers refuse it if the gateway names that time. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { text, state } = entry;
-    const former = changesOf(entry)?.former;
+    const { former, takenAt = answeredAt } = changesOf(entry) ?? {};
     if (!former || isTextUnknown(entry, answeredAt)) return false;
     const sentAt = sentAtOf(messageOf(entry, former) ?? former);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
     // As readers count: the id may be a little ahead of the gateway's clock.
-    return !isOpen(sentAt, Math.max(state.name === 'emptied' ? state.refusedAt : answeredAt, sentAt));
+    return !isOpen(sentAt, Math.max(state.name === 'emptied' ? state.refusedAt : takenAt, sentAt));
   }
 
   /** Later changes of the same message. */

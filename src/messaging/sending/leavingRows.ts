@@ -2,9 +2,9 @@
 import type { Store } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
-import { believedTime, decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
-import { standingAt } from '../messageOrder';
+import { placeAnew } from '../messageOrder';
 import { findMessage } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
@@ -85,8 +85,7 @@ export function createLeavingRows({ store, services, now }: Deps) {
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isForgotten ? Math.min(answeredAt, timeOfFormer(row, entry)) : answeredAt;
       const first = row.takenAt ?? takenAt;
-      // Sent again long after that, it stands where a new phone of its reader puts it.
-      const causalEntry = believedTime(first, takenAt) === first ? undefined : standingAt(id, takenAt, senderDid);
+      const causalEntry = placeAnew(id, first, takenAt, senderDid);
       if (row.takenAt === first && row.causalEntry?.wallTime === causalEntry?.wallTime) return;
       services.stateSaver.changeMessages([{ did: entry.conversationId, id, to: { takenAt: first, causalEntry } }]);
     },

@@ -14,7 +14,7 @@ import { beginTexts, hasLeft, mayLeaveAgain } from '../formerTexts';
 import { sentAtOf, sharedIdOf } from '../messageReducers';
 import { reactionWord } from '../reactionWord';
 import type { StateSaver } from '../stored/stateSaver';
-import { envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
+import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
 
 /** As long as gateways keep mail. */
@@ -54,6 +54,13 @@ export function createResending({ store, services, now, update }: Deps) {
   const editWord = (row: ChatMessage) =>
     encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, row.editedAt);
 
+  /** As others have it, or will: an edit that waits goes behind it, and may yet come too late. */
+  function withoutWaitingEdits(entries: Entries, row: ChatMessage): ChatMessage {
+    const edits = Object.values(entries).filter((entry) => changesOf(entry)?.former.id === row.id);
+    const [first] = edits.sort((a, b) => a.createdAt - b.createdAt);
+    return (first && changesOf(first)?.former) ?? row;
+  }
+
   /** In all tabs. What was said of the former copy says nothing of this one. */
   function showWaiting(did: Did, rows: readonly ChatMessage[]) {
     const to = { status: 'sending', reported: undefined, readByDids: undefined } as const;
@@ -61,7 +68,6 @@ export function createResending({ store, services, now, update }: Deps) {
   }
 
   function forget(entries: Entries, did: Did) {
-    beginTexts(did);
     for (const entry of Object.values(entries)) {
       if (!sameDid(entry.conversationId, did)) continue;
       const id = entry.state.name === 'emptied' ? undefined : envelopeIdOf(entry);
@@ -77,16 +83,17 @@ export function createResending({ store, services, now, update }: Deps) {
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
     for (const [i, row] of rows.entries()) {
-      const { id, text } = row;
+      const { id } = row;
+      const said = withoutWaitingEdits(entries, row);
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
-      entries[id] = { ...common, id, text, state: { name: 'owed' }, sessions: sessions[i], createdAt };
+      entries[id] = { ...common, id, text: said.text, state: { name: 'owed' }, sessions: sessions[i], createdAt };
       const tellBehind = (part: number, text: string) => {
         const behind = { id: id + part, createdAt: createdAt + part };
         entries[behind.id] = { ...common, ...behind, text, notify: false, state: { name: 'written' } };
       };
       // Its reader may have the first words.
-      if (row.isEdited) tellBehind(0.25, editWord(row));
+      if (said.isEdited) tellBehind(0.25, editWord(said));
       // The user's own reaction has found nothing there.
       const reaction = ownReaction(did, row);
       if (reaction) tellBehind(0.5, reaction);
@@ -172,6 +179,7 @@ export function createResending({ store, services, now, update }: Deps) {
       const did = normalizeDid(peerDid);
       const lost = await update((entries) => {
         const rows = rowsOf(did).filter((row) => isUnreported(row) || isJustSent(did, row, entries));
+        beginTexts(did);
         forget(entries, did);
         putInFront(entries, did, rows);
         tellChanges(entries, did, rows);

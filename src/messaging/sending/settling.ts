@@ -59,7 +59,10 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
       const stored = entries[entry.id];
       if (!stored) return 'over';
       // It was encrypted anew since.
-      if (next(stored, { name: 'noted', envelopeId })) return 'again';
+      if (next(stored, { name: 'noted', envelopeId })) {
+        entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
+        return 'again';
+      }
       if (isLate) return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'again';
       lateChanges.hold(entry, entries);
       delete entries[entry.id];
@@ -108,8 +111,14 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     accepted: Exclude<Accepted, false>,
     { envelopeId, arrivedBefore }: HandedOver,
   ): Promise<boolean> {
-    if (resending.isForgotten(envelopeId)) return false;
     const takenAt = timeOf(entry, accepted);
+    if (resending.isForgotten(envelopeId)) {
+      await update((entries) => {
+        const stored = entries[entry.id];
+        if (stored) entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
+      });
+      return false;
+    }
     const former = changesOf(entry)?.former;
     // Of the text that it unsends, where the gateway was asked for that.
     const told = entry.state.name === 'emptied' && former ? { ...entry, id: former.id, notify: undefined } : entry;
