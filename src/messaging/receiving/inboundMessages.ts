@@ -1,7 +1,7 @@
 /** Puts what people wrote into their threads, here and in the other tabs, and tells them that it arrived. */
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
-import { isGroupDid } from '../../foundation/did';
+import { isGroupDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -58,11 +58,15 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   /** Each look for what else speaks of these files goes through all messages. */
   const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 
-  /** Nobody lacks what stands there, or left before they came into the group. */
-  const canLack = (threadDid: Did, author: Did) => (former: MessageId) => {
+  /** What is missing before a text that names `former`. Nothing if that one stands here, or left before the user came into the group. */
+  const findGap = (threadDid: Did, author: Did) => (former: MessageId) => {
     const thread = messagesOf(store.get().conversations, threadDid);
     const isEarlier = isGroupDid(threadDid) && former <= (thread[0]?.id ?? former);
-    return !isEarlier && !findMessage(thread, { msgId: former, author });
+    if (isEarlier || former > now() + MESSAGE_ID_SKEW_MS || findMessage(thread, { msgId: former, author }))
+      return undefined;
+    const isBefore = (row: ChatMessage) => !row.isSystem && sameDid(row.senderDid, author) && sharedIdOf(row) < former;
+    const before = thread.findLast(isBefore);
+    return [before ? sharedIdOf(before) : 0, former] as const;
   };
 
   return {
@@ -97,7 +101,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {
         if (claimedId !== undefined && !fromMe)
-          services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));
+          services.receipts.follow(senderDid, claimedId, former, groupId, findGap(threadDid, senderDid));
       };
       if (clock.isSure() && hasExpired({ expireAt }, now())) {
         follow();

@@ -42,6 +42,7 @@ function open(state: Partial<AppState> = {}) {
       discretion: inTheOpen,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
+      receipts: { closeGaps: () => {} },
     },
     now: Date.now,
     nextMessageId: createMessageClock(Date.now),

@@ -72,6 +72,7 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
       discretion: inTheOpen,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
+      receipts: { closeGaps: () => {} },
     },
     now: Date.now,
     nextMessageId: () => T,
