@@ -7,7 +7,7 @@ import { findContact } from '../messaging/contactList';
 import { appendMessages, messagesOf } from '../messaging/conversations';
 import { isBeingRead } from '../messaging/isBeingRead';
 import { nextMessageId } from '../messaging/messageClock';
-import { freeMessageId, sharedIdOf } from '../messaging/messageReducers';
+import { freeMessageId } from '../messaging/messageReducers';
 import type { Delivery } from '../messaging/sending/leave';
 import { isConnected } from '../messaging/session';
 import { clockTimeLabel } from '../messaging/wording/timeLabels';
@@ -40,12 +40,7 @@ export function createAnswering(deps: Deps) {
   function stillAsked(thread: Contact, question: ChatMessage): ChatMessage | undefined {
     const { conversations, contacts } = store.get();
     if (!findContact(contacts, thread.did)) return undefined;
-    const own = messagesOf(conversations, thread.did).filter((row) => row.isSelf);
-    const text = plainTextOf(question);
-    const asked =
-      own.find((row) => sharedIdOf(row) === question.id) ??
-      // One that waited may have another id by now, and a later one. The same words from before are another question.
-      own.findLast((row) => row.id > question.id && plainTextOf(row) === text);
+    const asked = messagesOf(conversations, thread.did).find((row) => row.isSelf && row.id === question.id);
     return asked?.recalled ? undefined : asked;
   }
 

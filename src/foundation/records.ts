@@ -104,6 +104,11 @@ export type ChatMessage = {
   claimedId?: MessageId;
   /** When the gateway first took it. Both sides put it in its place by this and by the id that its writer gave it. */
   takenAt?: Time;
+  /**
+   * When an own message first left, if that was minutes before `takenAt`. The gateway may have forgotten that it took it before, so its
+   * readers may have the earlier time.
+   */
+  leftAt?: Time;
   sender: string;
   senderDid: Did;
   /** As sent or received: plain, or one of the in-message forms. */

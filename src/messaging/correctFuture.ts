@@ -6,7 +6,6 @@ import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 import { updateMessages } from './conversations';
 import { placeMessages } from './placeMessages';
 
-/** The texts of the user's own are numbered anew as they leave. */
 export function correctFuture(
   store: Store,
   { stateSaver }: Pick<Services, 'stateSaver'>,

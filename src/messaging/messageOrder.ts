@@ -17,10 +17,8 @@ export const placeOf = (id: MessageId, takenAt: number): number =>
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'takenAt' | 'causalEntry'>;
 
 /** When it was written, as far as this device knows. */
-export function shownAt({ id, claimedId = id, takenAt, causalEntry }: Placed): number {
-  if (causalEntry) return causalEntry.wallTime;
-  return takenAt === undefined ? id : placeOf(claimedId, takenAt);
-}
+export const shownAt = ({ id, claimedId = id, takenAt = id, causalEntry }: Placed): number =>
+  causalEntry?.wallTime ?? placeOf(claimedId, takenAt);
 
 /** The gateway has yet to take it, and others may write before that. */
 export const isWaiting = ({ isSelf, isSystem, recalled, status, takenAt }: ChatMessage) =>

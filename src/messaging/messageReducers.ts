@@ -11,8 +11,12 @@ type Messages = readonly ChatMessage[];
 /** The id by which both sides know a message: reactions, replies, recalls, edits and receipts name this one. */
 export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
 
-/** When the gateway took it: from then on others have it, and the time to unsend or edit it runs. */
+/** When the gateway took it. Writer and readers judge by this whether it was unsent or edited in time. */
 export const sentAtOf = ({ id, takenAt = id }: Pick<ChatMessage, 'id' | 'takenAt'>): number => takenAt;
+
+/** From when on its writer has time to unsend or edit it. Never later than for its readers: they would refuse it without a word. */
+export const leftAtOf = (message: Pick<ChatMessage, 'id' | 'takenAt' | 'leftAt'>): number =>
+  message.leftAt ?? sentAtOf(message);
 
 /** How people's devices name a message to each other. A reaction may name the id alone. */
 export type MessageName = { msgId: MessageId; author?: Did };

@@ -4,7 +4,7 @@ import type { ChatMessage, Contact } from '../foundation/records';
 import { MAX_EDIT_LENGTH } from '../protocol/controlMessage';
 import { isFilePending, messageContent, plainTextOf } from '../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelope';
-import { sentAtOf } from './messageReducers';
+import { leftAtOf } from './messageReducers';
 
 const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSystem && !recalled;
 
@@ -15,13 +15,13 @@ export const isAnswerToGroup = ({ senderDid, recalled }: ChatMessage, thread?: C
 /** What nobody has yet can be unsent however long it has waited. */
 export const canRecall = (message: ChatMessage, now: number, thread?: Contact): boolean =>
   (isOwn(message) || isAnswerToGroup(message, thread)) &&
-  (message.status === 'sending' || isFilePending(message) || withinRecallWindow(sentAtOf(message), now));
+  (message.status === 'sending' || isFilePending(message) || withinRecallWindow(leftAtOf(message), now));
 
 /** Attachments and cards cannot be edited, nor texts that are longer than an edit may be. */
 export function canEdit(message: ChatMessage, now: number): boolean {
   const text = plainTextOf(message);
   return (
-    isOwn(message) && withinEditWindow(sentAtOf(message), now) && text !== undefined && text.length <= MAX_EDIT_LENGTH
+    isOwn(message) && withinEditWindow(leftAtOf(message), now) && text !== undefined && text.length <= MAX_EDIT_LENGTH
   );
 }
 

@@ -78,7 +78,8 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
     rows.showLeaving(entry, from);
     if (state.name !== 'sealed') resending.leavesAnew(entry);
-    return { envelopeId, arrivedBefore: rows.arrivedBefore(entry), accepted: deliver() };
+    const leftAt = (state.name === 'sealed' && entry.lastAttemptAt) || now();
+    return { envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: deliver() };
   }
 
   /** Whoever has just written it is told at once that it cannot be encrypted. Nobody hears of a later attempt by itself. */

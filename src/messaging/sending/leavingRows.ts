@@ -1,8 +1,8 @@
 /** What becomes of a text and its row as it leaves. Its id stays the one that it was given when it was written. */
 import type { Store } from '../../foundation/app';
-import type { ChatMessage } from '../../foundation/records';
+import type { ChatMessage, Time } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
-import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, EDIT_WINDOW_MS, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { placeAnew } from '../messageOrder';
 import { findMessage } from '../messageReducers';
@@ -78,16 +78,23 @@ export function createLeavingRows({ store, services, now }: Deps) {
     },
 
     /** The row goes where its readers have it. `entry` is as it was before this attempt. */
-    noteTaken(entry: Attempt, answeredAt: number, arrivedBefore = Number.POSITIVE_INFINITY): void {
+    noteTaken(
+      entry: Attempt,
+      answeredAt: Time,
+      { arrivedBefore = Number.POSITIVE_INFINITY, leftAt = answeredAt }: { arrivedBefore?: Time; leftAt?: Time } = {},
+    ): void {
       const row = rowOf(entry);
       if (!row) return;
       const { id, senderDid } = row;
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isForgotten ? Math.min(answeredAt, timeOfFormer(row, entry)) : answeredAt;
       const first = row.takenAt ?? takenAt;
+      const isLong = !row.takenAt && takenAt - leftAt > EDIT_WINDOW_MS;
       const causalEntry = placeAnew(id, first, takenAt, senderDid);
       if (row.takenAt === first && row.causalEntry?.wallTime === causalEntry?.wallTime) return;
-      services.stateSaver.changeMessages([{ did: entry.conversationId, id, to: { takenAt: first, causalEntry } }]);
+      services.stateSaver.changeMessages([
+        { did: entry.conversationId, id, to: { takenAt: first, leftAt: isLong ? leftAt : row.leftAt, causalEntry } },
+      ]);
     },
   };
 }

@@ -20,6 +20,7 @@ import { appendMessages, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY } from '../media/mediaOutbox';
 import { shownAt } from '../messageOrder';
 import { sharedIdOf } from '../messageReducers';
+import { canEdit, canRecall } from '../messageRules';
 import { createContactStore } from '../stored/contactStore';
 import { createHistoryStore } from '../stored/historyStore';
 import { createStateSaver } from '../stored/stateSaver';
@@ -260,6 +261,22 @@ test('what was handed into a dying line stands where its reader has it', async (
     await outbox.resetAttempts();
     await outbox.flush();
     expect(shownAt(store.get().conversations[BEA]![0]!), what).toBe(place);
+  }
+});
+
+test('a text that was minutes in a dead line can no longer be changed, since a gateway that was restarted may have brought it before', async () => {
+  for (const [waitsMs, isOpen] of [
+    [60_000, true],
+    [600_000, false],
+  ] as const) {
+    vi.setSystemTime(T);
+    const { outbox, store, world, text } = outboxHarness();
+    world.accepts = () => new Promise((accept) => setTimeout(() => accept(Date.now()), waitsMs));
+    const sending = outbox.deliver(text(T));
+    await vi.advanceTimersByTimeAsync(waitsMs + 1_000);
+    expect((await sending).outcome).toBe('sent');
+    const row = store.get().conversations[BEA]!.find(({ id }) => id === T)!;
+    expect([canEdit(row, Date.now()), canRecall(row, Date.now())]).toEqual([isOpen, isOpen]);
   }
 });
 

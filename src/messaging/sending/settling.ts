@@ -13,8 +13,11 @@ import type { Jobs } from './persistentQueue';
 import type { Resending } from './resending';
 import { isForGood } from './waitingSignals';
 
-/** On its way to the gateway, in this envelope. `arrivedBefore`: when this attempt was made, if its reader had it by then. */
-export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; accepted: Promise<Accepted> };
+/**
+ * On its way to the gateway, in this envelope. `leftAt`: when it first was. `arrivedBefore`: when this attempt was made, if its reader had it
+ * by then.
+ */
+export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -109,7 +112,7 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   async function settleTaken(
     entry: MessageOutboxEntry,
     accepted: Exclude<Accepted, false>,
-    { envelopeId, arrivedBefore }: HandedOver,
+    { envelopeId, arrivedBefore, leftAt }: HandedOver,
   ): Promise<boolean> {
     const takenAt = timeOf(entry, accepted);
     if (resending.isForgotten(envelopeId)) {
@@ -122,7 +125,8 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     const former = changesOf(entry)?.former;
     // Of the text that it unsends, where the gateway was asked for that.
     const told = entry.state.name === 'emptied' && former ? { ...entry, id: former.id, notify: undefined } : entry;
-    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt)) rows.noteTaken(told, takenAt, arrivedBefore);
+    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt))
+      rows.noteTaken(told, takenAt, { arrivedBefore, leftAt });
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
     return strikeOnceStored(entry, takenAt, envelopeId);
   }

@@ -67,6 +67,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     id: number,
     ...sendingOf(fields),
     takenAt: time(fields.takenAt),
+    leftAt: time(fields.leftAt),
     sender: readText(fields.sender, LONGEST_NAME) ?? '',
     senderDid,
     text: body,

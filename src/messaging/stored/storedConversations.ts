@@ -53,6 +53,7 @@ const records = storedRecords<ChatMessage>(
     id: asIs,
     claimedId: asIs,
     takenAt: asIs,
+    leftAt: asIs,
     sender: asIs,
     senderDid: asIs,
     text: asIs,

@@ -15,7 +15,7 @@ import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
-import { canBeNamed, findMessage, type MessageName, sentAtOf, sharedIdOf } from '../../messaging/messageReducers';
+import { canBeNamed, findMessage, leftAtOf, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
 import { canForward, isAnswerToGroup } from '../../messaging/messageRules';
 import { quoteOf } from '../../messaging/quoteOf';
 import { reactionWord } from '../../messaging/reactionWord';
@@ -183,7 +183,7 @@ export function createMessageActions(deps: Deps) {
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       // The others no longer forget it then, so it goes on unless nobody has it yet.
-      const isLate = !withinRecallWindow(sentAtOf(message), now());
+      const isLate = !withinRecallWindow(leftAtOf(message), now());
       const word = encodeRecallControl(sharedId);
       // Here an answer bears the assistant's name, and the user's own everywhere else.
       const show = () =>
@@ -204,7 +204,7 @@ export function createMessageActions(deps: Deps) {
       const newText = text.trim();
       if (!newText) return toast('toast.editEmpty');
       if (newText === messageContent(message).body) return;
-      if (!withinEditWindow(sentAtOf(message), now())) return toast('toast.editTooOld');
+      if (!withinEditWindow(leftAtOf(message), now())) return toast('toast.editTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       // By a clock that was set back it would be the earlier word.
