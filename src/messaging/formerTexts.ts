@@ -245,3 +245,5 @@ export function forgetUnseen(from: string, upTo: MessageId): boolean {
 
 export const missingFrom = (from: string, upTo: MessageId): readonly Gap[] =>
   readCame(from).gaps.filter(([, last]) => last < upTo);
+
+export const isMissing = (from: string, id: MessageId): boolean => isInGap(readCame(from).gaps, id);

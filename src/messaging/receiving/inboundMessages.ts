@@ -14,6 +14,7 @@ import {
 } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
+import { isMissing, receiptKey } from '../formerTexts';
 import { placeAnew } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
@@ -93,11 +94,14 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const arrivedAt = standsById ? claimedId : relayedAt;
       // When it first left, if it was sent again. An earlier time gives its writer nothing: they can unsend it for a shorter while.
       const takenAt = Math.min(claimedTime ?? arrivedAt, arrivedAt);
-      const id = clampMessageId(claimedId, arrivedAt);
+      const groupId = isGroupDid(threadDid) ? threadDid : undefined;
+      // A text that was missing here stands where it would have stood. `cameLater` marks it if the user has written since.
+      const wasMissing = claimedId !== undefined && isMissing(receiptKey(senderDid, groupId), claimedId);
+      const placedAt = wasMissing ? takenAt : arrivedAt;
+      const id = clampMessageId(claimedId, placedAt);
       // A writer whose clock was ahead has counted from there, unless it was set right before the text left.
       const aheadMs = claimedId && claimedEnd && claimedId < claimedEnd ? Math.max(0, claimedId - id) : 0;
       const expireAt = claimedEnd && claimedEnd - aheadMs;
-      const groupId = isGroupDid(threadDid) ? threadDid : undefined;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {
         if (claimedId !== undefined && !fromMe)
@@ -116,11 +120,11 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
           takenAt,
-          causalEntry: placeAnew(claimedId ?? id, takenAt, arrivedAt, senderDid),
+          causalEntry: placeAnew(claimedId ?? id, takenAt, placedAt, senderDid),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
-          time: clockTimeLabel(arrivedAt),
+          time: clockTimeLabel(placedAt),
           isSelf: fromMe,
           expireAt,
           ...(groupId && { groupId }),

@@ -238,6 +238,12 @@ test('what is still missing is asked for when some of it comes, also after anoth
   expect(await takes(T + 30, T)).toEqual([[BEA, delivered(T + 30, [[T + 30, T + 98]])]]);
   receipts = start();
   expect(await takes(T + 60, T + 30)).toEqual([[BEA, delivered(T + 60, [[T + 60, T + 98]])]]);
+  // Their app has no older texts any more. It still has to say whether some are lost.
+  const gaps = [
+    [T + 60, T + 79],
+    [T + 80, T + 98],
+  ] as const;
+  expect(await takes(T + 80, 0)).toEqual([[BEA, delivered(T + 80, gaps)]]);
 });
 
 test('what came before a gap stays out of it, however much comes later', async () => {
