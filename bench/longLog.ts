@@ -57,7 +57,13 @@ export default async function bench(report: Report): Promise<void> {
   const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
   const browser = await chromium.launch(launchOptions());
   // The owner may make more changes in a moment than anybody can.
-  let gateway = await startGateway({ host: '127.0.0.1', dataDir, framesPerSecond: 1e6, textQuotaBytes: 1e12 });
+  let gateway = await startGateway({
+    host: '127.0.0.1',
+    dataDir,
+    framesPerSecond: 1e6,
+    groupChanges: 1e9,
+    textQuotaBytes: 1e12,
+  });
   const start = async (): Promise<Page> => {
     const page = await (await browser.newContext({ locale: 'en-US' })).newPage();
     await page.goto(`http://localhost:${gateway.port}`);

@@ -62,6 +62,7 @@ const everySheet = ({ friend: did, group: groupId, ...about }: About): { [N in S
   addMembers: { groupId },
   groupLink: { groupId },
   muteMember: { groupId, did },
+  removeMember: { groupId, did },
   groupSecurity: { groupId },
   groupNotice: { groupId },
 });

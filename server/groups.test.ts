@@ -119,6 +119,26 @@ test('what the log does not take is answered with the reason', async () => {
   expect((await again.next('GROUP_REFUSED')).reason).toBe('no room');
 });
 
+test('a member who changes a group without end is refused, and can still be removed', async () => {
+  const gateway = await runGateway({ groupChanges: 50, framesPerSecond: 1e6 });
+  const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([bob.did, eve.did]));
+  await eve.next('GROUP_COMMIT');
+  // A plain member may not rename the group: each of these counts as 20.
+  for (let i = 0; i < 5; i++) await commit(eve, ferns, rename('Mosses'));
+  expect((await eve.next('GROUP_REFUSED')).reason).toBe('too many');
+  for (let i = 0; i < 60; i++) await commit(ann, ferns, rename(`Ferns ${i}`));
+  expect((await ann.next('GROUP_REFUSED')).reason).toBe('too many');
+  const { latest_seq } = await log(bob, ferns);
+  expect(latest_seq).toBeLessThan(60);
+  // The owner has used up their own budget, perhaps because the attacker made their app let people in.
+  await commit(ann, ferns, { kind: 'kick', did: eve.did, name: '' });
+  await bob.next('GROUP_COMMIT', ({ data }) => data.seq === latest_seq + 1);
+  await commit(bob, ferns, { kind: 'leave' });
+  await ann.next('GROUP_COMMIT', ({ data }) => data.seq === latest_seq + 2);
+});
+
 test('whoever is out reads the log up to the commit that says so, also after a restart', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
@@ -154,7 +174,7 @@ test('whoever is out reads the log up to the commit that says so, also after a r
 });
 
 test('a long log comes in pieces, and who takes none of them is cut off', async () => {
-  const gateway = await runGateway();
+  const gateway = await runGateway({ framesPerSecond: 1e6 });
   const ann = await connectTestClient(gateway.origin);
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([]));
@@ -181,13 +201,13 @@ test('a long log comes in pieces, and who takes none of them is cut off', async 
 
 test('nobody waits while a log of long commits is read', async () => {
   const dataDir = temporaryFolder();
-  const first = await runGateway({ dataDir });
+  const first = await runGateway({ dataDir, groupChanges: 1e9, framesPerSecond: 1e6 });
   const ann = await connectTestClient(first.origin);
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([]));
-  const long = Array(80_000).fill([]);
-  for (let seq = 2; seq <= 20; seq++) await commit(ann, ferns, { ...rename(`Ferns ${seq}`), long } as never);
-  await ann.next('GROUP_COMMIT', ({ data }) => data.seq === 20);
+  const long = Array(20_000).fill([]);
+  for (let seq = 2; seq <= 80; seq++) await commit(ann, ferns, { ...rename(`Ferns ${seq}`), long } as never);
+  await ann.next('GROUP_COMMIT', ({ data }) => data.seq === 80);
   await first.store.query('DELETE FROM group_logs');
   await first.store.committed();
 
@@ -197,20 +217,20 @@ test('nobody waits while a log of long commits is read', async () => {
     await connectTestClient(gateway.origin),
   ];
   let isRead = false;
-  const read = log(reader, ferns, 19).finally(() => {
+  const read = log(reader, ferns, 79).finally(() => {
     isRead = true;
   });
   // It may fail while the other one is still asking.
   read.catch(() => {});
   let answers = 0;
   for (; !isRead; answers++) await other.receipt();
-  expect((await read).latest_seq).toBe(20);
+  expect((await read).latest_seq).toBe(80);
   expect(answers).toBeGreaterThan(10);
 });
 
 test('a log in which hundreds came and went is read on from where it was last written', async () => {
   const dataDir = temporaryFolder();
-  let gateway = await runGateway({ dataDir });
+  let gateway = await runGateway({ dataDir, framesPerSecond: 1e6 });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([bob.did]));

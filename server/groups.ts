@@ -11,20 +11,32 @@ import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import { noteOf } from '../src/protocol/groups/notes';
 import { readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
+import type { Clock } from './clock';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from './connection';
 import { makerOf } from './credentials';
 import type { Disk } from './disk';
+import { createGroupBudgets } from './groupBudgets';
+import type { Refusals } from './refusals';
 import type { Rounds } from './rounds';
+import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 import { MOST_SENT_NOW, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
-const MOST_HEX_DIGITS = 512 * 1024;
+/** Twice as long as the longest change that apps make: one that adds 199 people with long names. */
+const MOST_HEX_DIGITS = 128 * 1024;
+/**
+ * Each is judged and stored by the apps of all members. With the usual settings a connection can make 20 changes at once, and two a second
+ * for long.
+ */
+const CHANGE_AS_FRAMES = 100;
 /** Clients ask on from the last one they got. */
 const COMMITS_PER_ANSWER = 100;
 const ANSWER_HEX_DIGITS = 1024 * 1024;
+/** The last known commit stands first in each answer, and the next one has to follow. */
+const SHORT_ANSWER_HEX_DIGITS = MOST_HEX_DIGITS + 1;
 /** To judge more of them would hold up everybody. */
 const DIGITS_AT_ONCE = 131_072;
 const IN_MEMORY = 2_000;
@@ -42,7 +54,10 @@ type Deps = {
   siblings: Siblings;
   disk: Disk;
   allowances: Allowances;
-  sources: Pick<Sources, 'surroundingsOf'>;
+  sources: Pick<Sources, 'surroundingsOf' | 'addressOf'>;
+  settings: Settings;
+  clock: Clock;
+  noteRefusal: Refusals;
   nextRound: Rounds;
   sockets(): Sockets;
   now(): number;
@@ -58,6 +73,10 @@ const readPayload = (value: unknown): string | undefined =>
   typeof value === 'string' && value.length <= MOST_HEX_DIGITS ? value : undefined;
 
 const membersOf = ({ record }: LoggedGroup): readonly Did[] => record?.members ?? [];
+
+/** Somebody is out by the last change, or nobody comes in by the link any more. */
+const isRemoval = (before: LoggedGroup, { record }: LoggedGroup): boolean =>
+  membersOf(before).some((did) => !record?.members.includes(did)) || Boolean(before.record?.link && !record?.link);
 
 /** Whoever is out still reads the commit that says so: their own app closes the group by it. */
 const lastFor = (log: LoggedGroup, did: Did): number =>
@@ -78,6 +97,7 @@ function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
 
 export function createGroups(deps: Deps) {
   const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
+  const budgets = createGroupBudgets(deps);
   const logs = new Map<GroupId, LoggedGroup>();
   /** Those who went last, in their order. */
   const leavers = new Map<GroupId, Set<Did>>();
@@ -111,10 +131,11 @@ export function createGroups(deps: Deps) {
     before: LoggedGroup,
     claim: Claim | null,
     { seq, sender, taken_at }: Omit<CommitRow, 'payload_hex'>,
-  ): LoggedGroup {
+  ): ReturnType<typeof applyCommit> {
     const said = claim && { change: claim.change, number: claim.proof.number };
     const next = { seq, by: { did: sender, name: claim?.byName }, at: taken_at, ...said };
-    const { log } = applyCommit(groupId, before, next);
+    const judged = applyCommit(groupId, before, next);
+    const { log } = judged;
     if (membersOf(before) !== membersOf(log)) {
       const members = new Set(membersOf(log));
       noteLeavers(
@@ -122,7 +143,7 @@ export function createGroups(deps: Deps) {
         membersOf(before).filter((did) => !members.has(did)),
       );
     }
-    return log;
+    return judged;
   }
 
   function remember(groupId: GroupId, log: LoggedGroup): LoggedGroup {
@@ -150,7 +171,7 @@ export function createGroups(deps: Deps) {
       );
       if (!rows.length) break;
       for (const row of rows) {
-        log = judge(groupId, log, claimOf(groupId, row.payload_hex), row);
+        log = judge(groupId, log, claimOf(groupId, row.payload_hex), row).log;
         digits += row.payload_hex.length;
         // In a transaction nobody may wait.
         if (digits < DIGITS_AT_ONCE || query !== store.query) continue;
@@ -193,6 +214,7 @@ export function createGroups(deps: Deps) {
     const payload = readPayload(data.payload_hex);
     const refuse = (reason: GroupRefusal['reason']) =>
       connection.send({ event: 'GROUP_REFUSED', group_id: groupId ?? String(readAsText(data.group_id) ?? ''), reason });
+    connection.spend(CHANGE_AS_FRAMES);
     if (!groupId || !payload) return refuse('invalid');
     if (!disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return refuse('no room');
     const change = async (query: Query) => {
@@ -203,13 +225,14 @@ export function createGroups(deps: Deps) {
       const maker = claim && makerOf(claim.signed, claim.proof.identityKey, claim.proof.signature);
       if (!maker) return 'invalid';
       const next = { seq: before.seq + 1, sender: maker, taken_at: now() };
-      const log = judge(groupId, before, claim, next);
+      const { log, verdict } = judge(groupId, before, claim, next);
       // A log begins with whoever founds its group.
       if (!log.record) return 'invalid';
       // Whoever was put out by somebody who had no say in it any more may show that, and is back by it.
       if (!isIn(before) && !isIn(log)) return 'no member';
       // Members hand in what others have made and the log has lost. It counts once, since its number does.
       if (maker !== did && log.record === before.record) return;
+      if (!budgets.hasRoom(groupId, maker, isRemoval(before, log))) return 'too many';
       // Written already, if the connection broke before the database could say so.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
       if ((await query(last, groupId, before.seq, payload)).length) return;
@@ -223,15 +246,17 @@ export function createGroups(deps: Deps) {
       await allowances.note(query, did, payload.length);
       await siblings.announce(query, 'commit', `${groupId} ${log.seq}`);
       noteUnwritten(groupId);
-      return log;
+      return { log, maker, isForbidden: verdict === 'refused' };
     };
-    const log = await inTurnOf(groupId, async () => {
+    const taken = await inTurnOf(groupId, async () => {
       if (!logs.has(groupId)) await logOf(groupId);
       return store.alone(`group ${groupId}`, change);
     });
-    if (!log) return;
-    if (typeof log === 'string') return refuse(log);
+    if (!taken) return;
+    if (typeof taken === 'string') return refuse(taken);
+    const { log, maker, isForbidden } = taken;
     remember(groupId, log);
+    budgets.use(groupId, maker, payload.length, isForbidden);
     allowances.use(did, payload.length, true);
     connection.spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
   });
@@ -302,7 +327,7 @@ export function createGroups(deps: Deps) {
       return logOf(groupId);
     });
 
-  const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq }) => {
+  const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq, is_short }) => {
     // A log is long, and many may ask for theirs.
     await nextRound(sources.surroundingsOf(connection.did));
     if (!sockets().named(connection.name)) return;
@@ -318,13 +343,14 @@ export function createGroups(deps: Deps) {
                   SELECT seq, octet_length(payload_hex) AS digits
                   FROM commits WHERE group_id = ? AND seq > ? AND seq <= ?
                 ) AS sizes
-              ) AS page WHERE digits_before < ${ANSWER_HEX_DIGITS}
+              ) AS page WHERE digits_before < ?
             ) ORDER BY seq`,
             groupId,
             after,
             groupId,
             after,
             Math.min(latest, after + COMMITS_PER_ANSWER),
+            is_short === true ? SHORT_ANSWER_HEX_DIGITS : ANSWER_HEX_DIGITS,
           )
         : [];
     connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);

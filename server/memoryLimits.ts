@@ -72,6 +72,13 @@ export const memoryLimits = {
   /** Who has heard that somebody is away. */
   toldAway: { countsFor: 'everybody', mostOfAll: 500_000, atLimit: 'all are forgotten, and senders hear of it again' },
 
+  /** Changes that a member has made in a group lately. `HALVEX_GROUP_CHANGES` says how many there may be. */
+  groupChanges: {
+    countsFor: 'account',
+    mostOfAll: 100_000,
+    atLimit: 'those are forgotten who changed a group longest ago, and may change as much again',
+  },
+
   meetings: { countsFor: 'connection', most: 8, atLimit: 'the oldest is forgotten' },
   /** People who show themselves only roughly and have come within the last hour. */
   arrivals: { countsFor: 'everybody', mostOfAll: 100_000, atLimit: 'friends see at once that somebody has come' },

@@ -1,5 +1,5 @@
 import { type AddressInfo, createServer, type Socket } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { groupIdOf } from '../src/protocol/groups/groupId';
 import { commit, founding } from './testing/groupCommits';
 import { runGateway } from './testing/runGateway';
@@ -188,7 +188,9 @@ test('a page that is closed or frozen before it saved a message counts as away, 
 
 test('a call rings until it is answered, given up or too old', async () => {
   // Time passes only as the test says: the seconds of a busy machine would end a call sooner.
-  const time = Date.now();
+  const [time, elapsed] = [Date.now(), performance.now()];
+  vi.spyOn(performance, 'now').mockReturnValue(elapsed);
+  onTestFinished(() => void vi.restoreAllMocks());
   const { gateway, ann, bob, pushedTo } = await start({ clock: () => time });
   await bob.close();
   const signal = (call_id: string, call_action: string) => {

@@ -43,6 +43,8 @@ export type Settings = {
   backupBytes: number;
   /** Frames a second that one connection may send for long; ten times as many at once. */
   framesPerSecond: number;
+  /** Changes that a member may make in one group at once. Each day, a quarter of them is free again. */
+  groupChanges: number;
   /** Requests a minute from one address to each of the open lookups. */
   lookupsPerMinute: number;
   /** Connections from one address that have not proved who they are. */
@@ -104,6 +106,7 @@ export const defaultSettings = (root = projectRoot()): Settings => ({
   textQuotaBytes: 512 * MB,
   backupBytes: 300 * MB,
   framesPerSecond: 200,
+  groupChanges: 1_000,
   lookupsPerMinute: 300,
   strangersPerAddress: 20,
   connections: usualConnections(),
@@ -158,6 +161,7 @@ export function settingsFromEnvironment(
     textQuotaBytes: number('HALVEX_TEXTS_MB', usual.textQuotaBytes, MB),
     backupBytes: number('HALVEX_BACKUP_MB', usual.backupBytes, MB),
     framesPerSecond: number('HALVEX_FRAMES_PER_SECOND', usual.framesPerSecond),
+    groupChanges: number('HALVEX_GROUP_CHANGES', usual.groupChanges),
     lookupsPerMinute: number('HALVEX_LOOKUPS_PER_MINUTE', usual.lookupsPerMinute),
     strangersPerAddress: number('HALVEX_STRANGERS_PER_ADDRESS', usual.strangersPerAddress),
     connections: number('HALVEX_CONNECTIONS', usual.connections),

@@ -53,6 +53,7 @@ export const storedLimits = {
     atLimit: 'names that are new in the list are left out',
   },
 
+  /** In each group a member also has the budget of `groupBudgets`: beyond it the change waits in their app. */
   commits: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
   /** Made of the commits, and never longer than these. */
   group_logs: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },

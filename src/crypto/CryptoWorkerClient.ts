@@ -220,8 +220,13 @@ export class CryptoWorkerClient {
 
   ownsBundle = (bundle: PrekeyBundle) => this.call('OWNS_BUNDLE', { bundle });
 
-  encrypt = (peerDid: Did, plaintext: string, peerBundle?: PrekeyBundle, id?: string): Promise<CipherEnvelope> =>
-    this.call('ENCRYPT', { peerDid, plaintext, peerBundle, id });
+  encrypt = (
+    peerDid: Did,
+    plaintext: string,
+    peerBundle?: PrekeyBundle,
+    id?: string,
+    looksOnce?: boolean,
+  ): Promise<CipherEnvelope> => this.call('ENCRYPT', { peerDid, plaintext, peerBundle, id, looksOnce });
 
   setPeerBundle = (peerDid: Did, bundle: PrekeyBundle) => this.call('SET_PEER_BUNDLE', { peerDid, bundle });
 

@@ -58,8 +58,14 @@ export type Actions = {
   HAS_SESSION: [{ peerDid: Did }, boolean];
   PREFETCH_BUNDLES: [{ dids: Did[] }, { fetched: number }];
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
-  /** `id`: that of the envelope in whose place this one goes, here and in groups. */
-  ENCRYPT: [{ peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle; id?: string }, CipherEnvelope];
+  /**
+   * `id`: that of the envelope in whose place this one goes, here and in groups. `looksOnce`: the caller tries again by itself, so that
+   * the keys of somebody without a session are looked up a single time.
+   */
+  ENCRYPT: [
+    { peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle; id?: string; looksOnce?: boolean },
+    CipherEnvelope,
+  ];
   /** `rank`: of several that wait, those with the lowest are opened first. */
   DECRYPT: [{ envelope: CipherEnvelope; rank?: number }, DecryptResult];
   /** The texts of these envelopes, each by its `keptName`, are stored as rows: the worker need not keep them any longer. */

@@ -354,6 +354,17 @@ describe('messages', () => {
     }
     expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
     expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
+
+    // The key of a group is handed over again and again, each time with one look-up. A message still gets all of its tries.
+    const other = { peerDid: `did:quor:${'1'.repeat(32)}`, plaintext: 'hi' };
+    for (const [looksOnce, count] of [
+      [true, 1],
+      [true, 1],
+      [false, 5],
+    ] as const) {
+      await expect(world.value(ann.ask('ENCRYPT', { ...other, looksOnce }))).rejects.toThrow('PEER_NO_KEYS');
+      expect(requests.splice(0)).toHaveLength(count);
+    }
   });
 
   test('a bundle that the core refuses is fetched afresh; one of somebody else is not used at all', async () => {

@@ -38,21 +38,23 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
   /** Who had no keys when they were asked for last. Some never will, and stand in the contact list for years. */
   const keyless = new Map<Did, { at: number; pauseMs: number }>();
 
-  async function findBundle(did: Did): Promise<string> {
+  async function findBundle(did: Did, looksOnce: boolean): Promise<string> {
     const began = clock.now();
     const known = keyless.get(did);
     if (known && Math.abs(began - known.at) < known.pauseMs) throw new CryptoError('PEER_NO_KEYS');
     let failure: unknown;
-    for (let tries = known ? 1 : LOOKUP_TRIES; tries && clock.now() - began <= LAST_TRY_MS; tries--) {
+    for (let tries = known || looksOnce ? 1 : LOOKUP_TRIES; tries && clock.now() - began <= LAST_TRY_MS; tries--) {
       try {
         const bundle = await lookup.lookupPeerBundle(did);
         keyless.delete(did);
         return bundle;
       } catch (error) {
         failure = error;
-        await wait(clock, RETRY_MS);
+        if (!looksOnce) await wait(clock, RETRY_MS);
       }
     }
+    // One look-up proves little: a message to them still gets all of its tries.
+    if (looksOnce && !known) throw failure;
     if (failure instanceof CryptoError && failure.message === 'PEER_NO_KEYS')
       keyless.set(did, {
         at: clock.now(),
@@ -90,12 +92,18 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     if (bundleMatchesDid(did, bundle)) cache.put(did, JSON.stringify(bundle));
   }
 
-  async function encrypt({ peerDid, plaintext, peerBundle, id }: Payload<'ENCRYPT'>): Promise<CipherEnvelope> {
+  async function encrypt({
+    peerDid,
+    plaintext,
+    peerBundle,
+    id,
+    looksOnce,
+  }: Payload<'ENCRYPT'>): Promise<CipherEnvelope> {
     const did = didOf(peerDid);
     const text = asText(plaintext);
     noteBundle(did, peerBundle);
     const sealWith = (bundle: string) => seal(did, text, bundle, asText(id));
-    const first = (await sealWith(cache.get(did) ?? '')) ?? (await findBundle(did).then(sealWith));
+    const first = (await sealWith(cache.get(did) ?? '')) ?? (await findBundle(did, looksOnce === true).then(sealWith));
     if (first?.envelope) {
       cache.evict(did);
       return first.envelope;

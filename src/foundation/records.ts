@@ -131,6 +131,8 @@ export type ChatMessage = {
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
+  /** Others have yet to hear that it is unsent, or edited. */
+  isChangeWaiting?: boolean;
   editedAt?: Time;
   editHistory?: EditRecord[];
   needsSafetyCheck?: boolean;
@@ -202,6 +204,10 @@ export type GroupRecord = {
   /** The invite link that counts; none when it was revoked. Of a group that the user has asked to be let into, the one they showed. */
   link?: { hash: string; expiresAt: Time };
   isClosed?: true;
+  /** A stranger has brought the user in, and the log is so long that they are asked before it is read. */
+  isLong?: true;
+  /** The user has asked to be let in, and there was no room for them. */
+  isFull?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */
   isProvisional?: true;
   /** After how many seconds messages disappear, 0 for never, and when that was chosen. */

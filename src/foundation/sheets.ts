@@ -32,6 +32,7 @@ const OWNERS: { readonly [N in SheetName]: 'conversation' | 'tab' | 'app' } = {
   maps: 'conversation',
   messageMenu: 'conversation',
   muteMember: 'conversation',
+  removeMember: 'conversation',
   offerFiles: 'conversation',
   picture: 'conversation',
   readReceipts: 'conversation',

@@ -216,9 +216,9 @@ export class GatewayClient {
     return this.sendNow({ kind: 'group_commit', groupId, epoch, payloadHex });
   }
 
-  /** False, and nothing is kept, while not logged in. */
-  syncGroupCommits(groupId: GroupId, afterSeq = 0): boolean {
-    return this.sendNow({ kind: 'group_sync', groupId, afterSeq });
+  /** False, and nothing is kept, while not logged in. `isShort`: see `GroupSync`. */
+  syncGroupCommits(groupId: GroupId, afterSeq = 0, isShort?: boolean): boolean {
+    return this.sendNow({ kind: 'group_sync', groupId, afterSeq, isShort });
   }
 
   /**

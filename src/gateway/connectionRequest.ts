@@ -14,7 +14,7 @@ export type MailRequest =
 /** Sent at once or not at all. */
 export type PromptRequest =
   | { kind: 'group_commit'; groupId: GroupId; epoch: number; payloadHex: string }
-  | { kind: 'group_sync'; groupId: GroupId; afterSeq: number }
+  | { kind: 'group_sync'; groupId: GroupId; afterSeq: number; isShort?: boolean }
   | ({ kind: 'meet' } & MeetSignal);
 
 /** Between devices that know the same id, and perhaps nothing else of each other. */
@@ -58,7 +58,10 @@ export function frameOf(request: MailRequest | PromptRequest): GatewayAction {
         data: { group_id: request.groupId, epoch: request.epoch, payload_hex: request.payloadHex },
       };
     case 'group_sync':
-      return { action: 'GroupSync', data: { group_id: request.groupId, after_seq: request.afterSeq } };
+      return {
+        action: 'GroupSync',
+        data: { group_id: request.groupId, after_seq: request.afterSeq, is_short: request.isShort },
+      };
     case 'meet':
       return { action: 'Meet', data: { id: request.meeting, data: request.data } };
   }

@@ -30,7 +30,8 @@ export type GatewayAction =
   | { action: 'PublishBundle'; data: { bundle: PrekeyBundle } }
   | { action: 'PutBlob'; data: { data_b64: string } }
   | { action: 'GroupCommit'; data: { group_id: GroupId; epoch: number; payload_hex: string } }
-  | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number } }
+  /** `is_short`: a short answer, which leaves room for mail on a slow line. */
+  | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number; is_short?: boolean } }
   /** `friends`: those besides `allow`. They see nothing, but find room in a full mailbox, and ring when no page is open. */
   | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[]; friends: Did[] } }
   | { action: 'ListOnline' }
@@ -60,8 +61,8 @@ export type GroupCommit = {
   taken_at?: Time;
 };
 export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
-/** A change that the log does not take, or not now. One that comes again, or that others have handed in before, has no answer. */
-export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'no member' | 'invalid' };
+/** A change that the log does not take, or not now. `too many`: the user has changed this group too often of late. One that comes again, or that others have handed in before, has no answer. */
+export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'too many' | 'no member' | 'invalid' };
 export type PeerPresence = { did: Did; state: PresenceState };
 
 export type GatewayEvent =

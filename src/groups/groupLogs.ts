@@ -14,34 +14,43 @@ import { systemRow } from '../messaging/systemRow';
 import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
-import { putOutBy } from '../protocol/groups/lastWord';
+import { addedBy, putOutBy } from '../protocol/groups/lastWord';
 import type { Verdict } from '../protocol/groups/reduceGroup';
 import { emptyFormerNotices } from './formerNotices';
 import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
 import {
-  beginEntry,
-  forgetEntry,
   type GroupEntry,
+  hasGone,
   isActive,
-  isAwaited,
+  isHidden,
   isIn,
-  isUnwanted,
+  isUnanswered,
   leavesSince,
   loggedRecord,
   newEntry,
   wentAt,
-  withdrawnEntry,
-  withLeave,
   withLink,
   withOwnChange,
-  withoutRequest,
   withTimer,
 } from './logs/groupEntry';
 import { createLogReader } from './logs/logReader';
+import {
+  beginEntry,
+  forgetEntry,
+  hasWithdrawn,
+  isAwaited,
+  isTooLong,
+  isUnwanted,
+  withdrawnEntry,
+  withLeave,
+  withoutRequest,
+} from './logs/standing';
 
 /** Each of them is a row in the chat list, and a log to be read after every login. */
 const MOST_OF_STRANGER = 20;
+/** Groups of strangers with a long log, about which the user is asked. */
+const MOST_UNDECIDED = 5;
 
 /** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
 type Told = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
@@ -62,6 +71,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     taken(id) {
       if (reader.hasRead(id)) say({ read: [id] });
       leaveSoon(id);
+      void askAboutLong(id).catch(console.error);
     },
   });
 
@@ -114,22 +124,32 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   }
 
   /** Whether a stranger has put the user into so many groups already in which they have yet to say anything. */
-  function isTooMany({ standing, broughtBy }: GroupEntry): boolean {
-    if (standing !== 'unconfirmed' || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
-    const isTheirs = (one: GroupEntry) => !one.isHidden && one.standing === standing && one.broughtBy === broughtBy;
+  function isTooMany(entry: GroupEntry): boolean {
+    const { broughtBy } = entry;
+    if (!isUnanswered(entry) || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
+    const isTheirs = (one: GroupEntry) => one.user.is === 'member' && isUnanswered(one) && one.broughtBy === broughtBy;
     return entries.all().filter(isTheirs).length >= MOST_OF_STRANGER;
   }
 
-  function begin(groupId: GroupId, known?: Partial<GroupRecord>, isHidden?: true) {
+  /** Only the first ones are shown: a stranger can make any number of such groups. */
+  async function askAboutLong(id: GroupId) {
+    const isLong = (entry: GroupEntry | undefined) => entry !== undefined && isTooLong(entry);
+    if (!isLong(entries.get(id))) return;
+    const open = entries.all().filter(({ user }) => user.is === 'undecided' && !user.isRefused);
+    const isRefused = open.length >= MOST_UNDECIDED || undefined;
+    await entries.update(id, (entry) => (isLong(entry) ? { ...entry!, user: { is: 'undecided', isRefused } } : entry));
+  }
+
+  function begin(groupId: GroupId, known?: Partial<GroupRecord>, isSpokenOf?: true) {
     const id = normalizeDid(groupId);
     const old = entries.get(id);
-    const entry = beginEntry(old, id, known, isHidden);
+    const entry = beginEntry(old, id, known, isSpokenOf);
     if (entry === old) return;
     reader.unread(id);
     entries.note(entry);
     // Somebody may wait for its log, which is not asked for before.
     const isWanted = () => entries.get(id) !== undefined;
-    const store = () => entries.update(id, (stored) => beginEntry(stored, id, known, isHidden));
+    const store = () => entries.update(id, (stored) => beginEntry(stored, id, known, isSpokenOf));
     void untilItWorks(store, isWanted).then(() => reader.ask(id));
   }
 
@@ -137,7 +157,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   function beginKnown() {
     for (const { did, name, memberDids, avatarRef, isGroup } of store.get().contacts) {
       const entry = isGroup && isGroupDid(did) ? entries.get(did) : null;
-      const standing = entry?.isWithdrawn && 'asked';
+      const standing = entry && hasWithdrawn(entry) ? 'asked' : undefined;
       if (entry === undefined || standing) begin(did, { name, members: memberDids, avatarRef, standing });
     }
   }
@@ -145,7 +165,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   /** Requests that the user has withdrawn on any device, or on this one when the page ended. */
   async function followWithdrawn(known: KnownPeople | null) {
     for (const { did, isWithdrawn } of known?.contacts ?? []) {
-      if (!isWithdrawn || entries.get(did)?.isWithdrawn) continue;
+      const entry = entries.get(did);
+      if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, stored));
       // Only its log says whether somebody has let them in.
       reader.ask(did);
@@ -251,10 +272,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     async reveal(groupId) {
       const id = normalizeDid(groupId);
-      if (!entries.get(id)?.isHidden || isTooMany(entries.get(id)!)) return;
+      const hidden = entries.get(id);
+      if (!hidden || !isHidden(hidden) || isTooMany(hidden)) return;
       await leaveUnwanted(id).catch(console.warn);
       await entries.update(id, (entry) =>
-        entry && !isUnwanted(entry, entries.me()) ? { ...entry, isHidden: undefined, isWithdrawn: undefined } : entry,
+        entry && isHidden(entry) && !isUnwanted(entry, entries.me())
+          ? { ...entry, user: { is: 'member', isUnanswered: isUnanswered(entry) || undefined } }
+          : entry,
       );
     },
 
@@ -271,7 +295,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         if (!entry) return entry;
         let next = told.inviteLink ? withLink(entry, told.inviteLink) : entry;
         if (told.timer) next = withTimer(next, told.timer, now());
-        return 'standing' in told && told.standing !== next.standing ? { ...next, standing: told.standing } : next;
+        return told.isAnswered && isUnanswered(next) ? { ...next, user: { is: 'member' } } : next;
       });
     },
 
@@ -312,13 +336,31 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(groupId);
       return entry ? putOutBy(entry.log, normalizeDid(did)) : [];
     },
+    addedBy(groupId, did, known) {
+      const entry = entries.get(groupId);
+      return entry ? addedBy(entry.log, normalizeDid(did), known) : [];
+    },
     leavesSince(groupId, did, since) {
       const entry = entries.get(groupId);
       return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
     },
     knewLink: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
-    async endRequest(groupId) {
-      await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry));
+    async decideOnLong(groupId, isWanted) {
+      const id = normalizeDid(groupId);
+      await entries.update(id, (entry) =>
+        entry?.user.is === 'undecided'
+          ? {
+              ...entry,
+              user: isWanted
+                ? { is: 'member', isUnanswered: true, mayBeLong: true }
+                : { is: 'undecided', isRefused: true },
+            }
+          : entry,
+      );
+      if (isWanted) reader.ask(id);
+    },
+    async endRequest(groupId, isFull = false) {
+      await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry, isFull));
     },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
     isUnwelcome(groupId, did) {
@@ -333,6 +375,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
     async withdraw(groupId) {
       const id = normalizeDid(groupId);
+      if (entries.get(id)?.user.is === 'undecided') {
+        await this.decideOnLong(id, false);
+        return true;
+      }
       if (!this.waitsToBeLetIn(id)) return false;
       await services.contactStore.withdraw(id);
       await entries.update(id, (stored) => withdrawnEntry(id, stored));
@@ -349,12 +395,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     left() {
       const { contacts } = store.get();
       const isOut = (entry: GroupEntry) => {
-        const record = entry.isWhole && entry.standing !== 'asked' && loggedRecord(entry);
+        const record = entry.isWhole && entry.user.is !== 'asking' && loggedRecord(entry);
         return record && !isIn(record, entries.me()) && !findContact(contacts, entry.id);
       };
-      return entries
-        .all()
-        .flatMap((entry) => (entry.goneAt !== undefined || entry.isWithdrawn || isOut(entry) ? entry.id : []));
+      return entries.all().flatMap((entry) => (hasGone(entry) || hasWithdrawn(entry) || isOut(entry) ? entry.id : []));
     },
   };
 }

@@ -45,10 +45,13 @@ export type GroupLogs = {
   /** The same before the first session of an account that comes from another device, whose links no log brings back. */
   arrive(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
-   * What was told beside the log: the link with its token, which counts if the log has its hash, the timer, and how the user stands
-   * to the group; `standing: undefined` ends that.
+   * What was told beside the log: the link with its token, which counts if the log has its hash, and the timer. `isAnswered`: the user has
+   * written in a group into which a stranger had brought them.
    */
-  learn(groupId: GroupId, told: Pick<Partial<GroupRecord>, 'inviteLink' | 'standing' | 'timer'>): Promise<void>;
+  learn(
+    groupId: GroupId,
+    told: Pick<Partial<GroupRecord>, 'inviteLink' | 'timer'> & { isAnswered?: true },
+  ): Promise<void>;
   /** The user has read that the gateway showed another history. */
   closeSplit(groupId: GroupId): Promise<void>;
   /** Whether the log was read since the last login. */
@@ -65,12 +68,16 @@ export type GroupLogs = {
   wentAt(groupId: GroupId, did: Did): number | undefined;
   /** Whom they have put out who is still out, the last ones first. */
   putOutBy(groupId: GroupId, did: Did): readonly Did[];
+  /** The members whom they have added or let in by a link, and whom these have: all who go with them, unless the removal names them as `known`. */
+  addedBy(groupId: GroupId, did: Did, known?: readonly Did[]): readonly Did[];
   /** How often they have left since then. */
   leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether a member gave it away, be it long ago. */
   knewLink(groupId: GroupId, token: string): boolean;
-  /** Nobody lets the user in by the link that they showed. Another one opens the group all the same. */
-  endRequest(groupId: GroupId): Promise<void>;
+  /** A stranger's group has a long log (`isLong`): whether it is to be read to its end. */
+  decideOnLong(groupId: GroupId, isWanted: boolean): Promise<void>;
+  /** Nobody lets the user in by the link that they showed, or not while the group is full. They may open it, or another one, again. */
+  endRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
   /** Whether they were forbidden to write there when the gateway took what they wrote. */
   wasMuted(groupId: GroupId, did: Did, at: number): boolean;
   /** Who brought the user in, if they did not come by a link. */
@@ -133,7 +140,8 @@ export type GroupActions = {
   handleUpdateGroupNotice(groupId: GroupId, text: string): Promise<void>;
   handleTransferOwnership(groupId: GroupId, newOwnerDid: Did): Promise<void>;
   handleToggleGroupMuteAll(groupId: GroupId, muteAll: boolean): Promise<void>;
-  handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string): Promise<void>;
+  /** `withThem`: whom the user removes along with them, having seen who that is. Without it the user is asked first. */
+  handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string, withThem?: readonly Did[]): Promise<void>;
   handleSetGroupAdmins(groupId: GroupId, adminDids: readonly Did[]): Promise<void>;
   /** Negative: no longer muted; 0: for good. */
   handleMuteGroupMember(groupId: GroupId, targetDid: Did, durationMs: number): Promise<void>;

@@ -15,6 +15,7 @@ declare module '../foundation/sheets' {
     addMembers: { groupId: GroupId };
     groupLink: { groupId: GroupId };
     muteMember: { groupId: GroupId; did: Did };
+    removeMember: { groupId: GroupId; did: Did };
     groupSecurity: { groupId: GroupId };
     groupNotice: { groupId: GroupId };
   }
@@ -40,12 +41,14 @@ export const groups = {
     addMembers: () => import('./sheets/AddMembersSheet').then((module) => module.AddMembersSheet),
     groupLink: () => import('./sheets/GroupLinkSheet').then((module) => module.GroupLinkSheet),
     muteMember: () => import('./sheets/MuteMemberSheet').then((module) => module.MuteMemberSheet),
+    removeMember: () => import('./sheets/RemoveMemberSheet').then((module) => module.RemoveMemberSheet),
     groupSecurity: () => import('./sheets/GroupSecuritySheet').then((module) => module.GroupSecuritySheet),
     groupNotice: () => import('./sheets/GroupNoticeModal').then((module) => module.GroupNoticeModal),
   },
   thread: ({ store, services }) => ({
     openGroupInfo: (groupId: GroupId) => openSheet(store, 'groupInfo', { groupId }),
     openGroupNotice: (groupId: GroupId) => openSheet(store, 'groupNotice', { groupId }),
+    loadLongGroup: (groupId: GroupId) => void services.groupLogs.decideOnLong(groupId, true),
     syncGroupKey: (groupId: GroupId) => void services.groupKeys.handleSyncGroupKey(groupId),
   }),
 } satisfies Feature;

@@ -12,7 +12,7 @@ import { isBanned } from '../protocol/groups/bans';
 import { hashOfToken, opensGroup } from '../protocol/groups/groupId';
 import { kickPayload } from '../protocol/groups/groupPayloads';
 import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
-import { isGroupMember } from '../protocol/groups/roles';
+import { isGroupMember, MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
 
 /** Whoever goes out and in all day makes the log long for everybody. */
 const MOST_RETURNS_A_DAY = 5;
@@ -40,7 +40,8 @@ export async function takeJoinRequest(
     if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
     if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MOST_RETURNS_A_DAY)
       return 'back often enough today';
-    return opensGroup(group, token, sharedNow()) ? 'welcome' : 'the link does not count, or no longer';
+    if (!opensGroup(group, token, sharedNow())) return 'the link does not count, or no longer';
+    return group.members.length < MAX_GROUP_MEMBERS ? 'welcome' : 'full';
   }
   // The link may have been revoked since this device was last here, and also right now.
   await groupLogs.whenRead(groupId);
@@ -55,8 +56,10 @@ export async function takeJoinRequest(
     );
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
   // Whoever guesses gets no answer.
-  if (verdict === 'the link does not count, or no longer' && groupLogs.knewLink(groupId, token))
-    await groupKeys.tell(senderDid, encodeLinkOverControl(groupId, hashOfToken(token)), { notify: false });
+  const wasLink = verdict === 'the link does not count, or no longer' && groupLogs.knewLink(groupId, token);
+  const isFull = verdict === 'full' || undefined;
+  if (wasLink || isFull)
+    await groupKeys.tell(senderDid, encodeLinkOverControl(groupId, hashOfToken(token), isFull), { notify: false });
 }
 
 /**

@@ -22,6 +22,10 @@ export const groupTexts = {
     '网关空间已满，这项改动会在有空间后生效',
     'The gateway has no room. Your change counts as soon as it has.',
   ],
+  changedTooOften: [
+    '你近期对这个群聊的改动太多，这项改动会稍后生效',
+    'You have changed this group very often. This change follows later.',
+  ],
   changeWaits: [
     '{what}（等待网关确认，之后才对所有人生效）',
     '{what}. It counts for everybody once the gateway has it.',
@@ -31,6 +35,10 @@ export const groupTexts = {
     '“{name}” had changed meanwhile, so your change does not count',
   ],
   kickAria: ['移出 {name}', 'Remove {name}'],
+  broughtIn: [
+    '以下成员由 {name} 添加或凭链接放行。请选择要一并移出的人。',
+    '{name} added these people, or let them in by the link. Pick those who go as well.',
+  ],
   letBackIn: [
     '{by} 曾把 {n} 人移出这个群聊。要让他们回来吗？',
     '{by} removed {n} {n|person|people} from this group. Let them back in?',

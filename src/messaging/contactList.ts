@@ -21,10 +21,17 @@ export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
 export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
   groups.find((group) => sameDid(group.id, groupId));
 
-/** It takes no text from the user until somebody lets them in, which nobody does once the link is over by which they asked. */
-export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Contact): 'asked' | 'linkOver' | null {
+export type Outside = 'asked' | 'linkOver' | 'full' | 'long';
+
+/**
+ * The group takes no text from the user until somebody lets them in. Nobody does once the link by which they asked has ended, or while the
+ * group is full. A long log of a stranger's group waits for the user's word.
+ */
+export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Contact): Outside | null {
   const group = isGroup ? findGroup(groups, did) : undefined;
+  if (group?.isLong) return 'long';
   if (group?.standing !== 'asked') return null;
+  if (group.isFull) return 'full';
   return group.link && isOver(group.link, sharedNow()) ? 'linkOver' : 'asked';
 }
 

@@ -2,7 +2,7 @@
 import type { AppState } from '../foundation/app';
 import { includesDid, isAgentDid, isChannelDid, isGroupDid, sameDid } from '../foundation/did';
 import type { Contact } from '../foundation/records';
-import { askedToJoin } from './contactList';
+import { askedToJoin, type Outside } from './contactList';
 
 export type ConversationKind = 'person' | 'group' | 'channel' | 'assistant';
 
@@ -17,10 +17,10 @@ export const isEncrypted = (contact: Contact): boolean =>
   ({ person: true, group: true, channel: false, assistant: false })[conversationKind(contact)];
 
 /**
- * Why the user cannot write there: nobody has let them in yet, or nobody will, since their link is over; they were put out, there is no
+ * Why the user cannot write there: nobody has let them in yet, or nobody will, since their link is over or the group full; they were put out, there is no
  * group any more, or only others may. Of somebody whom the user has blocked on another device the chat is still here.
  */
-export type Closure = 'asked' | 'linkOver' | 'removed' | 'dissolved' | 'readOnly' | 'blocked';
+export type Closure = Outside | 'removed' | 'dissolved' | 'readOnly' | 'blocked';
 
 export function closureOf(
   { groups, myIdentity, blockedPeers }: Pick<AppState, 'groups' | 'myIdentity' | 'blockedPeers'>,

@@ -9,6 +9,7 @@ import {
   appendMessages,
   clearConversation,
   failLostSends,
+  markRead,
   mergeConversationMaps,
   removeDidEntry,
   resolveConversationKey,
@@ -53,7 +54,30 @@ test('messages are appended in order, each id once, the newest thousand', () => 
   expect(ids(appendMessages(full, BEA, message(T + 1000))[BEA])?.[0]).toBe(T + 1);
   const restored = { [BEA]: Array.from({ length: 1500 }, (_, i) => message(T + i)) };
   expect(appendMessages(restored, BEA, message(T))[BEA]).toHaveLength(1500);
-  expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1000);
+  // Its user may just be reading the oldest ones.
+  expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1499);
+
+  const notice = (id: number) => ({ ...message(id), isSystem: true });
+  const notices = Array.from({ length: 1500 }, (_, i) => notice(T + 1000 + i));
+  const kept = appendMessages(full, BEA, notices)[BEA]!;
+  expect([kept.length, kept[0]!.id, kept[999]!.id, kept[1000]!.id]).toEqual([2000, T, T + 999, T + 1500]);
+});
+
+test('a night with thousands of messages leaves them all to be read, and more than five thousand the newest', () => {
+  let all = appendMessages(
+    {},
+    BEA,
+    Array.from({ length: 1000 }, (_, i) => message(T + i)),
+  );
+  for (const count of [1_200, 5_100]) {
+    const night = Array.from({ length: count }, (_, i) => message(T + 10_000 + i, 'news', { isUnread: true }));
+    all = appendMessages(all, BEA, night);
+    expect(all[BEA]?.filter(({ isUnread }) => isUnread)).toHaveLength(Math.min(count, 5_000));
+    expect(all[BEA]?.filter(({ isUnread }) => !isUnread)).toHaveLength(1_000);
+  }
+  all = markRead(all, BEA);
+  for (let i = 0; i < 10; i++) all = appendMessages(all, BEA, message(T + 20_000 + i));
+  expect(all[BEA]).toHaveLength(5_990);
 });
 
 test('whoever writes or edits without end pushes out their own oldest texts before the conversation grows too long', () => {

@@ -9,7 +9,9 @@ import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '
 import { compareMessages, isWaiting, mergeCausalStreams, standingAt, withRow } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
-export const MAX_MESSAGES_PER_CONVERSATION = 1000;
+/** What is unread has a limit of its own: a night may bring more than a thousand messages. */
+const MOST_ROWS = { read: 1_000, unread: 5_000, notices: 1_000 };
+export const MAX_ROWS_PER_CONVERSATION = MOST_ROWS.read + MOST_ROWS.unread + MOST_ROWS.notices;
 /**
  * Characters, in all versions of all texts: as many as eight novels have. Each change writes the conversation anew, and nothing else
  * happens in the page meanwhile; a record that is too large for the database would keep all others from being saved, too.
@@ -68,6 +70,23 @@ export function withinLength(messages: readonly ChatMessage[]): readonly ChatMes
   return left;
 }
 
+type Countable = Pick<ChatMessage, 'isSystem' | 'isUnread'>;
+const kindOf = ({ isSystem, isUnread }: Countable) => (isSystem ? 'notices' : isUnread ? 'unread' : 'read');
+
+/**
+ * The newest messages and, counted apart, the newest notices. Members who come and go without end would otherwise drive out what people
+ * wrote. The same list when all may stay. Opening a chat counts all of it as read, but the user may still be at its beginning: so only two
+ * read messages go for each one that was `added`.
+ */
+export function newestOf<M extends Countable>(messages: readonly M[], added = Number.POSITIVE_INFINITY): readonly M[] {
+  if (messages.length <= Math.min(MOST_ROWS.read, MOST_ROWS.notices)) return messages;
+  const excess = { read: -MOST_ROWS.read, unread: -MOST_ROWS.unread, notices: -MOST_ROWS.notices };
+  for (const message of messages) excess[kindOf(message)]++;
+  excess.read = Math.min(excess.read, 2 * added);
+  if (Math.max(...Object.values(excess)) <= 0) return messages;
+  return messages.filter((message) => excess[kindOf(message)]-- <= 0);
+}
+
 /** New messages are put in order; of known ones, when nothing is new, only the status changes. */
 export function appendMessages(
   conversations: Conversations,
@@ -94,7 +113,7 @@ export function appendMessages(
   const last = existing.at(-1);
   const isNext = fresh.length === 1 && (!last || compareMessages(last, fresh[0]!) < 0);
   const merged = isNext ? [...existing, ...fresh] : mergeCausalStreams(existing, fresh);
-  return { ...conversations, [key]: withinLength(merged.slice(-MAX_MESSAGES_PER_CONVERSATION)) };
+  return { ...conversations, [key]: withinLength(newestOf(merged, fresh.length)) };
 }
 
 /** Whole conversations of a backup replace those of the same DID. */

@@ -172,6 +172,8 @@ function Presence({ state }: { state: PresenceState | undefined }) {
 const CLOSED = {
   asked: 'chats.askedToJoin',
   linkOver: 'chats.linkOver',
+  full: 'chats.groupFull',
+  long: 'chats.groupLong',
   removed: 'thread.removed',
   dissolved: 'thread.dissolved',
   blocked: 'toast.blocked',

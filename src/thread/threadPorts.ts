@@ -10,6 +10,8 @@ export type ThreadPorts = {
   startMeeting?(groupId: GroupId, mode: CallMode): void;
   openGroupInfo?(groupId: GroupId): void;
   openGroupNotice?(groupId: GroupId): void;
+  /** The group of a stranger whose log waits for the user's word. */
+  loadLongGroup?(groupId: GroupId): void;
   /** Asks for the key when messages came before it. */
   syncGroupKey?(groupId: GroupId): void;
   /** Under the header: a running meeting, the timer of disappearing messages. */

@@ -28,6 +28,9 @@ const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
 /** Nobody waits longer for somebody who leaves. */
 const TOLD_LIMIT_MS = 1_000;
 
+/** Until the microphone is open, every other meeting is earlier. */
+const NOT_YET = Number.MAX_SAFE_INTEGER;
+
 /** How somebody comes into a meeting. */
 const ALL_ON = { muted: false, camOff: false };
 
@@ -141,7 +144,9 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       const session = meeting.session!;
       session.setMuted(wishes.muted);
       session.setCamOff(wishes.camOff);
-      show(meeting, await session.startLocal(about.mode, { autoGainControl: false }), wishes);
+      const stream = await session.startLocal(about.mode, { autoGainControl: false });
+      if (meeting.about.startedAt === NOT_YET) meeting.about = { ...meeting.about, startedAt: now() };
+      show(meeting, stream, wishes);
       return meeting;
     } catch (error) {
       fail(meeting, 'getUserMedia failure', 'meeting.mediaFail', error);
@@ -264,9 +269,8 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       const group = findGroup(store.get().groups, groupId);
       if (groupMemberCount(group?.members, me()) > MAX_IN_MEETING)
         return services.toast(translate('meeting.tooMany', { max: MAX_IN_MEETING }));
-      const startedAt = now();
       const meeting = await prepareMeetingSession({
-        ...{ meetingId: newMeetingId(groupId, startedAt), groupId: normalizeDid(groupId), mode, startedAt },
+        ...{ meetingId: newMeetingId(groupId, now()), groupId: normalizeDid(groupId), mode, startedAt: NOT_YET },
         ...{ groupName: groupDisplayName(group?.name), participantCount: 1 },
         ...{ hostDid: me(), hostName: store.get().myIdentity?.nickname || translate('common.me') },
       });

@@ -5,12 +5,15 @@
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
+import { isBlocked } from '../../messaging/contacts/blocklist';
 import type { Meeting } from './meeting';
 import type { MeetingBanners } from './meetingBanners';
 import type { MeetingBanner, MeetingUi } from './meetingState';
 
 /** An older announcement leads nobody anywhere, and an older meeting that has people stays where it is. */
 export const NEWS_MS = 60_000;
+/** An app announces a meeting as soon as its microphone is open. A start that is older by then may be invented. */
+const ANNOUNCED_WITHIN_MS = 10_000;
 /** By then everybody who is in a meeting has offered a connection to whoever joins. */
 const ALL_ANSWER_MS = 5_000;
 
@@ -40,6 +43,23 @@ export function createCrossingMeetings({ store, now, current, moveTo, announce }
   const isLoose = (one: MeetingBanner) => one.participantCount === 1 || isNews(one.startedAt);
   const countHere = () => store.get().meetingUi?.participants.length ?? 1;
 
+  /** Meetings whose host was told of this one though their claim to be earlier did not count. */
+  const answered = new Set<string>();
+  /** A host whom the user has blocked leads them nowhere. */
+  const isFollowed = ({ hostDid }: MeetingBanner) => !isBlocked(store.get().blockedPeers, hostDid);
+
+  /**
+   * Whoever could claim any start would take everybody along and could end their meeting. The user may also hear late of an old meeting,
+   * for example when they have just opened the app: they go there if nobody is with them yet.
+   */
+  function settleBelated(meeting: Meeting, other: MeetingBanner) {
+    if (countHere() === 1) return void moveTo(other);
+    // Once: the other app may answer in the same way.
+    if (answered.has(other.meetingId)) return;
+    answered.add(other.meetingId);
+    announce(meeting);
+  }
+
   /** The later one goes, unless it has people and has lasted. Then the earlier one does, where somebody waits alone. */
   function settle(meeting: Meeting, other: MeetingBanner) {
     const mine = { ...meeting.about, participantCount: countHere() };
@@ -51,16 +71,16 @@ export function createCrossingMeetings({ store, now, current, moveTo, announce }
   /** The host decides about a meeting. The user leaves somebody else's only when nobody is there any more. */
   function leaveEmpty(meeting: Meeting, other: MeetingBanner) {
     const goWhereOthersAre = () => {
-      const isThere = heard.some(({ banner }) => banner.meetingId === other.meetingId);
+      const isThere = heard.some(({ banner }) => banner.meetingId === other.meetingId && isFollowed(banner));
       if (meeting === current() && countHere() === 1 && isThere) void moveTo(other);
     };
     setTimeout(goWhereOthersAre, meeting.wantedAt + ALL_ANSWER_MS - now());
   }
 
   return {
-    /** `at`: when the gateway took the word. */
-    hear(banner: MeetingBanner, at: number): void {
-      if (!isNews(at)) return;
+    /** `at`: when the gateway took the word, `firstAt` when it took the first one about this meeting. */
+    hear(banner: MeetingBanner, at: number, firstAt: number): void {
+      if (!isNews(at) || !isFollowed(banner)) return;
       // Nobody holds two.
       heard = [...heard.filter((one) => !sameDid(one.banner.hostDid, banner.hostDid)), { banner, at }]
         .filter((one) => isNews(one.at))
@@ -68,7 +88,8 @@ export function createCrossingMeetings({ store, now, current, moveTo, announce }
       const meeting = current();
       if (meeting?.about.groupId !== banner.groupId || meeting.about.meetingId === banner.meetingId) return;
       const { hostDid } = meeting.about;
-      if (sameDid(hostDid, store.get().myIdentity?.did)) settle(meeting, banner);
+      const isBelated = firstAt - banner.startedAt > ANNOUNCED_WITHIN_MS;
+      if (sameDid(hostDid, store.get().myIdentity?.did)) (isBelated ? settleBelated : settle)(meeting, banner);
       // Whoever closes the page finds no way back, and begins anew.
       else if (sameDid(hostDid, banner.hostDid) && isEarlier(meeting.about, banner)) void moveTo(banner);
       else leaveEmpty(meeting, banner);
@@ -80,6 +101,8 @@ export function createCrossingMeetings({ store, now, current, moveTo, announce }
 
     /** Where the host of a meeting has gone that has ended a moment after it began. */
     next: ({ groupId, startedAt }: MeetingBanner): MeetingBanner | undefined =>
-      isNews(startedAt) ? heard.find(({ banner, at }) => banner.groupId === groupId && isNews(at))?.banner : undefined,
+      isNews(startedAt)
+        ? heard.find(({ banner, at }) => banner.groupId === groupId && isNews(at) && isFollowed(banner))?.banner
+        : undefined,
   };
 }

@@ -10,6 +10,8 @@ import type { GroupMeetingSession } from './groupMeetingSession';
 import type { MeetingBanner } from './meetingState';
 
 const REPEAT_AFTER_MS = 2_000;
+/** So many connections to the same person within so long: browsers open only some hundred before they clear up. */
+const [MOST_CONNECTIONS, CONNECTIONS_WITHIN_MS] = [5, 10_000];
 /** So long the others may still be told that somebody has gone. */
 const FAREWELL_MS = 60_000;
 
@@ -30,6 +32,9 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
   const inTurnOf = createQueues();
   /** When each of the others sent what their present connection began with. What is older belongs to a former one. */
   const since = new Map<Did, number>();
+  /** When the last connections to each of them began, by this device's own time, and when they last said that they join. */
+  const connectedAt = new Map<Did, readonly number[]>();
+  const joinedAt = new Map<Did, number>();
   let lastStamp = 0;
 
   /** Later than all before, so that the others can tell what belongs to which connection. */
@@ -90,11 +95,23 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     /** What one participant says is done in its order. */
     inTurnOf: (did: Did, job: () => Promise<void>): Promise<void> => inTurnOf(`in ${normalizeDid(did)}`, job),
 
+    /** Somebody who says without end that they join waits, and only their last word counts then. */
+    async untilConnectable(did: Did): Promise<void> {
+      const [first = 0, ...others] = connectedAt.get(normalizeDid(did)) ?? [];
+      const wait = first + CONNECTIONS_WITHIN_MS - performance.now();
+      if (others.length === MOST_CONNECTIONS - 1 && wait > 0) await new Promise((done) => setTimeout(done, wait));
+    },
+    noteJoin: (did: Did, ts: number): void =>
+      void joinedAt.set(normalizeDid(did), Math.max(ts, joinedAt.get(normalizeDid(did)) ?? ts)),
+    hasJoinedSince: (did: Did, ts: number): boolean => ts < (joinedAt.get(normalizeDid(did)) ?? ts),
+
     isOld: (did: Did, ts: number): boolean => ts < (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
     /** False for a signal that has come before. */
     beginAnew(did: Did, ts: number): boolean {
       if (ts <= (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY)) return false;
       since.set(normalizeDid(did), ts);
+      const former = connectedAt.get(normalizeDid(did)) ?? [];
+      connectedAt.set(normalizeDid(did), [...former, performance.now()].slice(-MOST_CONNECTIONS));
       return true;
     },
   };

@@ -32,8 +32,8 @@ export function createMeetingSignals(
 
   const crossing = createCrossingMeetings(room);
 
-  /** Who was the first to announce each meeting. */
-  const hosts = new Map<string, Did>();
+  /** Who was the first to announce each meeting, and when the gateway took that. */
+  const hosts = new Map<string, { did: Did; at: number }>();
   /** Each with whoever said so. */
   const ended = new Set<string>();
   const endOf = (meetingId: string, hostDid: Did) => `${meetingId} ${normalizeDid(hostDid)}`;
@@ -46,10 +46,13 @@ export function createMeetingSignals(
     const known = banners.get(groupId);
     if (!sameDid(senderDid, signal.hostDid)) return;
     const isNew = !hosts.has(meetingId) && known?.meetingId !== meetingId;
-    const hostDid = hosts.get(meetingId) ?? (known?.meetingId === meetingId ? known.hostDid : senderDid);
-    remember(hosts.set(meetingId, hostDid));
+    const host = hosts.get(meetingId) ?? {
+      did: known?.meetingId === meetingId ? known.hostDid : senderDid,
+      at: relayedAt,
+    };
+    remember(hosts.set(meetingId, host));
     // An end may overtake what was said before, which may have waited for a key.
-    if (!sameDid(hostDid, senderDid) || ended.has(endOf(meetingId, senderDid))) return;
+    if (!sameDid(host.did, senderDid) || ended.has(endOf(meetingId, senderDid))) return;
     const banner: MeetingBanner = {
       ...{ meetingId, groupId, mode, hostDid: senderDid, hostName: nameOf(senderDid, signal.hostName) },
       ...{ groupName: groupDisplayName(findGroup(store.get().groups, groupId)?.name || signal.groupName) },
@@ -58,8 +61,11 @@ export function createMeetingSignals(
       startedAt: signal.ts,
     };
     const about = current()?.about;
-    if (about?.groupId !== groupId || about.meetingId === meetingId) banners.put(banner);
-    crossing.hear(banner, relayedAt);
+    const { blockedPeers } = store.get();
+    // The meeting of somebody whom the user has blocked may be the group's, unless there is another one.
+    const isHidden = known && isBlocked(blockedPeers, senderDid) && !isBlocked(blockedPeers, known.hostDid);
+    if (!isHidden && (about?.groupId !== groupId || about.meetingId === meetingId)) banners.put(banner);
+    crossing.hear(banner, relayedAt, host.at);
     if (isNew) tellOf(banner);
   }
 
@@ -106,10 +112,12 @@ export function createMeetingSignals(
 
   async function takeFromParticipant(meeting: Meeting, signal: MeetingSignal): Promise<void> {
     const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
+    if (action === 'join' || action === 'offer') await meeting.untilConnectable(senderDid);
     const { session, about } = meeting;
     // Meanwhile it may be over, or have become another one.
     const isMeant = meeting === current() && about.meetingId === signal.meetingId && store.get().meetingUi;
     if (!session || !isMeant || meeting.isOld(senderDid, ts)) return;
+    if (action === 'join' && meeting.hasJoinedSince(senderDid, ts)) return;
     if (action === 'join') {
       if (meeting.beginAnew(senderDid, ts) && list(meeting, signal))
         await session.createOfferForPeer(senderDid, (sdp) => meeting.describeTo(senderDid, 'offer', sdp));
@@ -147,6 +155,7 @@ export function createMeetingSignals(
     const isMeant = meeting?.about.meetingId === signal.meetingId && sameDid(meeting.about.groupId, signal.groupId);
     // Whoever is offered a connection learns the address of this device.
     if (!isMeant || isBlocked(blockedPeers, senderDid)) return;
+    if (signal.action === 'join') meeting.noteJoin(senderDid, signal.ts);
     void meeting
       .inTurnOf(senderDid, () => takeFromParticipant(meeting, signal))
       .catch((error: unknown) => {

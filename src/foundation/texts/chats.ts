@@ -30,6 +30,10 @@ export const chats = {
   atAll: ['[@所有人] ', '[@All] '],
   meeting: ['[会议中] ', '[Meeting] '],
   askedToJoin: ['已申请加入', 'You asked to join'],
+  groupFull: ['群聊已满', 'This group is full'],
+  groupLong: ['陌生人把你拉进了这个群聊', 'A stranger has added you to this group'],
+  groupLongText: ['它的记录超过 5 MB。要加载吗？', 'Its records have more than 5 MB. Load them?'],
+  groupLongLoad: ['加载', 'Load'],
   linkOver: ['邀请链接已失效', 'This invite link no longer works'],
   startChat: ['点击开始聊天', 'Tap to start chatting'],
   textsLost: [

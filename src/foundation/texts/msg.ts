@@ -23,6 +23,8 @@ export const msg = {
   selectMultiple: ['多选', 'Select Multiple'],
   viewEditHistory: ['查看编辑记录', 'View edit history'],
   edited: ['已编辑', 'Edited'],
+  changeWaits: ['待发送', 'Pending'],
+  changeWaitsHint: ['联网后对方才会看到这次改动', 'Others will see this change once you are connected'],
   cameLater: ['后来才到', 'Came later'],
   cameLaterHint: ['你写下面的内容时，这条还没有到', 'It was not here yet when you wrote what stands below'],
   editHistoryTitle: ['编辑记录', 'Edit history'],

@@ -121,14 +121,16 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       if (expiresAt >= 0) void own.say(groupId, translate('group.muteSuccess'), isSo);
     },
 
-    async handleKickMember(groupId: GroupId, did: Did, shownName: string): Promise<void> {
+    async handleKickMember(groupId: GroupId, did: Did, shownName: string, withThem?: readonly Did[]): Promise<void> {
       const { group, role, me } = own.open(groupId, 'groupErr.groupMissing');
       if (!canKickMember(role, groupRoleOf(did, group.createdBy, group.admins)))
         throw new ErrorForUser('groupErr.notAdmin');
       const name = formatDisplayName(shownName, did);
       const question = translate('confirm.kickMember', { name }) + translate('confirm.staysOut');
-      if (!(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
+      if (!withThem && !(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
       const back = includesDid(group.admins, did) ? await withThoseBack(group, [did]) : {};
+      // Those whom they had added go with them, unless the removal names them as known.
+      const known = withThem && (back.known ?? group.members).filter((one) => !withThem.includes(one));
       // They know the old link. Where there was none, there is none afterwards.
       const { link: old } = own.open(groupId, 'groupErr.groupMissing').group;
       const link = old && createInviteLink(me.did, old.expiresAt, now());
@@ -139,8 +141,15 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
         name: own.publicNameOf(did),
         link: link && committedLink(link),
         ...back,
+        ...(known && { known }),
       } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
+      // Somebody who was added by one who stays does not go by that.
+      const going = known ? services.groupLogs.addedBy(groupId, did, known) : [];
+      for (const one of withThem ?? []) {
+        const more = { kind: 'kick', did: one, name: own.publicNameOf(one), link: kick.link } as const;
+        if (!includesDid(going, one)) await own.change(groupId, more, 'groupErr.notAdmin');
+      }
       const isSo = ({ bannedDids }: GroupRecord) => isBanned(bannedDids, normalizeDid(did));
       void own.say(groupId, translate('toast.kickOut', { name }), isSo);
     },

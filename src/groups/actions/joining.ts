@@ -22,11 +22,13 @@ export function createJoining({ store, services, now }: ActionDeps) {
     const group = findGroup(groups, groupId);
     // Whoever has refused before may have been named by a forged link.
     if (group?.standing === 'asked') return null;
-    if (findContact(contacts, groupId)?.removedFromGroup || group?.bannedDids.includes(me.did)) {
+    const isOut = findContact(contacts, groupId)?.removedFromGroup;
+    if (group ? group.bannedDids.includes(me.did) : isOut) {
       say('groupErr.bannedCannotRejoin');
       return true;
     }
-    if (!group) return null;
+    // Somebody who was let in by a member who is removed goes with them, and may come back.
+    if (!group || isOut) return null;
     // Its chat may have been deleted.
     store.set('contacts', (all) => upsertGroupContact(all, group));
     services.threads.openThread(groupId);

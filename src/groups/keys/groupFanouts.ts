@@ -1,17 +1,17 @@
 /** Encrypts what goes to a whole group: for those who belong to it at this moment, with a key that all of them have or get. */
 import type { GroupCiphertext } from '../../crypto/actions';
-import { ErrorForUser } from '../../foundation/ErrorForUser';
-import type { GroupId, GroupRecord } from '../../foundation/records';
+import { toDidSet } from '../../foundation/did';
+import type { GroupId } from '../../foundation/records';
 import type { GroupSending } from '../../messaging/sending/sendingPorts';
 import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
-/** So long a message waits for the keys of its readers. Whoever lacks one by then gets it right behind. */
-const KEYS_WAIT_MS = 5_000;
+/** How long a message waits until its readers have its key. Those who lack it by then get it right behind. */
+const KEYS_WAIT_MS = 1_000;
+/** How long it waits until the log names the people whom the user has just added: they drop what comes earlier. */
+const NAMES_WAIT_MS = 5_000;
 /** A gateway that does not answer must not hold up what else waits. */
 const LOG_WAIT_MS = 15_000;
-/** The key changes while something is being encrypted when somebody goes at that moment. */
-const MOST_TRIES = 5;
 
 /** False when it took longer. */
 function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
@@ -33,9 +33,11 @@ export function createGroupFanouts(
     if (!isRead) throw new Error('The log of the group was not read yet');
   }
 
-  /** Whoever is sent something before the log names them drops it. */
-  function untilNamed({ id, members }: GroupRecord): Promise<void> {
-    const isNamed = () => members.every((did) => services.groupLogs.logged(id)?.members.includes(did));
+  function untilNamed(groupId: GroupId): Promise<void> {
+    const isNamed = () => {
+      const named = toDidSet(services.groupLogs.logged(groupId)?.members);
+      return sharing.openGroup(groupId)?.members.every((did) => named.has(did)) ?? true;
+    };
     if (isNamed()) return Promise.resolve();
     return new Promise((done) => {
       const finish = () => {
@@ -43,14 +45,9 @@ export function createGroupFanouts(
         stop();
         done();
       };
-      const timer = setTimeout(finish, KEYS_WAIT_MS);
+      const timer = setTimeout(finish, NAMES_WAIT_MS);
       const stop = store.subscribe(() => isNamed() && finish());
     });
-  }
-
-  async function shareKey(group: GroupRecord): Promise<void> {
-    await untilNamed(group);
-    await sharing.shareSenderKeyToMembers(group);
   }
 
   const buildGroupFanout: GroupSending['buildGroupFanout'] = async (groupId, text, options = {}) => {
@@ -58,46 +55,32 @@ export function createGroupFanouts(
     const { session } = services;
     if (!session) throw new Error('Not connected');
     await readLog(groupId);
-    for (let tries = 0; tries < MOST_TRIES; tries++) {
-      const group = sharing.openGroup(groupId);
-      if (!group) throw new ErrorForUser('sendErr.notInGroup');
-      // Whoever writes there wants to belong to it.
-      if (group.standing) {
-        await services.groupLogs.learn(groupId, { standing: undefined });
-        answered(groupId);
-      }
-      await inTime(shareKey(group), KEYS_WAIT_MS);
-
-      const kept = tries ? undefined : (former?.sk as GroupCiphertext | undefined);
-      const sk =
-        kept && Number(kept.epoch) >= group.epoch ? kept : await session.crypto.groupEncrypt(groupId, text, id);
-      const present = sharing.openGroup(groupId);
-      if (!present) continue;
-      if (Number(sk.epoch) < present.epoch) {
-        // Somebody has gone meanwhile.
-        await sharing.rotateGroupSenderKey(present);
-        continue;
-      }
-      const recipients = sharing.othersIn(present);
-      // Another tab has made a new key.
-      if (!(await sharing.owe(present, String(sk.chain_id), recipients))) continue;
-      const fanout = {
-        type: 'GROUP_FANOUT' as const,
-        id: sk.id,
-        sender_did: session.identity.did,
-        group_id: present.id,
-        sk,
-        timestamp: now(),
-        suite_id: 'SENDER_KEYS_V1',
-        // Whoever has not read so far reads on before they judge it.
-        seq: services.groupLogs.seqOf(groupId),
-        ...(notify === false && { notify }),
-        ...(service && { service }),
-        ...(mentionedDids.length && { mentioned_dids: mentionedDids }),
-      };
-      return { recipients, fanout };
+    const group = sharing.mustBeOpen(groupId);
+    // Whoever writes there wants to belong to it.
+    if (group.standing) {
+      await services.groupLogs.learn(groupId, { isAnswered: true });
+      answered(groupId);
     }
-    throw new Error('The key of the group keeps changing');
+    await untilNamed(groupId);
+    // Encrypted first: where members come and go without end, each key that is handed over before is old by then.
+    const sk = await sharing.encrypt(groupId, text, id, former?.sk as GroupCiphertext | undefined);
+    await inTime(sharing.finish([groupId]), KEYS_WAIT_MS);
+    const recipients = await sharing.readersOf(groupId, sk);
+    const fanout = {
+      type: 'GROUP_FANOUT' as const,
+      id: sk.id,
+      sender_did: session.identity.did,
+      group_id: group.id,
+      sk,
+      timestamp: now(),
+      suite_id: 'SENDER_KEYS_V1',
+      // Whoever has not read so far reads on before they judge it.
+      seq: services.groupLogs.seqOf(groupId),
+      ...(notify === false && { notify }),
+      ...(service && { service }),
+      ...(mentionedDids.length && { mentioned_dids: mentionedDids }),
+    };
+    return { recipients, fanout };
   };
 
   return { readLog, buildGroupFanout };

@@ -86,7 +86,6 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     const sharing = createKeySharing(deps as unknown as GroupDeps, postman);
     return {
       sharing,
-      crypto: session.crypto,
       end() {
         page.isClosed = true;
         sharing.stop();
@@ -97,11 +96,11 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   const tabs = [openTab(), openTab()];
   const sent: GroupCiphertext[] = [];
   /** As a text is encrypted that goes to all members. */
-  async function write({ sharing, crypto }: (typeof tabs)[number]): Promise<void> {
-    await sharing.shareSenderKeyToMembers(group());
-    const sk = await crypto.groupEncrypt(LAB, `text ${sent.length}`);
-    if (Number(sk.epoch) < epoch || !(await sharing.owe(group(), String(sk.chain_id), [BOB, CAL])))
-      return write({ sharing, crypto } as (typeof tabs)[number]);
+  async function write({ sharing }: (typeof tabs)[number]): Promise<void> {
+    const before = epoch;
+    const sk = await sharing.encrypt(LAB, `text ${sent.length}`);
+    expect(Number(sk.epoch)).toBeGreaterThanOrEqual(before);
+    expect(await sharing.readersOf(LAB, sk)).toEqual([BOB, CAL]);
     sent.push(sk);
   }
   const steps: readonly [weight: number, name: string, (at: number) => unknown][] = [

@@ -2,8 +2,10 @@
  * Hands the user's own keys to the members of groups, by two rules: the key is as new as the group's epoch, so that whoever has gone
  * cannot read on, and everybody to whom something is sent has been handed the key that it names, or gets it right behind.
  */
+import type { GroupCiphertext } from '../../crypto/actions';
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
-import { createQueue, createQueues } from '../../foundation/queues';
+import { ErrorForUser } from '../../foundation/ErrorForUser';
+import { createQueues } from '../../foundation/queues';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
 import type { Postman } from '../../messaging/sending/postman';
@@ -36,12 +38,16 @@ function inCircle(dids: readonly Did[], me: Did): Did[] {
   return [...sorted.filter((did) => did > me), ...sorted.filter((did) => did < me)];
 }
 
+/** Members who had one of the last keys get the next one first: others may be invented, and to find that out takes time. */
+const LATEST_CHAINS = 3;
+/** Another tab may renew the key while a message is encrypted. */
+const MOST_TRIES = 5;
 /** A key that somebody cannot use although they were given it twice. */
 const RENEW_EVERY_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: Postman) {
   const chains = createChainStore({ services, kv, now, clock });
-  const renewals = createQueue();
+  const renewals = createQueues();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
   /** Chains whose key could not be found: there is nothing to try again soon. */
@@ -60,23 +66,30 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     return isOpen && group?.standing !== 'asked' && hasAnswered(state, groupId) ? group! : null;
   }
 
+  function mustBeOpen(groupId: GroupId): GroupRecord {
+    const group = openGroup(groupId);
+    if (!group) throw new ErrorForUser('sendErr.notInGroup');
+    return group;
+  }
+
   /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
+  async function renewed(group: GroupRecord, isUseless: boolean): Promise<OwnChain> {
+    const { id, epoch } = group;
+    const { crypto } = services.session!;
+    const known = (await chains.read(id)).at(-1);
+    if (known && known.epoch >= epoch && !isUseless) return known;
+    const old = await crypto.groupSenderDistribution(id);
+    let present = old;
+    while (chainOf(present).epoch < epoch || (isUseless && present.chain_id === old.chain_id)) {
+      await chains.keep(id, present);
+      const next = Math.max(epoch, chainOf(present).epoch);
+      present = await crypto.groupAdvanceEpoch(id, next, present.chain_id);
+    }
+    postman.tryAgain(group.members);
+    return (await chains.update(id, (all) => withChain(all, present, now()))).at(-1)!;
+  }
   const currentChain = (group: GroupRecord, isUseless = false): Promise<OwnChain> =>
-    renewals(async () => {
-      const { id, epoch } = group;
-      const { crypto } = services.session!;
-      const known = (await chains.read(id)).at(-1);
-      if (known && known.epoch >= epoch && !isUseless) return known;
-      const old = await crypto.groupSenderDistribution(id);
-      let present = old;
-      while (chainOf(present).epoch < epoch || (isUseless && present.chain_id === old.chain_id)) {
-        await chains.keep(id, present);
-        const next = Math.max(epoch, chainOf(present).epoch);
-        present = await crypto.groupAdvanceEpoch(id, next, present.chain_id);
-      }
-      postman.tryAgain(group.members);
-      return (await chains.update(id, (all) => withChain(all, present, now()))).at(-1)!;
-    });
+    renewals(group.id, () => renewed(group, isUseless));
 
   /**
    * Who has gone gets nothing more, and nobody gets a key before the log names them. Whoever has left a group themselves still owes
@@ -93,11 +106,13 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       : await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
+    const lately = all.slice(-LATEST_CHAINS);
+    const isKnown = (did: Did) => lately.some((chain) => isHeldBy(chain, did));
     for (const chain of all) {
       const waiting = inCircle(
         waitingFor(chain).filter((did) => !logged || logged.has(did)),
         normalizeDid(store.get().myIdentity?.did ?? ''),
-      );
+      ).sort((one, other) => Number(isKnown(other)) - Number(isKnown(one)));
       if (!waiting.length) continue;
       const key = await chains.keyOf(groupId, chain);
       if (!key) {
@@ -159,12 +174,51 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     if (Object.values(holders).includes('due')) await finish([group.id]);
   }
 
+  /** What leaves next names this chain: each member who lacks it is owed it. False for one that is not known here. */
+  async function owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
+    const known = await chains.update(groupId, (all) =>
+      withUse(withDue(all, chainId, dids, { isOwed: true }), chainId),
+    );
+    if (known.some(({ id }) => id === chainId)) {
+      // Nearly always everybody has it.
+      if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
+      return true;
+    }
+    const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
+    await chains.update(groupId, (all) => withChain(all, distribution, now()));
+    return false;
+  }
+
   return {
     openGroup,
+    mustBeOpen,
     othersIn,
     finish,
-    rotateGroupSenderKey,
-    shareSenderKeyToMembers,
+
+    /**
+     * Encrypts for all present members, who are owed the key from then on. It is as new as the group, and this tab makes no newer one
+     * meanwhile. `former`: what was made before, which leaves once more if its key still holds.
+     */
+    encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
+      renewals(normalizeDid(groupId), async () => {
+        for (let tries = 0; tries < MOST_TRIES; tries++) {
+          const group = mustBeOpen(groupId);
+          await renewed(group, false);
+          const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
+          const sk = isFormer ? former : await services.session!.crypto.groupEncrypt(groupId, text, id);
+          // The worker may have been put back to an older state.
+          if (Number(sk.epoch) < group.epoch) await renewed(group, true);
+          else if (await owe(group, String(sk.chain_id), othersIn(group))) return sk;
+        }
+        throw new Error('Other tabs keep changing the key of the group');
+      }),
+
+    /** To whom it goes by now: nobody who has left since it was encrypted, and also those who have come. */
+    async readersOf(groupId: GroupId, { chain_id }: GroupCiphertext): Promise<Did[]> {
+      const group = mustBeOpen(groupId);
+      await owe(group, String(chain_id), othersIn(group));
+      return othersIn(group);
+    },
 
     /**
      * The same ahead of the next text. Where nothing was sent with the present key, it is not renewed before: whoever comes and goes
@@ -173,21 +227,6 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     async shareAhead(group: GroupRecord): Promise<void> {
       const present = (await chains.read(group.id)).at(-1);
       if (!present?.isUnused || present.epoch >= group.epoch) await shareSenderKeyToMembers(group);
-    },
-
-    /** What leaves next names this chain: whoever lacks it is owed it. False for one that is not known here. */
-    async owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
-      const known = await chains.update(groupId, (all) =>
-        withUse(withDue(all, chainId, dids, { isOwed: true }), chainId),
-      );
-      if (known.some(({ id }) => id === chainId)) {
-        // Nearly always everybody has it.
-        if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
-        return true;
-      }
-      const distribution = await services.session!.crypto.groupSenderDistribution(groupId);
-      await chains.update(groupId, (all) => withChain(all, distribution, now()));
-      return false;
     },
 
     /**

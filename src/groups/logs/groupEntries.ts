@@ -103,7 +103,7 @@ export function createGroupEntries({ store, kv, written, noted }: Deps) {
         const entry = readEntry(value);
         const record = entry && shownRecord(entry, me);
         // What was looked up when the page ended is looked up again with the next word of it. Out of some the user has yet to go.
-        if (entry && (!entry.isHidden || entry.isWithdrawn)) entries.set(entry.id, entry);
+        if (entry && entry.user.is !== 'spokenOf') entries.set(entry.id, entry);
         if (record) records.push(record);
       }
       store.set('groups', records);

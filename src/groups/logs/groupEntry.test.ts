@@ -8,9 +8,9 @@ import { isLastWord } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { groupRoleOf } from '../../protocol/groups/roles';
 import {
-  beginEntry,
-  forgetEntry,
   type GroupEntry,
+  hasGone,
+  isActive,
   isIn,
   newEntry,
   nextToCommit,
@@ -20,6 +20,7 @@ import {
 } from './groupEntry';
 import type { ReadChange } from './missing';
 import { type ReadCommit, readOn } from './readOn';
+import { beginEntry, forgetEntry } from './standing';
 
 const PEOPLE = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
 /** Whom nobody lets in but somebody who was removed. */
@@ -75,7 +76,7 @@ function play(seed: number, steps: number) {
   function sync(me: Did) {
     for (let i = 0; i < 100; i++) {
       const entry = devices.get(me);
-      if (!entry || (entry.goneAt !== undefined && !entry.due.length)) return;
+      if (!entry || !isActive(entry)) return;
       const log = truth();
       const latest = log.record?.members.includes(me) ? log.seq : (noteOf(log.went, me)?.seq ?? 0);
       const after = Math.max(0, entry.log.seq - 1);
@@ -229,8 +230,7 @@ function play(seed: number, steps: number) {
     else if (change.kind === 'kick' && chance(0.5)) continue;
     else own(me, change);
     expect(devices.get(me)?.epoch ?? 0, 'an epoch never falls').toBeGreaterThanOrEqual(before);
-    for (const did of truth().record?.members ?? [])
-      if (!devices.has(did) || devices.get(did)!.goneAt !== undefined) invite(did);
+    for (const did of truth().record?.members ?? []) if (!devices.has(did) || hasGone(devices.get(did)!)) invite(did);
   }
   // All come online, and go on until nobody has anything to say.
   for (let i = 0; i < 60; i++)
@@ -339,6 +339,38 @@ test('after a restart from an older copy nobody comes in by what a removed membe
     entry = readOn(entry, { commits, latest: commits.length }, bea, 9).entry;
   expect(entry.log.seq).toBe(3);
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
+});
+
+test('an old removal that an admin signs anew also takes those whom the removed member had added', () => {
+  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const made: ReadCommit[] = [];
+  const add = (did: Did, change: GroupChange) => {
+    const [seq, number] = [made.length + 1, made.filter(({ by }) => by.did === did).length + 1];
+    made.push({ seq, by: { did }, at: seq, number, id: `${seq}`, top: `${seq}`, change });
+  };
+  add(ada, {
+    kind: 'create',
+    random: 'r',
+    name: 'Lab',
+    dids: [bea, cal],
+    link: { hash: 'a'.repeat(64), expiresAt: 0 },
+  });
+  add(ada, { kind: 'admins', dids: [bea] });
+  add(cal, { kind: 'add', dids: [dan], names: [''] });
+  const copy = made.slice();
+  const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
+  const known = Array.from({ length: 200 }, (_, i) => stranger(i));
+  add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
+  // So much is known of these that nothing of it is kept for the first one.
+  for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
+  const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
+    readOn(entry, { commits, latest: commits.length }, bea, 1).entry;
+  const entry = read(read(read(newEntry(LAB), made), copy), copy);
+  expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
+  const { change, by } = nextToCommit(entry, bea) as ReadChange;
+  expect([by, change]).toMatchObject([bea, { kind: 'kick', did: cal }]);
+  const { log } = applyCommit(LAB, entry.log, { seq: 4, by: { did: bea }, at: 9, change, number: 1 });
+  expect(log.record?.members).toEqual([ada, bea]);
 });
 
 test('nobody fills the devices of others with changes that change nothing', () => {

@@ -4,49 +4,27 @@
  */
 import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
-import { groupDisplayName } from '../../foundation/displayNames';
 import type { GroupId } from '../../foundation/records';
-import { translate } from '../../foundation/translate';
 import { pauseAfter } from '../../foundation/untilItWorks';
-import type { GroupCommit, GroupRefusal, GroupSyncResult } from '../../gateway/wire';
-import { hasAnswered } from '../../messaging/contactList';
+import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
 import { placeRows } from '../../messaging/placeMessages';
 import { systemRow } from '../../messaging/systemRow';
-import type { GroupChange } from '../../protocol/groups/groupChange';
-import { claimOf, encodeCommit } from '../../protocol/groups/groupCommit';
-import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
-import { isLastWord } from '../../protocol/groups/lastWord';
-import { noteOf } from '../../protocol/groups/notes';
 import type { Committed, GroupDeps } from '../groupServices';
-import { loadTexts } from '../loadTexts';
+import { createCommitCheck } from './checkCommits';
+import { hasLeftElsewhere } from './followLog';
 import type { GroupEntries } from './groupEntries';
-import {
-  type GroupEntry,
-  hasLeftElsewhere,
-  isActive,
-  loggedRecord,
-  nextToCommit,
-  type OwnChange,
-  viewOf,
-  withLink,
-  withoutUntold,
-  withSaid,
-} from './groupEntry';
+import { isActive, isUnanswered, withoutUntold } from './groupEntry';
+import { createLogQuestions } from './logQuestions';
+import { createOwnChanges } from './ownChanges';
 import { type Ahead, isUnchanged, readAhead } from './readAhead';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
-/** So long a change waits for the log before it is offered again. */
-const REPEAT_AFTER_MS = 30_000;
 const MOST_EARLY = 100;
 /** Of a long log, so much is stored at once: each time costs as much as the whole group is large. */
 const STORED_AT_ONCE = 4_000;
 const DIGITS_AT_ONCE = 4_000_000;
-const CHECKED_AT_ONCE = 200_000;
 /** Where something else was stored while a long log came in. */
 const JUDGED_AT_ONCE = 400;
-
-/** All members hand in what the log lacks. One is enough. */
-const TURN_MS = 10;
 
 /** Answers of the gateway that go on from one another, and are not stored yet. */
 type Gathered = {
@@ -65,13 +43,9 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   /** Those whose log was read to its end on this connection. */
   const read = new Set<GroupId>();
   const waiting = new Map<GroupId, (() => void)[]>();
-  const asked = new Map<GroupId, number>();
   /** In a row. */
   const failures = new Map<GroupId, number>();
-  const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
   const listeners = new Set<Listener>();
-  /** Own changes for which the gateway had no room. */
-  const toldOf = new Set<string>();
   /** Commits that came before their predecessors. */
   const early = new Map<GroupId, readonly ReadCommit[]>();
   /** While there are some, the next answer is on its way. */
@@ -82,22 +56,22 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     return store.get().isCryptoLeader && session?.gateway.isReady() ? session : null;
   };
 
-  /** The last commit comes once more, to show whether it is still the same. Answers whether more will come. */
-  function askFrom(id: GroupId, seq: number): boolean {
-    const entry = entries.get(id);
-    const session = connected();
-    const after = Math.max(0, seq - 1);
-    if (!entry || !session || !isActive(entry)) return false;
-    if (asked.get(entry.id) === after) return true;
-    const isSent = session.gateway.syncGroupCommits(entry.id, after);
-    if (isSent) asked.set(entry.id, after);
-    return isSent;
-  }
-
+  const questions = createLogQuestions({ entries, connected });
   function ask(groupId: GroupId) {
     const id = normalizeDid(groupId);
-    if (!gathered.has(id)) askFrom(id, entries.get(id)?.log.seq ?? 0);
+    if (!gathered.has(id)) questions.askFrom(id, entries.get(id)?.log.seq ?? 0);
   }
+
+  const { commitDue, dropVain, ...changes } = createOwnChanges({
+    ...{ store, services, now, entries, connected, ask },
+    hasRead: (id) => read.has(id),
+  });
+  const checkCommits = createCommitCheck({ services, now });
+  const check = (id: GroupId, commits: readonly GroupCommit[]) =>
+    checkCommits(id, commits, () => {
+      const entry = entries.get(id);
+      return entry !== undefined && isActive(entry);
+    });
 
   /** Whoever waits for its log goes on. */
   function letGo(id: GroupId) {
@@ -108,45 +82,6 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   function isRead(id: GroupId) {
     read.add(id);
     letGo(id);
-  }
-
-  /** Who signed each of them, and whether they did. Long ones are read one after the other: the page goes on in between. */
-  async function check(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
-    const checked: ReadCommit[] = [];
-    while (checked.length < commits.length) {
-      let [end, digits] = [checked.length, 0];
-      while (end < commits.length && digits < CHECKED_AT_ONCE) digits += commits[end++]!.payload_hex.length;
-      const some = await checkAtOnce(id, commits.slice(checked.length, end));
-      if (!some.length) break;
-      checked.push(...some);
-    }
-    return checked;
-  }
-
-  async function checkAtOnce(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
-    const { session } = services;
-    const entry = entries.get(id);
-    if (!session || !entry || !isActive(entry)) return [];
-    const claims = commits.map(({ payload_hex }) => claimOf(id, payload_hex));
-    const signed = commits.map(({ sender_did = '' }, i) => {
-      const { signed: text = '', proof } = claims[i] ?? {};
-      return { text, sender: sender_did, identityKey: proof?.identityKey ?? '', signature: proof?.signature ?? '' };
-    });
-    const areTrue = await session.crypto.checkCommits(signed);
-    return commits.map(({ seq, sender_did = '', taken_at, payload_hex }, i) => {
-      const claim = areTrue[i] ? claims[i] : null;
-      return {
-        seq,
-        by: { did: normalizeDid(sender_did), name: claim?.byName },
-        at: taken_at ?? now(),
-        change: claim?.change,
-        number: claim?.proof.number,
-        id: claim?.proof.id,
-        // What was handed in again was taken at another time.
-        top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
-        payload: payload_hex,
-      };
-    });
   }
 
   /** With what came early, in the order of the log. */
@@ -163,21 +98,6 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       return texts.map((text) => ({ threadDid: id, message: systemRow(id, commit.at, text) }));
     });
     if (rows.length) placeRows(store, rows);
-  }
-
-  /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more, which they read. */
-  async function dropVain(id: GroupId, before: GroupEntry, applied: readonly Applied[]) {
-    const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));
-    const waits = new Set(entries.get(id)?.due.map((own) => own.id));
-    const vain = before.due.filter((own) => !waits.has(own.id) && typeof verdicts.get(own.id) !== 'object');
-    const rows = vain.flatMap(({ rowId }) => rowId ?? []);
-    if (rows.length) void services.stateSaver.deleteMessages(id, rows);
-    /** Whoever has a link is let in by the app itself. */
-    const isChosen = ({ change }: OwnChange) => change.kind !== 'leave' && !(change.kind === 'add' && change.byLink);
-    const isLost = vain.some((own) => isChosen(own) && verdicts.get(own.id) !== 'repeat');
-    if (!isLost || before.goneAt !== undefined) return;
-    await loadTexts();
-    services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));
   }
 
   const tell = (committed: Committed) => Promise.all([...listeners].map((listener) => listener(committed)));
@@ -251,7 +171,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       const count = (failures.get(id) ?? 0) + 1;
       failures.set(id, count);
       setTimeout(() => {
-        asked.delete(id);
+        questions.end(id);
         ask(id);
       }, pauseAfter(count));
     };
@@ -284,7 +204,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     };
     const isLong = all.count >= STORED_AT_ONCE || all.digits >= DIGITS_AT_ONCE;
     const hasMore = last !== undefined && last.seq < latest && last !== first;
-    if (!goesOn || !hasMore || isLong || !askFrom(id, last.seq)) return takeOrAskAgain(id, all, latest);
+    if (!goesOn || !hasMore || isLong || !questions.askFrom(id, last.seq)) return takeOrAskAgain(id, all, latest);
     gathered.set(id, { ...all, ahead: judge(id, { commits: page, latest }, ahead).catch(() => undefined) });
   }
 
@@ -299,67 +219,18 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     return former && readAhead(former, { commits: await commits, latest }, entries.me(), now());
   }
 
-  /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
-  async function withPresentLink(id: GroupId, change: GroupChange): Promise<GroupChange> {
-    const present = entries.get(id)?.log.record?.link;
-    if (change.kind !== 'kick' || Boolean(change.link) === Boolean(present)) return change;
-    const link = present && createInviteLink(entries.me(), present.expiresAt, now());
-    if (link) await entries.update(id, (entry) => entry && withLink(entry, link));
-    return { ...change, link: link && committedLink(link) };
-  }
-
-  /** What the log lacks, then the oldest of the own changes; the next one follows when the log has it. */
-  function commitDue(id: GroupId) {
-    const entry = entries.get(id);
-    const next = entry && nextToCommit(entry, entries.me());
-    const session = connected();
-    const last = sent.get(id);
-    const record = entry && viewOf(entry, entries.me());
-    // Whoever leaves names all members, and may not have read the log to its end.
-    if (!next || !record || !session || !entry.isWhole || !read.has(id) || last?.id === next.id) return;
-    if (!entry.due.length && !hasAnswered(store.get(), id)) return;
-    if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
-      const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
-      return void isSaid.then(() => commitDue(id)).catch(report);
-    }
-    clearTimeout(last?.timer);
-    const timer = setTimeout(() => {
-      sent.delete(id);
-      ask(id);
-      commitDue(id);
-    }, REPEAT_AFTER_MS);
-    sent.set(id, { id: next.id, timer });
-    const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
-    if ('by' in next && next.by !== entries.me()) {
-      const isStillNext = () => nextToCommit(entries.get(id) ?? entry, entries.me())?.id === next.id;
-      const turn = Math.random() * record.members.length * TURN_MS;
-      const handIn = async () => {
-        const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
-        if (payload) submit(payload);
-      };
-      return void setTimeout(() => handIn().catch(report), turn);
-    }
-    const number = (noteOf(entry.log.numbers, entries.me()) ?? 0) + 1;
-    const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };
-    const byName = next.byName ?? store.get().myIdentity?.nickname ?? '';
-    withPresentLink(id, next.change)
-      .then((change) => encodeCommit({ groupId: id, byName, change, proof }, session.crypto.signCommit))
-      .then(submit)
-      .catch(report);
-  }
-
   function forgetConnection() {
     read.clear();
-    asked.clear();
+    questions.forgetConnection();
+    changes.forgetConnection();
     early.clear();
     gathered.clear();
-    for (const { timer } of sent.values()) clearTimeout(timer);
-    sent.clear();
   }
 
   return {
     ask,
     commitDue,
+    takeRefusal: changes.takeRefusal,
     forgetConnection,
     isRead,
     letGo,
@@ -376,29 +247,17 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     },
     takeSync({ group_id, commits, latest_seq }: GroupSyncResult) {
       const id = normalizeDid(group_id);
-      asked.delete(id);
+      questions.end(id);
       gather(id, commits, latest_seq);
     },
 
     afterLogin() {
       forgetConnection();
       // Strangers can put the user into any number of groups.
-      const isStrange = ({ standing }: GroupEntry) => Number(standing === 'unconfirmed');
-      for (const entry of [...entries.all()].sort((a, b) => isStrange(a) - isStrange(b))) {
+      for (const entry of [...entries.all()].sort((a, b) => Number(isUnanswered(a)) - Number(isUnanswered(b)))) {
         ask(entry.id);
         void tellOwn(entry.id).catch(report);
       }
-    },
-
-    /** It is offered again now and then; of what the gateway has no room for, the user hears once. */
-    async takeRefusal({ group_id, reason }: GroupRefusal) {
-      const id = normalizeDid(group_id);
-      const own = entries.get(id)?.due[0];
-      if (reason !== 'no room') return ask(id);
-      if (!own || toldOf.has(own.id)) return;
-      toldOf.add(own.id);
-      await loadTexts();
-      services.toast(translate('group.gatewayFull'));
     },
 
     /** Resolves with the next answer that ends the log. */

@@ -212,7 +212,9 @@ export function sortMissing(
       continue;
     }
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
-      const next = { ...one, by: me, byName: undefined, digits: undefined };
+      // Of an old removal its known members are not kept. Those are in the group now whom it left there, and who came later.
+      const known = change.known ?? withMissing(log, missing)?.members.slice();
+      const next = { ...one, change: { ...change, known }, by: me, byName: undefined, digits: undefined };
       return { missing: [...kept, next, ...rest], next, lost };
     }
     const holds = {

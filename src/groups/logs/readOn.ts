@@ -1,15 +1,8 @@
 /** A few more commits of a group's log. */
 import type { Did } from '../../foundation/records';
 import { applyCommit, type Judgement, type NextCommit } from '../../protocol/groups/applyCommit';
-import {
-  completeEntry,
-  type GroupEntry,
-  isSettled,
-  type OwnChange,
-  startAgain,
-  withCommit,
-  withSorted,
-} from './groupEntry';
+import { completeEntry, isSettled, startAgain, withCommit, withSorted } from './followLog';
+import { type GroupEntry, isActive, type OwnChange } from './groupEntry';
 import { isKnown, weigh } from './missing';
 
 /** `top` recognises it when it comes again, `id` is known to whoever made it. */
@@ -45,12 +38,12 @@ export function readOn(
     const { isVoid, missing } = isOld ? { isVoid: false, missing: next.missing } : weigh(next, commit);
     const after = withCommit({ ...next, missing }, { ...commit, log, verdict, isVoid }, me);
     // Whoever asked to join reads the log only once they are in: what was before that was not for them.
-    const wasOut = after.entry.standing === 'asked';
+    const wasOut = after.entry.user.is === 'asking';
     const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVoid && !wasOut;
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;
     // The user has left: the rest is none of theirs.
-    if (next.goneAt !== undefined && !next.due.length) return { entry: next, applied, state: 'read' };
+    if (!isActive(next)) return { entry: next, applied, state: 'read' };
   }
   if (latest === undefined) {
     return { entry: next.isWhole ? withSorted(next, me).entry : next, applied, state: 'unknown' };

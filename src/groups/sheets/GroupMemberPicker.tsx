@@ -1,6 +1,5 @@
-import { Check, SearchX, UsersRound } from 'lucide-react';
+import { UsersRound } from 'lucide-react';
 import { useState } from 'react';
-import { Haptics } from '../../device/haptics';
 import { useApp, useStore } from '../../foundation/app';
 import { normalizeDid, toDidSet } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
@@ -8,14 +7,11 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
-import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
-import { Button, ContactAvatar, EmptyState, ListRow, LongList, SearchField, TextField, useCloseLayer } from '../../ui';
+import { Button, EmptyState, TextField, useCloseLayer } from '../../ui';
+import { Candidates, SEARCH_FROM } from './Candidates';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
-
-/** More than a screen shows. */
-const SEARCH_FROM = 8;
 
 const TEXTS = {
   create: {
@@ -125,60 +121,6 @@ function PickButton({ mode, isReady, onPress }: { mode: Props['mode']; isReady: 
     >
       {t(action)}
     </Button>
-  );
-}
-
-type CandidatesProps = {
-  candidates: readonly Contact[];
-  picked: readonly Did[];
-  onChange: ((picked: readonly Did[]) => void) | undefined;
-};
-
-function Candidates({ candidates, picked, onChange }: CandidatesProps) {
-  const t = useT();
-  const codeOf = usePersonCodes();
-  const [query, setQuery] = useState('');
-  const wanted = query.trim().toLowerCase();
-  const found = candidates.filter((contact) =>
-    `${contactDisplayName(contact)}\n${contact.name}\n${codeOf(contact.did)}\n${contact.did}`
-      .toLowerCase()
-      .includes(wanted),
-  );
-  return (
-    <>
-      <h3 className={styles.count} aria-live="polite">
-        {t('group.pickMembers', { n: picked.length })}
-      </h3>
-      {candidates.length > SEARCH_FROM && (
-        <SearchField className={styles.field} label={t('common.search')} value={query} onChange={setQuery} />
-      )}
-      <LongList items={found}>
-        {(contact) => {
-          const did = normalizeDid(contact.did);
-          const isPicked = picked.includes(did);
-          return (
-            <li key={did}>
-              <ListRow
-                avatar={<ContactAvatar contact={contact} size={40} />}
-                title={contactDisplayName(contact)}
-                second={<span className={styles.code}>{codeOf(did)}</span>}
-                right={
-                  <span className={styles.check} data-checked={isPicked || undefined}>
-                    {isPicked && <Check size={16} strokeWidth={3} aria-hidden="true" />}
-                  </span>
-                }
-                checked={isPicked}
-                onPress={() => {
-                  Haptics.light();
-                  onChange?.(isPicked ? picked.filter((one) => one !== did) : [...picked, did]);
-                }}
-              />
-            </li>
-          );
-        }}
-      </LongList>
-      {!found.length && <EmptyState icon={<SearchX size={28} />} title={t('group.noMemberMatch')} />}
-    </>
   );
 }
 

@@ -21,7 +21,7 @@ export function MemberActions({ id, info, member }: Props) {
   const { groupId, role, group, name: groupName } = info;
   const { did, name, isMuted } = member;
   const store = useStore();
-  const { groupActions, overlays } = useServices();
+  const { groupActions, groupLogs, overlays } = useServices();
   const isAdmin = member.role === 'admin';
   const [isAppointing, appoint] = useChange('groupErr.notOwner');
   const [isMuting, mute] = useChange('groupErr.cannotMute');
@@ -73,7 +73,8 @@ export function MemberActions({ id, info, member }: Props) {
         busy={isRemoving && '…'}
         onClick={() => {
           Haptics.warning();
-          void remove(() => groupActions.handleKickMember(groupId, did, name));
+          if (groupLogs.addedBy(groupId, did).length) openSheet(store, 'removeMember', { groupId, did });
+          else void remove(() => groupActions.handleKickMember(groupId, did, name));
         }}
       >
         {t('group.kickAria', { name })}

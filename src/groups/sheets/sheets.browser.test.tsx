@@ -61,9 +61,10 @@ function start(record: Partial<GroupRecord> = {}) {
       calls.push([name, ...args]);
       return answers.shift()?.();
     };
-  const names = ['handleCreateGroup', 'handleRenameGroup', 'handleSetGroupAdmins', 'dissolveGroup'];
+  const names = ['handleCreateGroup', 'handleRenameGroup', 'handleSetGroupAdmins', 'handleKickMember', 'dissolveGroup'];
   Object.assign(services.groupActions, Object.fromEntries(names.map((name) => [name, record_(name)])));
   services.groupKeys.pendingKeys = async () => 0;
+  services.groupLogs.addedBy = (_, did) => (did === BEA ? [CAL, DEE] : []);
   root.render(<LiveThreadScreen thread={live} />);
   const change = (fields: Partial<GroupRecord>) =>
     store.set('groups', (all) => all.map((one) => (one.id === GROUP ? { ...one, ...fields } : one)));
@@ -201,12 +202,31 @@ test('a friend who was removed is not offered again, and not said to be there', 
   expect(page.getByRole('checkbox', { name: 'Cal' }).elements()).toEqual([]);
 });
 
+test('somebody who has added others is removed with those whom the user picks, and at first that is nobody', async () => {
+  const { store, calls } = start();
+  openSheet(store, 'groupInfo', { groupId: GROUP });
+  await button('More: Cal').click();
+  await info.getByRole('button', { name: 'Remove Cal' }).click();
+  await button('More: Bea').click();
+  await info.getByRole('button', { name: 'Remove Bea' }).click();
+  const sheet = page.getByRole('dialog', { name: 'Remove Bea' });
+  await expect.element(sheet.getByRole('checkbox', { name: /^Cal/ })).not.toBeChecked();
+  await sheet.getByRole('checkbox', { name: /^~Dee/ }).click();
+  await sheet.getByRole('button', { name: 'Remove Bea' }).click();
+  await expect.element(sheet).not.toBeInTheDocument();
+  expect(calls).toEqual([
+    ['handleKickMember', GROUP, CAL, 'Cal'],
+    ['handleKickMember', GROUP, BEA, 'Bea', [DEE]],
+  ]);
+});
+
 test.each([
   ['groupInfo', 'Group info'],
   ['newGroup', 'New group'],
   ['addMembers', 'Add members'],
   ['groupLink', 'Group QR code'],
   ['muteMember', /^Mute for how long/],
+  ['removeMember', 'Remove Bea'],
   ['groupSecurity', 'Group security'],
   ['groupNotice', 'Announcement'],
 ] as const)('the sheet %s passes the rules of WCAG in both themes', async (sheet, name) => {

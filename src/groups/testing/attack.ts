@@ -6,9 +6,20 @@ import { joinPayload } from '../../protocol/groups/groupPayloads';
 
 const STRANGERS = 40;
 
+/** Sends a change past the app, which would refuse some of them. */
+export async function signChange(
+  { name, services }: TestUser,
+  groupId: GroupId,
+  change: GroupChange,
+  number: number,
+): Promise<void> {
+  const { crypto, gateway } = services.session!;
+  const proof = { id: `${name} ${number}`, number, identityKey: crypto.ed25519Hex };
+  gateway.submitGroupCommit(groupId, 1, await encodeCommit({ groupId, change, proof }, crypto.signCommit));
+}
+
 /** All that a changed app can send to a group, whether its user is an admin, a member, removed or a stranger. `start` rises with each call. */
 export async function attack(user: TestUser, groupId: GroupId, others: readonly Did[], start: number): Promise<void> {
-  const { crypto, gateway } = user.services.session!;
   const strangers = Array.from(
     { length: STRANGERS },
     (_, i) => `did:quor:${(start + i).toString(16).padStart(32, '0')}`,
@@ -19,10 +30,7 @@ export async function attack(user: TestUser, groupId: GroupId, others: readonly 
     { kind: 'admins', dids: [user.did, ...others] },
     { kind: 'transfer', did: user.did, name: 'Me' },
   ];
-  for (const [i, change] of changes.entries()) {
-    const proof = { id: `${user.name} ${start} ${i}`, number: start + i, identityKey: crypto.ed25519Hex };
-    gateway.submitGroupCommit(groupId, 1, await encodeCommit({ groupId, change, proof }, crypto.signCommit));
-  }
+  for (const [i, change] of changes.entries()) await signChange(user, groupId, change, start + i);
   for (const did of others)
     await user.services.groupKeys.tell(did, joinPayload(groupId, user.did, user.name, 'guessed'), { notify: false });
 }

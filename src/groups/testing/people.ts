@@ -1,5 +1,6 @@
 /** People who use groups, with everything real but the page: crypto, gateway and stores. Call `peopleInGroups` once in a test file. */
 import { expect, vi } from 'vitest';
+import type { GatewayOptions } from '../../../server/gateway';
 import type { Contact, Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
 import { person } from '../../messaging/testing/fixtures';
@@ -11,10 +12,10 @@ type Options = TestUserOptions & { contacts?: readonly Contact[] };
 
 export const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 10 });
 
-export function peopleInGroups() {
+export function peopleInGroups(settings: GatewayOptions = {}) {
   vi.setConfig({ testTimeout: 240_000 });
   // All of them have one address.
-  const { gateway, open, endAll } = testPeople({ lookupsPerMinute: 100_000 });
+  const { gateway, open, endAll } = testPeople({ lookupsPerMinute: 100_000, ...settings });
 
   /** `contacts`: what the account's copy brings to a new device. */
   async function start(name: string, { contacts, ...options }: Options = {}): Promise<TestUser> {

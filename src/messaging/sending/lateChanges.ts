@@ -33,7 +33,8 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   const { text, recalled, isEdited, editedAt, editHistory } = former;
   // Only an unsending takes this away.
   const { pinned } = message.recalled ? former : message;
-  return { ...message, text, recalled, recalledText: undefined, pinned, isEdited, editedAt, editHistory };
+  const words = { text, recalled, recalledText: undefined, isEdited, editedAt, editHistory };
+  return { ...message, ...words, pinned, isChangeWaiting: undefined };
 };
 
 /** Nobody else has heard of it. */

@@ -138,8 +138,9 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   }
 
   return {
-    portions,
-    inFlight,
+    beginPortions: portions.begin,
+    /** What is in it does not leave from this tab now. */
+    hold: inFlight,
 
     /** Somebody writes it at this moment. `mayFail`: they are told at once where nobody can read it for lack of keys. */
     begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): Fresh {
@@ -154,6 +155,8 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       return own;
     },
     end: (id: MessageId): void => void fresh.delete(id),
+    /** Ends once a message that was written a moment ago is in the outbox. */
+    whenStored: async (id: MessageId): Promise<void> => void (await fresh.get(id)?.stored.catch(() => undefined)),
     /** Handed over, or about to be. */
     isLeaving: (id: MessageId): boolean => inFlight.has(id) || fresh.has(id),
 

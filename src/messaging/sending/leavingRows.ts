@@ -9,7 +9,7 @@ import { findMessage } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
-import type { MessageOutboxEntry } from './entryState';
+import { changesOf, type MessageOutboxEntry } from './entryState';
 import { saidBy } from './waitingRows';
 
 /** What leaves at once keeps the end that it was written with. */
@@ -68,6 +68,15 @@ export function createLeavingRows({ store, services, now }: Deps) {
       const row = rowOf(entry);
       if (!row || row.recalled || row.text === entry.text || (row.text !== before && row.isEdited)) return;
       services.stateSaver.changeMessages([{ did: entry.conversationId, id: entry.id, to: saidBy(entry) }]);
+    },
+
+    /** Whether others have yet to hear of an unsending or edit. */
+    showChange(entry: MessageOutboxEntry, isWaiting: boolean): void {
+      const { conversationId: did } = entry;
+      const former = changesOf(entry)?.former;
+      const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
+      if (!row || Boolean(row.isChangeWaiting) === isWaiting) return;
+      services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
     },
 
     /** The time of this attempt, if its reader has had it since an earlier one. */

@@ -3,6 +3,13 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord, Refusal } from '../../foundation/records';
 import { askedToJoin, findGroup } from '../contactList';
 
+const WHY_OUTSIDE = {
+  asked: 'sendErr.notLetIn',
+  linkOver: 'sendErr.linkOver',
+  full: 'sendErr.groupFull',
+  long: 'sendErr.groupLong',
+} as const;
+
 /** Some reasons are worth a toast besides the error line. */
 type PostRefusal = Refusal & { toast?: true };
 
@@ -17,7 +24,7 @@ export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did
   const group = findGroup(groups, thread.did);
   if (!group) return { why: 'sendErr.groupDissolved' };
   const asked = askedToJoin(groups, thread);
-  if (asked) return { why: asked === 'asked' ? 'sendErr.notLetIn' : 'sendErr.linkOver' };
+  if (asked) return { why: WHY_OUTSIDE[asked] };
   if (group.muteAll && !sameDid(group.createdBy, me)) return { why: 'group.muteAllActiveToast', toast: true };
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];
   if (mutedUntil === 0) return { why: 'groupErr.mutedPermanent', toast: true };

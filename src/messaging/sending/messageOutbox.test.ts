@@ -688,6 +688,19 @@ test.each<[how: string, world: Partial<World>]>([
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
+test('an unsending without a connection says that others have yet to hear of it, until they do', async () => {
+  const { outbox, store, world } = outboxHarness();
+  const waits = () => store.get().conversations[BEA]![0]!.isChangeWaiting;
+  const [former] = store.get().conversations[BEA]!;
+  const word = { id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: encodeRecallControl(T) } as const;
+  world.isOnline = false;
+  await outbox.deliver({ ...word, former });
+  expect(waits()).toBe(true);
+  world.isOnline = true;
+  await outbox.flush();
+  expect(waits()).toBeUndefined();
+});
+
 test('nobody gets what waited for them who was blocked right before the page ended', async () => {
   const { outbox, store, world, text } = outboxHarness();
   for (const id of [T, T + 1]) await outbox.enqueue(text(id));

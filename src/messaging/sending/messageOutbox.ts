@@ -6,22 +6,17 @@
 
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
-import { isChannelDid, sameDid } from '../../foundation/did';
+import { isChannelDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
-import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import type { Did, GroupId } from '../../foundation/records';
 import type { Gap } from '../../protocol/controls/messageControls';
-import { findContact } from '../contactList';
-import { isBlocked } from '../contacts/blocklist';
 import type { SignalTarget } from '../controlKinds';
-import { failLostSends, messagesOf } from '../conversations';
+import { failLostSends } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
-import { sharedIdOf } from '../messageReducers';
-import { withOverdue } from '../overdue';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
-import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
-import { changesOf, envelopeIdOf, type MessageOutboxEntry, type NewEntry, newEntry, next } from './entryState';
+import { changesOf, envelopeIdOf, type MessageOutboxEntry, type NewEntry, newEntry } from './entryState';
 import { createLateChanges } from './lateChanges';
 import { createLeave, type Delivery } from './leave';
 import { createLeavingRows } from './leavingRows';
@@ -31,7 +26,8 @@ import { PORTION } from './portions';
 import { createResending } from './resending';
 import { createSealing } from './sealing';
 import { createSettling } from './settling';
-import { isForGood, readWaiting, signalOf } from './waitingSignals';
+import { createUserChanges } from './userChanges';
+import { readWaiting, signalOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
@@ -83,14 +79,8 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   const getWaiting = async () => (await queue.getAll()).filter((entry) => !settling.isUnnoted(entry));
   const look = () => readWaiting(getWaiting, { store, services });
   const way = createLeave({ ...common, look, sealing, settling, rows, lateChanges, effects, resending });
-  const { inFlight, portions } = way;
+  const user = createUserChanges({ store, services, queue, scheduled, hold: way.hold, whenStored: way.whenStored });
   let timer: ReturnType<typeof setTimeout> | undefined;
-
-  /** Nobody is to get these any more, unless the gateway has them. A connection that broke would otherwise hand them to the next one. */
-  function withdraw(ids: readonly (string | undefined)[]) {
-    const known = ids.filter((id) => id !== undefined);
-    if (known.length) services.session?.gateway.withdraw(known);
-  }
 
   /** A channel has no other readers: its texts have arrived once they are stored. */
   async function keepHere(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
@@ -111,10 +101,13 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     const [entry] = await stored;
     // Nothing is left to do for a text that was taken back.
     if (!entry) return { outcome: 'sent' };
-    withdraw([changesOf(entry)?.envelopeId]);
-    if (!isReady()) return { outcome: 'parked' };
+    user.withdraw([changesOf(entry)?.envelopeId]);
+    if (!isReady()) {
+      rows.showChange(entry, true);
+      return { outcome: 'parked' };
+    }
     await clock.whenKnown();
-    await way.leave(job.conversationId);
+    await way.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
     return (await own.delivery) ?? { outcome: 'parked' };
   }
 
@@ -130,6 +123,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       // The disk is full, also for what a signal changes here: both are stored once there is room.
       if (job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
       if (job.notify === false || keep !== queue.enqueue) return { outcome: 'parked', error };
+      await queue.dequeue(job.id).catch(() => undefined);
       settling.report(job, 'failed');
       return { outcome: 'failed', error };
     } finally {
@@ -137,31 +131,9 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     }
   }
 
-  async function dropConversation(did: Did): Promise<void> {
-    await services.mediaOutbox.dropConversation(did);
-    const isListed = findContact(store.get().contacts, did) !== undefined;
-    const dropped = await queue.update((entries) => {
-      const going = Object.values(entries).filter(
-        (entry) => sameDid(entry.conversationId, did) && !(isForGood(entry) && (isListed || changesOf(entry))),
-      );
-      for (const { id } of going) delete entries[id];
-      return going;
-    });
-    withdraw(dropped.map(envelopeIdOf));
-  }
-
-  /** On another device, or right before the page ended that would have dropped what waits for them. */
-  async function dropBlocked() {
-    const { blockedPeers } = store.get();
-    if (!blockedPeers.length) return;
-    const texts = (await queue.getAll()).filter((entry) => !isForGood(entry));
-    const dids = [...texts, ...(await services.mediaOutbox.getAll())].map(({ conversationId }) => conversationId);
-    for (const did of new Set(dids)) if (isBlocked(blockedPeers, did)) await dropConversation(did);
-  }
-
   /** The conversations go side by side, since the keys of some people take long to find, or are not there. */
   async function leaveAll(): Promise<Promise<Delivery>[]> {
-    await dropBlocked();
+    await user.dropBlocked();
     const dids = new Set((await getWaiting()).map(({ conversationId }) => conversationId));
     const runs = [...dids].map((did) =>
       way.leave(did).catch((error) => {
@@ -240,6 +212,8 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     deliverScheduled: (job: NewEntry): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
+    ...user,
+
     /** Another device has these texts, and may send them. Here they wait for the user's word. */
     async holdBack(): Promise<void> {
       const held = await queue.update((entries) => {
@@ -250,90 +224,6 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       resending.showHeldBack(held);
     },
 
-    /** Takes a deleted message out of the outbox. One that somebody may have is not sent again. */
-    async takeBack(id: MessageId): Promise<void> {
-      // In the order in which it would go: so it is found in one of them.
-      if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
-      const entry = await queue.dequeue(id);
-      withdraw([entry && envelopeIdOf(entry)]);
-    },
-
-    /** What had left, and is gone from its conversation before that was ever stored, must not come back with the next page. */
-    async forget(gone: readonly ChatMessage[]): Promise<void> {
-      const idsOf = (row: ChatMessage) => (row.isSelf ? [row.id, sharedIdOf(row)] : []);
-      const ids = new Set(gone.flatMap(idsOf));
-      const { conversations, overdue, storedStateLoaded } = store.get();
-      if (!ids.size || !storedStateLoaded) return;
-      const left = withOverdue(conversations, overdue);
-      const entries = (await queue.getAll()).filter(
-        ({ id, conversationId, state }) =>
-          state.name === 'taken' &&
-          ids.has(id) &&
-          !messagesOf(left, conversationId).some((row) => idsOf(row).includes(id)),
-      );
-      if (!entries.length) return;
-      await queue.update((stored) => {
-        for (const { id } of entries) delete stored[id];
-      });
-    },
-
-    /** Of what is gone from the conversation. */
-    async emptyQuotes(did: Did, isGone: IsGone): Promise<void> {
-      await services.mediaOutbox.emptyQuotes(did, isGone);
-      await queue.update((entries) => emptyWaitingQuotes(entries, did, isGone));
-    },
-
-    /**
-     * Takes back a message that is unsent. True when it never left, so that nobody needs to hear of it: `show` has
-     * changed its row by then. Until that is stored the word for the others waits in its place. If the page ends, it
-     * takes effect here, and they do not know of what.
-     */
-    async unsend(id: MessageId, word: string, show: () => void): Promise<boolean> {
-      if (await services.mediaOutbox.takeBack(id)) {
-        show();
-        return true;
-      }
-      const wordId = id + Math.random();
-      inFlight.add(wordId);
-      try {
-        const isUnseen = await queue.update((entries) => {
-          const entry = entries[id];
-          if (entry?.state.name !== 'written') return false;
-          const { conversationId, isGroup, createdAt, state } = entry;
-          delete entries[id];
-          const common = { id: wordId, conversationId, isGroup, createdAt, attempts: 0, state };
-          entries[wordId] = { ...common, text: word, notify: false };
-          return true;
-        });
-        if (!isUnseen) return false;
-        show();
-        const saved = services.stateSaver.saveOrFail();
-        await saved.then(() => queue.dequeue(wordId)).catch(() => undefined);
-        return true;
-      } finally {
-        inFlight.delete(wordId);
-      }
-    },
-
-    /**
-     * Puts an edited message in its new words. True when it never left and now carries them; else the peer has to be
-     * told.
-     */
-    rewrite: (id: MessageId, body: string, editedAt: number): Promise<boolean> =>
-      queue.update((entries) => {
-        const entry = entries[id];
-        const edited = entry && next(entry, { name: 'edited', body, at: editedAt });
-        if (!edited || edited === entry) return false;
-        entries[id] = edited;
-        return true;
-      }),
-
-    /**
-     * When a conversation is cleared or deleted, or its person blocked. What unsends or edits a message still reaches those who have it,
-     * and so does a timer while the conversation stands in the list.
-     */
-    dropConversation,
-
     forgetEnvelopes: resending.forgetEnvelopes,
 
     /** Their device cannot read what it had not received yet. Fails when that cannot be stored. */
@@ -341,7 +231,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       await clock.whenKnown();
       // Another tab may just have written to them.
       await services.stateSaver.reread([did]);
-      portions.begin(did);
+      way.beginPortions(did);
       await resending.waitAgain(did);
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     },

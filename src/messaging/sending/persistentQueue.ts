@@ -175,3 +175,5 @@ export function createPersistentQueue<J extends QueueJob>(
       }),
   };
 }
+
+export type PersistentQueue<J extends QueueJob> = ReturnType<typeof createPersistentQueue<J>>;

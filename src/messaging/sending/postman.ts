@@ -36,7 +36,7 @@ export function createPostman({ store, services, sender, atOnce }: Deps) {
     const { session } = services;
     if (!session || !isReady()) return false;
     try {
-      if (await handOver(session.gateway, await session.crypto.encrypt(did, text))) {
+      if (await handOver(session.gateway, await session.crypto.encrypt(did, text, undefined, undefined, true))) {
         failures.delete(did);
         return true;
       }

@@ -128,6 +128,7 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt))
       rows.noteTaken(told, takenAt, { arrivedBefore, leftAt });
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
+    rows.showChange(entry, false);
     return strikeOnceStored(entry, takenAt, envelopeId);
   }
 

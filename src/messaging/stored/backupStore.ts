@@ -25,7 +25,7 @@ import type {
 } from '../../foundation/records';
 import { readInviteLink } from '../../protocol/groups/parseGroupPayload';
 import { readMediaDescriptor } from '../../protocol/media';
-import { MAX_MESSAGES_PER_CONVERSATION } from '../conversations';
+import { MAX_ROWS_PER_CONVERSATION, newestOf } from '../conversations';
 import { withOverdue } from '../overdue';
 import { type BackupContact, readBackupContact, toBackupContact } from './backupContact';
 import { normalizeVerifiedPeers } from './contactStore';
@@ -108,8 +108,8 @@ const travels = (did: Did) => did.startsWith(QUOR_DID_PREFIX) && !did.includes('
 function readThreads(value: unknown): Conversations {
   const threads = Object.entries(readFields(value) ?? {}).flatMap(([did, messages]) => {
     const read = Array.isArray(messages) && travels(normalizeDid(did)) ? messages : [];
-    const thread = readList(read.slice(-MAX_MESSAGES_PER_CONVERSATION), Infinity, readStoredMessage);
-    return thread?.length ? [[did, thread]] : [];
+    const thread = newestOf(readList(read.slice(-MAX_ROWS_PER_CONVERSATION), Infinity, readStoredMessage) ?? []);
+    return thread.length ? [[did, thread]] : [];
   });
   return normalizeConversations(Object.fromEntries(threads));
 }

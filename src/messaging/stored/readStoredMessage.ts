@@ -90,5 +90,5 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     isEdited: flag(fields.isEdited),
     editedAt: time(fields.editedAt),
     editHistory: readList(fields.editHistory, MOST_VERSIONS, version),
-  } satisfies { [F in keyof Required<Omit<StoredMessage, 'reported'>>]: ChatMessage[F] };
+  } satisfies { [F in keyof Required<Omit<StoredMessage, 'reported' | 'isChangeWaiting'>>]: ChatMessage[F] };
 }

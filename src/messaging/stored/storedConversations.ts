@@ -76,6 +76,7 @@ const records = storedRecords<ChatMessage>(
     expireAt: asIs,
     recalled: whenTrue,
     isEdited: whenTrue,
+    isChangeWaiting: whenTrue,
     editedAt: (editedAt) => editedAt || undefined,
     editHistory: whenFilled,
   } satisfies Required<StoredFields<StoredMessage>>,

@@ -11,6 +11,8 @@ const REASONS: readonly TextKey[] = [
   'sendErr.notInGroup',
   'sendErr.notLetIn',
   'sendErr.linkOver',
+  'sendErr.groupFull',
+  'sendErr.groupLong',
   'group.muteAllActiveToast',
   'groupErr.mutedPermanent',
   'groupErr.mutedUntil',

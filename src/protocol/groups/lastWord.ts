@@ -139,6 +139,19 @@ export function withReturned(
 }
 
 /**
+ * The members whom somebody has brought in, and whom these have, but for those who are `known`. They may have come by a link, which that
+ * member's app opened for them.
+ */
+export const addedBy = (
+  { record, added }: Pick<Logged, 'record' | 'added'>,
+  did: Did,
+  known: readonly Did[] = [],
+): readonly Did[] => {
+  const rest = record && new Set(withoutAddedBy(record, added, did, known).members);
+  return rest ? record.members.filter((one) => one !== did && !rest.has(one)) : [];
+};
+
+/**
  * Without those whom somebody who is put out has added, and whom these have, but for those who are `known` or were appointed. So nobody
  * comes in by a change that was dated back to before a removal.
  */

@@ -136,7 +136,16 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
     preview: draft
       ? cut(draft)
       : asked
-        ? translate(asked === 'asked' ? 'chats.askedToJoin' : 'chats.linkOver')
+        ? translate(
+            (
+              {
+                asked: 'chats.askedToJoin',
+                linkOver: 'chats.linkOver',
+                full: 'chats.groupFull',
+                long: 'chats.groupLong',
+              } as const
+            )[asked],
+          )
         : contact.owesTexts
           ? translate('thread.onTheirWay')
           : isOtherThere && message?.canSyncGroup

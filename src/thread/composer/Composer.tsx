@@ -71,6 +71,8 @@ function WordsLeft({ did, actions }: Props) {
 const WHY_CLOSED: Record<Closure, TextKey> = {
   asked: 'sendErr.notLetIn',
   linkOver: 'sendErr.linkOver',
+  full: 'sendErr.groupFull',
+  long: 'sendErr.groupLong',
   removed: 'sendErr.groupRemovedComposer',
   dissolved: 'sendErr.groupDissolvedComposer',
   readOnly: 'channel.readOnly',

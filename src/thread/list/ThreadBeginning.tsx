@@ -1,5 +1,5 @@
 /** What stands above the first message. */
-import { Link2Off, MessageCircle, ShieldCheck } from 'lucide-react';
+import { Link2Off, MessageCircle, ShieldCheck, UsersRound } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
 import { contactDisplayName } from '../../foundation/displayNames';
@@ -49,6 +49,14 @@ export function EmptyThread() {
   if (contact.owesTexts) return null;
   if (closure === 'asked') return <EmptyState icon={<MessageCircle size={28} />} title={t('chats.askedToJoin')} />;
   if (closure === 'linkOver') return <EmptyState icon={<Link2Off size={28} />} title={t('chats.linkOver')} />;
+  if (closure === 'full')
+    return <EmptyState icon={<UsersRound size={28} />} title={t('chats.groupFull')} text={t('sendErr.groupFull')} />;
+  if (closure === 'long')
+    return (
+      <EmptyState icon={<UsersRound size={28} />} title={t('chats.groupLong')} text={t('chats.groupLongText')}>
+        <Chip onPress={() => features.thread.loadLongGroup?.(contact.did)}>{t('chats.groupLongLoad')}</Chip>
+      </EmptyState>
+    );
   const { FormerChats } = features.thread;
   if (FormerChats && HAS_FORMER.has(kind) && sinceOf(contact) < accountVault.chatsSince()) return <FormerChats />;
   const text = closure && closure !== 'readOnly' ? undefined : t(TEXTS[kind], { name: contactDisplayName(contact) });

@@ -27,6 +27,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
   return (
     <span className={styles.meta}>
       {message.isEdited && <EditHistory message={message} />}
+      {message.isChangeWaiting && <span title={t('msg.changeWaitsHint')}>{t('msg.changeWaits')}</span>}
       {message.cameLater && <span title={t('msg.cameLaterHint')}>{t('msg.cameLater')}</span>}
       <span>{clockTimeLabel(shownAt(message))}</span>
       {isEncrypted(contact) && !isAgentDid(message.senderDid) && (

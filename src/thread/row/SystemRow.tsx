@@ -78,6 +78,7 @@ function RecalledNotice({ message }: { message: ChatMessage }) {
   return (
     <Notice>
       {recalledNoticeText(message, contacts, me)}
+      {message.isChangeWaiting && <span title={t('msg.changeWaitsHint')}>{` · ${t('msg.changeWaits')}`}</span>}
       {body && isText && (
         <button type="button" className={styles.action} onClick={() => actions.reEdit(body)}>
           {t('msg.reEdit')}

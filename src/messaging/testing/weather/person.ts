@@ -133,6 +133,7 @@ export async function createPerson(name: string, world: World) {
     close,
     inLeadingTab,
     fillDisk: () => phone.fillDisk(),
+    isClockAhead: () => phone.device.aheadMs > 0,
     setClock(aheadMs: number) {
       phone.device.aheadMs = aheadMs;
     },
@@ -146,10 +147,11 @@ export async function createPerson(name: string, world: World) {
     },
 
     /** The old phone is gone. The account moves to a new one with its contacts, and perhaps with its chats. */
-    async changePhone(withChats: boolean): Promise<void> {
+    async changePhone(withChats: boolean, pauseMs: number): Promise<void> {
       const { contacts, conversations } = tabs.find(({ app }) => app)!.app!.store.get();
       for (const { page } of tabs.splice(0)) closePage(page);
       phone.line.set('dead');
+      await sleep(pauseMs);
       slownessMs = chance.pick([0, 2, 10, 60]);
       const next = await createPhone(name, world, seedHex);
       phone = next;

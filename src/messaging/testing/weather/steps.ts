@@ -60,17 +60,20 @@ export const DAILY: Steps = [
   [
     10,
     'edits',
-    user(({ app, did, rows }) => {
+    user(({ person, app, did, rows, texts }) => {
       const row = rows.findLast(isOwn);
-      return row && app.services.messageActions.sendEdit(did, row.id, `${bodyOf(row)}~`);
+      if (!row) return;
+      texts.changed(bodyOf(row), person.name);
+      return app.services.messageActions.sendEdit(did, row.id, `${bodyOf(row)}~`);
     }),
   ],
   [
     9,
     'unsends',
-    user(({ app, did, rows, texts }) => {
+    user(({ person, app, did, rows, texts }) => {
       const row = rows.findLast(isOwn);
       if (!row) return;
+      texts.changed(bodyOf(row), person.name);
       texts.unsent(bodyOf(row));
       return app.services.messageActions.sendRecall(did, row);
     }),
@@ -78,10 +81,12 @@ export const DAILY: Steps = [
   [
     8,
     'reacts',
-    user(({ app, did, rows, chance }) => {
+    user(({ person, app, did, rows, chance, texts }) => {
       const emoji = chance.pick(['👍', '❤️']);
       const row = rows.findLast(({ recalled, status }) => !recalled && status !== 'failed');
-      return row && app.services.messageActions.sendReaction(did, row.id, emoji);
+      if (!row) return;
+      texts.changed(bodyOf(row), person.name);
+      return app.services.messageActions.sendReaction(did, row.id, emoji);
     }),
   ],
   [
@@ -103,6 +108,8 @@ export const DAILY: Steps = [
     4,
     'writes for later',
     user(({ person, texts, app, did, chance }) => {
+      // By that clock the time would come hours or days later.
+      if (person.isClockAhead()) return;
       const body = texts.next(person.name);
       const at = Date.now() + chance.below(8_000);
       return texts.promised(body, app.services.scheduledMessages.schedule(did, body, at));
@@ -206,13 +213,11 @@ export const UNRELIABLE: Steps = [
 export const NEW_PHONES: Steps = [
   [
     3,
-    'comes back with a new phone',
+    'loses the phone, and gets another one',
     async ({ person, texts, chance }) => {
-      person.setLine('dead');
-      await sleep(chance.below(8_000));
       const withChats = chance.below(2) > 0;
       texts.movedBy(person.name, withChats);
-      await person.changePhone(withChats);
+      await person.changePhone(withChats, chance.below(4_000));
     },
   ],
 ];

@@ -3,6 +3,9 @@ import type { ChatMessage } from '../../../foundation/records';
 import { decodeEnvelope } from '../../../protocol/messageEnvelope';
 import type { App } from './tab';
 
+/** Longer than a phone is offline or has a full disk. */
+const LEAVES_WITHIN_MS = 15_000;
+
 type Text = {
   by: string;
   /** Its writer was told that it is sent, or will be. */
@@ -13,6 +16,8 @@ type Text = {
   /** It has a timer. */
   disappears?: true;
   seenBy: Set<string>;
+  /** When each user last did something to it. */
+  changedAt: Map<string, number>;
   /** Its writer read that it had arrived before anybody had it. */
   isReportedEarly?: true;
 };
@@ -33,7 +38,7 @@ export function createTexts() {
     of,
     next(by: string): string {
       const name = `${by}${all.size + 1}`;
-      all.set(name, { by, isGoneFor: new Set(), seenBy: new Set() });
+      all.set(name, { by, isGoneFor: new Set(), seenBy: new Set(), changedAt: new Map([[by, Date.now()]]) });
       return name;
     },
     /** Does nothing if the page closes before sending answers. */
@@ -41,14 +46,18 @@ export function createTexts() {
       const outcome = await sending;
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
     },
+    changed: (body: string, by: string) => void of(body).changedAt.set(by, Date.now()),
     unsent(body: string) {
       of(body).isUnsent = true;
     },
     deleted: (body: string, by: string) => void of(body).isGoneFor.add(by),
-    /** To a new phone. What had not arrived anywhere may be lost with the old one. Without chats, only messages that the user had not seen come again. */
+    /** To a new phone. Messages and changes that had yet to leave the old one are lost. Without chats, only what the user had not seen comes again. */
     movedBy(by: string, withChats: boolean) {
-      for (const { by: writer, seenBy, isGoneFor } of all.values())
-        if (writer === by ? !withChats || seenBy.size < 2 : !withChats && seenBy.has(by)) isGoneFor.add(by);
+      const isRecent = (at = 0) => Date.now() - at < LEAVES_WITHIN_MS;
+      for (const { by: writer, seenBy, isGoneFor, changedAt } of all.values()) {
+        const isLost = isRecent(changedAt.get(by)) || (writer === by && seenBy.size < 2);
+        if (isLost || (!withChats && seenBy.has(by))) isGoneFor.add(by);
+      }
     },
     /** Notes what a page shows from now on. */
     watch(person: string, { store }: Pick<App, 'store'>) {

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import type { TestUser } from '../messaging/testing/testUser';
+import { signChange } from './testing/attack';
+import { didsOf, eventually, foundAndSeen, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
+
+const people = peopleInGroups();
+
+/** How long a text takes until all of them have it. */
+async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: string, body: string): Promise<number> {
+  const startedAt = performance.now();
+  await write(writer, lab, body);
+  await eventually(() => {
+    for (const reader of readers) expect(texts(reader, lab), reader.name).toContain(body);
+  });
+  return performance.now() - startedAt;
+}
+
+test('invented members hold up no text, and go together with the member who added them', async () => {
+  const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
+  const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
+  const nobody = Array.from({ length: 190 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
+  await eve.services.groupLogs.change(lab, { kind: 'add', dids: nobody, names: [] });
+  await eve.services.groupLogs.change(lab, { kind: 'add', dids: [cal.did], names: ['Cal'] });
+  await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(194));
+  // It was five seconds for each text of each member.
+  expect(await sendTime(ann, [bob], lab, 'one')).toBeLessThan(4_000);
+
+  expect(ann.services.groupLogs.addedBy(lab, bob.did)).toEqual([]);
+  expect(ann.services.groupLogs.addedBy(lab, eve.did)).toEqual([...nobody, cal.did]);
+  await ann.services.groupActions.handleKickMember(lab, eve.did, 'Eve', nobody);
+  await seesGroup(bob, lab, { members: didsOf(ann, bob, cal), banned: [eve.did] });
+  expect(ann.services.groupLogs.seqOf(lab)).toBe(4);
+  await sendTime(cal, [ann, bob], lab, 'two');
+});
+
+test('a member who leaves and is added again without end stops no text', async () => {
+  const [ann, bob, eve, pup] = await people.friends('Ann', 'Bob', 'Eve', 'Pup');
+  const lab = await foundAndSeen(ann, 'Lab', [bob, eve, pup]);
+  for (const { services } of [eve, pup]) {
+    services.session!.gateway.onGroupCommit(() => {});
+    services.session!.gateway.onIncomingMessage(async () => {});
+  }
+  let isOver = false;
+  const attack = (async () => {
+    for (let number = 1; !isOver; number++) {
+      await signChange(pup, lab, { kind: 'leave' }, number);
+      await new Promise((done) => setTimeout(done, 10));
+      await signChange(eve, lab, { kind: 'add', dids: [pup.did], names: [''] }, number);
+      await new Promise((done) => setTimeout(done, 10));
+    }
+  })();
+  await eventually(() => expect(ann.services.groupLogs.seqOf(lab)).toBeGreaterThan(20));
+  for (const [writer, reader] of [
+    [ann, bob],
+    [bob, ann],
+  ] as const)
+    expect(await sendTime(writer, [reader], lab, `of ${writer.name}`)).toBeLessThan(4_000);
+  isOver = true;
+  await attack;
+});

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { translate } from '../foundation/translate';
+import { closureOf } from '../messaging/conversationKind';
+import type { TestUser } from '../messaging/testing/testUser';
+import { systemMessageText } from '../messaging/wording/systemMessageText';
+import { MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
+import {
+  didsOf,
+  eventually,
+  foundAndSeen,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  write,
+} from './testing/people';
+
+const people = peopleInGroups();
+
+const linkOf = (user: TestUser, lab: string) => user.services.groupActions.inviteUrl(groupOf(user, lab)!);
+const closure = ({ store }: TestUser, lab: string) => {
+  const contact = store.get().contacts.find(({ did }) => did === lab);
+  return contact && closureOf(store.get(), contact);
+};
+
+test('somebody who opens the link of a full group reads so, and comes in once there is room', async () => {
+  const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const others = Array.from({ length: MAX_GROUP_MEMBERS - 2 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
+  await ann.services.groupLogs.change(lab, { kind: 'add', dids: others, names: [] });
+  await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS));
+  const { joinGroupFromUrlOrInput } = eve.services.groupActions;
+  await joinGroupFromUrlOrInput(linkOf(ann, lab)!);
+  await eventually(() => expect(closure(eve, lab)).toBe('full'));
+  expect(await write(eve, lab, 'Let me in')).toBe('refused');
+
+  await bob.services.groupLogs.change(lab, { kind: 'leave' });
+  await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS - 1));
+  await joinGroupFromUrlOrInput(linkOf(ann, lab)!);
+  await eventually(() => expect(groupOf(eve, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS));
+  expect(closure(eve, lab)).toBe(null);
+});
+
+test('somebody who was let in by a member who is removed at that moment reads so, and comes back by a new link', async () => {
+  const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  await eventually(() => expect(linkOf(bob, lab)).toBeTruthy());
+  const former = linkOf(bob, lab)!;
+  // Ann's line breaks as she removes Bob.
+  const { gateway } = ann.services.session!;
+  const submit = gateway.submitGroupCommit;
+  const isSent = new Promise<void>((done) => {
+    gateway.submitGroupCommit = () => {
+      done();
+      return true;
+    };
+  });
+  await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
+  await isSent;
+  goOffline(ann);
+  gateway.submitGroupCommit = submit;
+  await bob.services.groupLogs.change(lab, { kind: 'add', dids: [eve.did], names: ['Eve'], byLink: true });
+  await eve.services.groupActions.joinGroupFromUrlOrInput(former);
+  await seesGroup(eve, lab, { members: didsOf(ann, bob, cal, eve) });
+  goOnline(ann);
+  await eventually(() => expect(closure(eve, lab)).toBe('removed'));
+  const reader = { isGroup: true, contacts: eve.store.get().contacts, me: eve.store.get().myIdentity };
+  expect(eve.thread(lab).map((row) => systemMessageText(row, reader))).toContain(
+    translate('groupSys.kickYou', { by: 'Ann' }),
+  );
+
+  await eventually(() => expect(linkOf(ann, lab)).not.toBe(former));
+  await eve.services.groupActions.joinGroupFromUrlOrInput(linkOf(ann, lab)!);
+  for (const one of [ann, cal, eve]) await seesGroup(one, lab, { members: didsOf(ann, cal, eve) });
+  expect(closure(eve, lab)).toBe(null);
+});

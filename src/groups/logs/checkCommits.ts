@@ -1,0 +1,49 @@
+/** Who signed each commit that the gateway sends, and whether they did. */
+import { normalizeDid } from '../../foundation/did';
+import type { GroupId } from '../../foundation/records';
+import type { GroupCommit } from '../../gateway/wire';
+import { claimOf } from '../../protocol/groups/groupCommit';
+import type { GroupDeps } from '../groupServices';
+import type { ReadCommit } from './readOn';
+
+const DIGITS_AT_ONCE = 200_000;
+
+export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' | 'now'>) {
+  async function checkAtOnce(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
+    const { session } = services;
+    if (!session) return [];
+    const claims = commits.map(({ payload_hex }) => claimOf(id, payload_hex));
+    const signed = commits.map(({ sender_did = '' }, i) => {
+      const { signed: text = '', proof } = claims[i] ?? {};
+      return { text, sender: sender_did, identityKey: proof?.identityKey ?? '', signature: proof?.signature ?? '' };
+    });
+    const areTrue = await session.crypto.checkCommits(signed);
+    return commits.map(({ seq, sender_did = '', taken_at, payload_hex }, i) => {
+      const claim = areTrue[i] ? claims[i] : null;
+      return {
+        seq,
+        by: { did: normalizeDid(sender_did), name: claim?.byName },
+        at: taken_at ?? now(),
+        change: claim?.change,
+        number: claim?.proof.number,
+        id: claim?.proof.id,
+        // What was handed in again was taken at another time.
+        top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
+        payload: payload_hex,
+      };
+    });
+  }
+
+  /** Long ones are read one after the other: the page goes on in between. It ends early where `isWanted` says so. */
+  return async (id: GroupId, commits: readonly GroupCommit[], isWanted: () => boolean): Promise<ReadCommit[]> => {
+    const checked: ReadCommit[] = [];
+    while (checked.length < commits.length && isWanted()) {
+      let [end, digits] = [checked.length, 0];
+      while (end < commits.length && digits < DIGITS_AT_ONCE) digits += commits[end++]!.payload_hex.length;
+      const some = await checkAtOnce(id, commits.slice(checked.length, end));
+      if (!some.length) break;
+      checked.push(...some);
+    }
+    return checked;
+  };
+}

@@ -1,0 +1,186 @@
+/** What becomes of a group here with each commit that the gateway sends, and when its log ends or is another one than before. */
+import { normalizeDid } from '../../foundation/did';
+import type { Did } from '../../foundation/records';
+import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
+import type { Group } from '../../protocol/groups/bans';
+import type { GroupChange } from '../../protocol/groups/groupChange';
+import { withKnown } from '../../protocol/groups/lastWord';
+import { noteOf } from '../../protocol/groups/notes';
+import { type Actor, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
+import { type GroupEntry, hasGone, isIn, isPutOut, loggedRecord, type OwnChange, withEpoch } from './groupEntry';
+import { olderDepartures, type ReadChange, sortMissing, withoutVoided, withRead } from './missing';
+import { goneEntry, hasWithdrawn, withLeave } from './standing';
+
+/** Nobody put them out: they have left, or were never in. */
+const isOutside = (record: Group, log: LoggedGroup, me: Did) =>
+  !record.isClosed && !record.members.includes(me) && !isPutOut(record, log, me);
+
+/** The gateway has another log than before, be it from an older copy. All that was read has to be found there again. */
+export function startAgain(entry: GroupEntry, now: number): GroupEntry {
+  const { log, read, missing, standIn, split } = entry;
+  const shown = entry.isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
+  const older = olderDepartures(log, [...missing, ...read], shown?.members ?? []);
+  return {
+    ...entry,
+    log: emptyLog,
+    digits: 0,
+    top: undefined,
+    isWhole: false,
+    standIn: shown,
+    epoch: entry.epoch + 1,
+    read: [],
+    missing: [...missing, ...[...read, ...older].sort((a, b) => a.seq - b.seq)],
+    split: { at: now, missing: 0, strange: 0, lost: 0, ...split, seq: log.seq },
+    numbersBefore: entry.numbersBefore ?? log.numbers,
+    leftAt: 0,
+    isBack: undefined,
+  };
+}
+
+export type TakenCommit = {
+  by: Actor;
+  at: number;
+  log: LoggedGroup;
+  verdict: Verdict;
+  top: string;
+  id?: string;
+  number?: number;
+  change?: GroupChange;
+  payload?: string;
+  isVoid: boolean;
+};
+
+/** What was read stays in mind, and a change that was missing is back. */
+function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
+  const { by, at, log, verdict, id, number = 0, change, payload, isVoid } = commit;
+  if (!id || !change) return entry;
+  const { seq } = log;
+  // Members could fill all devices with what changes nothing.
+  const isVain = verdict === 'repeat' || isVoid;
+  const did = normalizeDid(by.did);
+  const isSame = (one: ReadChange) => one.id === id && one.by === did;
+  const old = entry.missing.find(isSame);
+  let missing = old ? entry.missing.filter((one) => one !== old) : entry.missing;
+  // Somebody who belongs to the group lets in again who had left.
+  if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
+    missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
+  const { split, isWhole, standIn, numbersBefore } = entry;
+  // Taken at another time: it was lost, and somebody has handed it in again.
+  const isAgain = old?.digits !== undefined && old.at !== at;
+  const isNew = !old && verdict !== 'repeat' && number > ((numbersBefore && noteOf(numbersBefore, did)) ?? 0);
+  const isStrange = isNew && split !== undefined && seq <= split.seq;
+  // What is shown until the end of a log that is read anew, follows.
+  const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
+  const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
+  const made = withKnown(change, entry.log);
+  const next = { id, by: did, byName: by.name, at, seq, number, change: made, digits: payload?.length };
+  return {
+    ...entry,
+    split:
+      !split || isWhole
+        ? split
+        : {
+            ...split,
+            missing: split.missing + Number(isAgain),
+            strange: split.strange + Number(isStrange),
+          },
+    standIn: typeof shown === 'string' ? standIn : shown.record,
+    missing,
+    read: isVain ? entry.read : withRead(withoutVoided(entry.read, entry.log, change, did), next),
+  };
+}
+
+function broughtBy({ change, by, at }: TakenCommit, me: Did): Pick<GroupEntry, 'broughtBy' | 'broughtAt'> {
+  if ((change?.kind !== 'add' && change?.kind !== 'create') || !change.dids.includes(me)) return {};
+  const isByLink = change.kind === 'add' && change.byLink;
+  return { broughtBy: isByLink ? undefined : normalizeDid(by.did), broughtAt: at };
+}
+
+/** Follows a commit that `applyCommit` took into the log. */
+export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { entry: GroupEntry; own?: OwnChange } {
+  const { log, verdict, top, id, change } = commit;
+  const own = entry.due.find((one) => one.id === id);
+  const { seq } = log;
+  const isLetIn = change?.kind === 'add' && verdict !== 'refused' && seq > entry.leftAt && change.dids.includes(me);
+  const next: GroupEntry = {
+    ...(verdict === 'refused' ? entry : withChange(entry, commit)),
+    log,
+    top,
+    digits: entry.digits + (commit.payload?.length ?? 0),
+    // Where somebody else was first, they tell.
+    done: own && typeof verdict !== 'string' ? [...entry.done, { ...own, seq }] : entry.done,
+    due: own ? entry.due.filter((one) => one !== own) : entry.due,
+    isBack: isLetIn || entry.isBack,
+    ...(typeof verdict !== 'string' && broughtBy(commit, me)),
+  };
+  const isOut = own?.change.kind === 'leave' || (next.isWhole && !isIn(loggedRecord(next), me));
+  if (hasGone(next) && (isOut || !next.due.length)) return { entry: goneEntry(next, seq), own };
+  return { entry: withEpoch(entry, next.isWhole ? withoutAsking(withoutVainChanges(next, me), me) : next, me), own };
+}
+
+/** Whoever is out changes nothing any more. */
+function withoutVainChanges(entry: GroupEntry, me: Did): GroupEntry {
+  const record = entry.due.length ? loggedRecord(entry) : undefined;
+  return record && !isIn(record, me) ? { ...entry, due: [] } : entry;
+}
+
+/** Whoever asked to be let in, perhaps on a new device and a member all along, waits no longer once the log names them. */
+const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
+  entry.user.is === 'asking' && isIn(loggedRecord(entry), me)
+    ? { ...entry, user: { is: 'member' }, isBack: true }
+    : entry;
+
+/** The user is out by the log, though nobody removed them: they have left on another device, or waited to be let in. */
+export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
+  const isMembers = entry.isWhole && entry.user.is !== 'asking' && !hasWithdrawn(entry);
+  const record = isMembers && !entry.missing.length && entry.log.record;
+  return record ? isOutside(record, entry.log, me) : false;
+}
+
+/** Reading the end of the log once more would change nothing. */
+export const isSettled = (entry: GroupEntry, me: Did): boolean =>
+  entry.isWhole && entry.log.record !== undefined && !entry.missing.length && !hasLeftElsewhere(entry, me);
+
+/** What is still missing after the last commits, and how much of it cannot come back. */
+export function withSorted(entry: GroupEntry, me: Did): { entry: GroupEntry; next?: ReadChange } {
+  if (!entry.missing.length) return { entry };
+  const { missing, next, lost } = sortMissing(entry.log, entry.missing, me);
+  const { split } = entry;
+  return { entry: { ...entry, missing, split: split && { ...split, lost: split.lost + lost } }, next };
+}
+
+/** The log was read to its end. */
+export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEntry {
+  const { log, isWhole, standIn } = entry;
+  const { entry: sorted, next: handedIn } = withSorted(entry, me);
+  const { split } = sorted;
+  const found = split && !isWhole ? { ...split, missing: split.missing + entry.missing.length } : split;
+  const next = withoutVainChanges(
+    {
+      ...sorted,
+      isWhole: true,
+      numbersBefore: undefined,
+      // Nothing but the order has changed.
+      split: found?.missing || found?.strange ? found : undefined,
+      // Nobody has let the user in, or the gateway has lost the whole log: nobody can be written to before it is back.
+      standIn: log.record || !standIn ? undefined : { ...standIn, members: [], isProvisional: true },
+    },
+    me,
+  );
+  const record = loggedRecord(next);
+  const isInside = isIn(record, me);
+  if (hasGone(next)) {
+    // There is no such group, or none that the user is in.
+    const isNowhere = !record && !next.missing.length && next.due.every(({ change }) => change.kind === 'leave');
+    return isNowhere || !next.due.length || (record && !isInside) ? goneEntry(next, log.seq) : next;
+  }
+  if (next.user.is === 'withdrawn')
+    return isInside ? withEpoch(entry, next, me) : goneEntry(next, Math.max(log.seq, next.leftAt));
+  if (!record || handedIn || next.due.length || next.user.is === 'asking')
+    return withEpoch(entry, withoutAsking(next, me), me);
+  const hasLeft = next.leftAt > 0 && !next.isBack;
+  // The gateway has lost the leave.
+  if (isInside && hasLeft) return withLeave(next, now);
+  if (hasLeft || isOutside(record, log, me)) return goneEntry(next, log.seq);
+  return withEpoch(entry, next, me);
+}

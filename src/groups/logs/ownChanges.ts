@@ -1,0 +1,148 @@
+/** The user's own changes on their way into the log, one after the other, and what the log lacks since the gateway has lost it. */
+import { normalizeDid } from '../../foundation/did';
+import { groupDisplayName } from '../../foundation/displayNames';
+import type { GroupId } from '../../foundation/records';
+import { translate } from '../../foundation/translate';
+import type { GroupRefusal } from '../../gateway/wire';
+import { hasAnswered } from '../../messaging/contactList';
+import type { Session } from '../../messaging/session';
+import type { GroupChange } from '../../protocol/groups/groupChange';
+import { encodeCommit } from '../../protocol/groups/groupCommit';
+import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
+import { isLastWord } from '../../protocol/groups/lastWord';
+import { noteOf } from '../../protocol/groups/notes';
+import type { GroupDeps } from '../groupServices';
+import { loadTexts } from '../loadTexts';
+import type { GroupEntries } from './groupEntries';
+import {
+  type GroupEntry,
+  hasGone,
+  loggedRecord,
+  nextToCommit,
+  type OwnChange,
+  viewOf,
+  withLink,
+  withSaid,
+} from './groupEntry';
+import type { Applied } from './readOn';
+
+/** A change is offered again when the log does not show it by then. */
+const REPEAT_AFTER_MS = 30_000;
+/** All members hand in what the log lacks. One is enough. */
+const TURN_MS = 10;
+
+/** The app itself lets in people who show the group's link. */
+const isByLink = ({ change }: OwnChange): boolean => change.kind === 'add' && change.byLink === true;
+
+type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & {
+  entries: GroupEntries;
+  connected(): Session | null;
+  /** Up to its end, on this connection. */
+  hasRead(id: GroupId): boolean;
+  ask(id: GroupId): void;
+};
+
+export function createOwnChanges({ store, services, now, entries, connected, hasRead, ask }: Deps) {
+  const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
+  /** Those of which the user has heard why they wait. */
+  const toldOf = new Set<string>();
+  const report = (error: unknown) => console.error('[Groups] change not sent', error);
+
+  /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
+  async function withPresentLink(id: GroupId, change: GroupChange): Promise<GroupChange> {
+    const present = entries.get(id)?.log.record?.link;
+    if (change.kind !== 'kick' || Boolean(change.link) === Boolean(present)) return change;
+    const link = present && createInviteLink(entries.me(), present.expiresAt, now());
+    if (link) await entries.update(id, (entry) => entry && withLink(entry, link));
+    return { ...change, link: link && committedLink(link) };
+  }
+
+  /** What the log lacks, then the oldest of the own changes; the next one follows when the log has it. */
+  function commitDue(id: GroupId) {
+    const entry = entries.get(id);
+    const next = entry && nextToCommit(entry, entries.me());
+    const session = connected();
+    const last = sent.get(id);
+    const record = entry && viewOf(entry, entries.me());
+    // Whoever leaves names all members, and may not have read the log to its end.
+    if (!next || !record || !session || !entry.isWhole || !hasRead(id) || last?.id === next.id) return;
+    if (!entry.due.length && !hasAnswered(store.get(), id)) return;
+    if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
+      const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
+      return void isSaid.then(() => commitDue(id)).catch(report);
+    }
+    clearTimeout(last?.timer);
+    const timer = setTimeout(() => {
+      sent.delete(id);
+      ask(id);
+      commitDue(id);
+    }, REPEAT_AFTER_MS);
+    sent.set(id, { id: next.id, timer });
+    const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
+    if ('by' in next && next.by !== entries.me()) {
+      const isStillNext = () => nextToCommit(entries.get(id) ?? entry, entries.me())?.id === next.id;
+      const turn = Math.random() * record.members.length * TURN_MS;
+      const handIn = async () => {
+        const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
+        if (payload) submit(payload);
+      };
+      return void setTimeout(() => handIn().catch(report), turn);
+    }
+    const number = (noteOf(entry.log.numbers, entries.me()) ?? 0) + 1;
+    const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };
+    const byName = next.byName ?? store.get().myIdentity?.nickname ?? '';
+    withPresentLink(id, next.change)
+      .then((change) => encodeCommit({ groupId: id, byName, change, proof }, session.crypto.signCommit))
+      .then(submit)
+      .catch(report);
+  }
+
+  /**
+   * Removals must not wait behind people who are added: strangers can make this app let them in until it has changed the group too often.
+   * These can ask another member.
+   */
+  async function letOthersPass(id: GroupId, own: OwnChange) {
+    const later = isByLink(own) ? [] : [own];
+    await entries.update(
+      id,
+      (entry) => entry && { ...entry, due: [...entry.due.filter((one) => one.id !== own.id), ...later] },
+    );
+    if (isByLink(own) && own.rowId) void services.stateSaver.deleteMessages(id, [own.rowId]);
+    commitDue(id);
+  }
+
+  return {
+    commitDue,
+    /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more, which they read. */
+    async dropVain(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
+      const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));
+      const waits = new Set(entries.get(id)?.due.map((own) => own.id));
+      const vain = before.due.filter((own) => !waits.has(own.id) && typeof verdicts.get(own.id) !== 'object');
+      const rows = vain.flatMap(({ rowId }) => rowId ?? []);
+      if (rows.length) void services.stateSaver.deleteMessages(id, rows);
+      const isChosen = (own: OwnChange) => own.change.kind !== 'leave' && !isByLink(own);
+      const isLost = vain.some((own) => isChosen(own) && verdicts.get(own.id) !== 'repeat');
+      if (!isLost || hasGone(before)) return;
+      await loadTexts();
+      services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));
+    },
+
+    /** The change is offered again every 30 s. The user hears once why it waits. */
+    async takeRefusal({ group_id, reason }: GroupRefusal): Promise<void> {
+      const id = normalizeDid(group_id);
+      const own = entries.get(id)?.due[0];
+      if (reason !== 'no room' && reason !== 'too many') return ask(id);
+      if (!own || toldOf.has(own.id)) return;
+      toldOf.add(own.id);
+      if (reason === 'too many' && own.change.kind === 'add') await letOthersPass(id, own);
+      if (isByLink(own)) return;
+      await loadTexts();
+      services.toast(translate(reason === 'no room' ? 'group.gatewayFull' : 'group.changedTooOften'));
+    },
+
+    forgetConnection(): void {
+      for (const { timer } of sent.values()) clearTimeout(timer);
+      sent.clear();
+    },
+  };
+}
