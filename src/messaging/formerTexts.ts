@@ -89,20 +89,18 @@ function readCame(from: string): Came {
  * disappeared, or was deleted or unsent.
  */
 export function formerOfLeaving(did: Did, id: MessageId, own: readonly ChatMessage[]): MessageId | undefined {
-  const hasLeft = ({ status, recalled }: ChatMessage) => status !== 'sending' && status !== 'failed' && !recalled;
   const left = readLeft(did);
   const place = left.indexOf(id);
   const before = place < 0 ? left : left.slice(0, place);
-  const isThere = (one: MessageId) => own.some((row) => sharedIdOf(row) === one && !row.recalled);
-  const row = own.find((one) => sharedIdOf(one) === id);
-  if (row && hasLeft(row)) {
+  const there = own.filter(({ recalled }) => !recalled);
+  const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
+  if (sent.includes(id)) {
     // Its reader lacks it, and maybe others that left before it. 0: this app has none of these.
-    const older = own.filter(hasLeft).map(sharedIdOf);
-    const known = older.some((one) => one < id) || place < 0 ? older : before;
+    const known = sent.some((one) => one < id) ? sent : before;
     return Math.max(0, ...known.filter((one) => one < id));
   }
   if (place < 0) keep('left', normalizeDid(did), [...left, id].slice(-MOST_LEFT));
-  return before.findLast(isThere);
+  return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
 }
 
 /** Whether it was encrypted in this session, in whichever tab. */

@@ -105,7 +105,7 @@ test.each([
   }),
 );
 
-test('a member gets nothing from before they came, whatever they say is missing', () =>
+test('a member gets nothing from before they came, whatever they and the gateway say', () =>
   inSimulatedTime(3, createChance(1), async (friends) => {
     const [ann, bob, cal] = friends.all as [Person, Person, Person];
     const { id } = await ann.inLeadingTab(({ services }) => services.groupLogs.create('Club', [bob.did]))!;
@@ -113,7 +113,14 @@ test('a member gets nothing from before they came, whatever they say is missing'
     await sleep(10_000);
     await writeSome(world, ann, 3);
     await sleep(5_000);
-    await doAs(world, ann, ({ app }) => app.services.groupActions.handleAddMembers(id, [cal.did]));
+    // The gateway helps them, and says that they came an hour ago.
+    const [{ connect }, since] = [friends.gateway, Date.now()];
+    const early = (_: string, at: string) => `"taken_at":${Number(at) - (Number(at) > since ? 3_600_000 : 0)}`;
+    friends.gateway.connect = (tell) =>
+      connect((event) => tell(JSON.parse(JSON.stringify(event).replace(/"taken_at":(\d+)/g, early))));
+    ann.reconnect();
+    await sleep(5_000);
+    await doAs(world, bob, ({ app }) => app.services.groupActions.handleAddMembers(id, [cal.did]));
     await sleep(10_000);
     await writeSome(world, ann, 1);
     await sleep(10_000);
