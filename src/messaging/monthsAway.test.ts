@@ -77,6 +77,19 @@ test.each([
   }),
 );
 
+test('somebody who comes back with a new phone gets them, too', () =>
+  inSimulatedTime(2, createChance(1), async (world) => {
+    const [writer, reader] = world.all as [Person, Person];
+    await loseTexts(world, 40);
+    await reader.changePhone(true, 0);
+    await sleep(1_000);
+    doAs(world, reader, read);
+    await sleep(60_000);
+    expect(bodiesOf(reader, writer.did)).toEqual(bodiesOf(writer, reader.did));
+    expect(bodiesOf(reader, writer.did)).toHaveLength(42);
+    expect([...world.texts.all.values()].filter((text) => text.isReportedEarly)).toEqual([]);
+  }));
+
 test.each([
   ['has cleared the chat', ['ann1', 'notice', 'ann6']],
   ['had unsent them', ['ann1', 'ann6']],

@@ -1,5 +1,6 @@
 /** What the user's app still has of texts that somebody else's app lacks, and what it answers about the others. */
 import { includesDid, normalizeDid } from '../foundation/did';
+import { hasLeft } from '../foundation/expiry';
 import type { ChatMessage, Did, GroupId } from '../foundation/records';
 import { encodeGapClosedControl } from '../protocol/controlMessage';
 import { type Gap, isInGap } from '../protocol/controls/messageControls';
@@ -31,7 +32,8 @@ export function answerToGaps(
   { memberDid, groupId, disappear }: { memberDid?: Did; groupId?: GroupId; disappear: boolean },
 ): string | undefined {
   const own = thread.filter(({ isSelf, isSystem }) => isSelf && !isSystem);
-  const coming = [...owedTexts(own, gaps, memberDid), ...own.filter(({ status }) => status === 'sending')];
+  // One that waits leaves by itself, and one that failed may be sent again by the user.
+  const coming = [...owedTexts(own, gaps, memberDid), ...own.filter((row) => !row.recalled && !hasLeft(row))];
   const closed = gaps.filter((gap) => !coming.some((row) => isInGap([gap], sharedIdOf(row))));
   const lost = disappear ? undefined : closed.findLast(([, last]) => !own.some((row) => sharedIdOf(row) === last));
   return closed.length ? encodeGapClosedControl(closed, groupId, lost?.[1]) : undefined;

@@ -43,6 +43,7 @@ function open(state: Partial<AppState> = {}) {
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
       receipts: { closeGaps: () => {} },
+      stateSaver: { reread: async () => {} },
     },
     now: Date.now,
     nextMessageId: createMessageClock(Date.now),

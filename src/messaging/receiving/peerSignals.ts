@@ -30,6 +30,7 @@ import type { Delivery } from '../sending/leave';
 import type { MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
+import type { StateSaver } from '../stored/stateSaver';
 import { systemRow } from '../systemRow';
 import { type Discretion, isHidden } from './discretion';
 import type { OtherDevice } from './otherDevice';
@@ -57,6 +58,7 @@ type Deps = {
     otherDevice: Pick<OtherDevice, 'mayTell'>;
     messageOutbox: Pick<MessageOutbox, 'sendMissing'>;
     receipts: Pick<Receipts, 'closeGaps'>;
+    stateSaver: Pick<StateSaver, 'reread'>;
   };
   now(): number;
   nextMessageId(): MessageId;
@@ -213,19 +215,25 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     );
   }
 
-  function hearMissing(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
-    if (missing?.length && store.get().isCryptoLeader && services.discretion.mayAnswer(peerDid)) {
-      void services.messageOutbox.sendMissing(peerDid, missing, groupId);
+  /** Tells somebody where nothing more will come. */
+  async function answerGaps(peerDid: Did, gaps: readonly Gap[], groupId?: GroupId): Promise<void> {
+    const did = groupId ?? peerDid;
+    const answer = () => {
       const { conversations, contacts } = store.get();
-      const did = groupId ?? peerDid;
       const disappear = Boolean(findContact(contacts, did)?.expireAfterSec);
-      const answer = answerToGaps(messagesOf(conversations, did), missing, {
-        memberDid: groupId && peerDid,
-        groupId,
-        disappear,
-      });
-      if (answer) void services.sendControl(peerDid, answer);
-    }
+      return answerToGaps(messagesOf(conversations, did), gaps, { memberDid: groupId && peerDid, groupId, disappear });
+    };
+    if (!answer()) return;
+    // Another tab may just have written there.
+    await services.stateSaver.reread([did]);
+    const text = answer();
+    if (text) await services.sendControl(peerDid, text);
+  }
+
+  function hearMissing(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
+    if (!missing?.length || !store.get().isCryptoLeader || !services.discretion.mayAnswer(peerDid)) return;
+    void services.messageOutbox.sendMissing(peerDid, missing, groupId);
+    void answerGaps(peerDid, missing, groupId);
   }
 
   return {

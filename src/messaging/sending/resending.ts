@@ -18,8 +18,6 @@ import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
 
-/** As long as gateways keep mail. */
-const MAIL_LIFETIME_MS = 30 * 86_400_000;
 const ON_ITS_WAY_MS = 10_000;
 const USUAL_TRIES = 3;
 /** So many of the missing messages leave at once. The next ones are asked for when these come. */
@@ -39,8 +37,7 @@ export function createResending({ store, services, now, update }: Deps) {
   const forgotten = new Set<string>();
 
   const rowsOf = (did: Did) => messagesOf(store.get().conversations, did).filter(({ isSelf }) => isSelf);
-  const isUnreported = ({ status, recalled, id }: ChatMessage) =>
-    status === 'sent' && !recalled && now() - id < MAIL_LIFETIME_MS;
+  const isUnreported = ({ status, recalled }: ChatMessage) => status === 'sent' && !recalled;
 
   /** Another tab has sent it a moment ago, and no longer keeps a record of it. */
   const isJustSent = (did: Did, row: ChatMessage, entries: Entries) =>

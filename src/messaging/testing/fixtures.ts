@@ -73,6 +73,7 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
       receipts: { closeGaps: () => {} },
+      stateSaver: { reread: async () => {} },
     },
     now: Date.now,
     nextMessageId: () => T,
