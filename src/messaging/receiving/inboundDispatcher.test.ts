@@ -211,7 +211,7 @@ test('a thousand texts that say they were written in some minutes drive out noth
   await settle();
   await receive(delivery(BEA, text(T + 900, 'hi'), T + 1_000));
   await settle();
-  expect(store.get().conversations[BEA]).toHaveLength(1_000);
+  expect(store.get().conversations[BEA]).toHaveLength(1_001);
   expect(store.get().conversations[BEA]!.at(-1)?.id).toBe(T + 900);
 });
 
