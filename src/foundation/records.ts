@@ -122,6 +122,8 @@ export type ChatMessage = {
   expireAt?: Time;
   recalled?: boolean;
   reactions?: MessageReaction[];
+  /** When the gateway took each friend's last reaction. An older one may come later, when it could not be opened at first. */
+  reactedAt?: Readonly<Record<Did, Time>>;
   /** The user has taken their reaction back, which others may still show. */
   isUnreacted?: boolean;
   pinned?: boolean;

@@ -274,6 +274,12 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       const hidden = entries.get(id);
       if (!hidden || !isHidden(hidden) || isTooMany(hidden)) return;
+      // After a leave the log is begun anew, and changes may have come since. Only an answer of the gateway says where it ends.
+      if (!hidden.isWhole) {
+        const isRead = reader.nextReading(id);
+        reader.ask(id);
+        await isRead;
+      }
       await leaveUnwanted(id).catch(console.warn);
       await entries.update(id, (entry) =>
         entry && isHidden(entry) && !isUnwanted(entry, entries.me())

@@ -135,8 +135,9 @@ export const controlKinds = {
     from: 'anybody',
     inGroups: true,
     waits: true,
-    changes({ emoji, ...name }, { threadDid, actorDid, isSelf }, { store }) {
-      change(store, threadDid, (messages) => toggleReaction(messages, name, actorDid, emoji, isSelf));
+    changes({ emoji, ...name }, { threadDid, actorDid, isSelf, rowId }, { store }) {
+      const about = isSelf ? { isSelf } : { takenAt: rowId };
+      change(store, threadDid, (messages) => toggleReaction(messages, name, actorDid, emoji, about));
     },
   },
   expire: {

@@ -155,6 +155,15 @@ test('each person has one reaction, and the empty emoji takes it back', () => {
     { emoji: '🙏', dids: [BEA] },
   ]);
   expect(react(react(both, BEA, ''), ME, '')[0]?.reactions).toBeUndefined();
+
+  // The older one could not be opened at first.
+  let all: readonly ChatMessage[] = [message(T)];
+  for (const [emoji, takenAt] of [
+    ['🙏', T + 20],
+    ['👍', T + 10],
+  ] as const)
+    all = toggleReaction(all, { msgId: T }, BEA, emoji, { takenAt });
+  expect(all[0]?.reactions).toEqual([{ emoji: '🙏', dids: [BEA] }]);
 });
 
 test('only the sender edits or unsends, and never an unsent message', () => {

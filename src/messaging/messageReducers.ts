@@ -1,7 +1,7 @@
 /** What people do to messages that exist: react, edit, unsend, read. Each operation takes and returns one conversation's list. */
 import { sharedNow } from '../foundation/clock';
 import { isAgentDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
-import type { ChatMessage, Did, MessageId, MessageReaction } from '../foundation/records';
+import type { ChatMessage, Did, MessageId, MessageReaction, Time } from '../foundation/records';
 import { messageContent, plainTextOf } from '../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { withRow } from './messageOrder';
@@ -83,22 +83,27 @@ export function withReaction(all: readonly MessageReaction[] = [], did: Did, emo
   return reactions;
 }
 
-/** Also of what was unsent, where none are shown: it may come back, since its readers were told too late. */
+/**
+ * Also of what was unsent, where none are shown: it may come back, since its readers were told too late. `takenAt`: when the gateway took
+ * that of somebody else.
+ */
 export function toggleReaction(
   messages: Messages,
   name: MessageName,
   did: Did,
   emoji: string,
-  isSelf = false,
+  { isSelf = false, takenAt }: { isSelf?: boolean; takenAt?: Time } = {},
 ): Messages {
-  const me = normalizeDid(did);
+  const by = normalizeDid(did);
   const message = findMessage(messages, name);
-  if (!me || !message) return messages;
-  const reactions = withReaction(message.reactions, me, emoji);
+  if (!by || !message) return messages;
+  if (takenAt && takenAt < (message.reactedAt?.[by] ?? 0)) return messages;
+  const reactions = withReaction(message.reactions, by, emoji);
   return messages.with(messages.indexOf(message), {
     ...message,
     reactions: reactions.length ? reactions : undefined,
     ...(isSelf && { isUnreacted: !emoji || undefined }),
+    ...(takenAt && { reactedAt: { ...message.reactedAt, [by]: takenAt } }),
   });
 }
 

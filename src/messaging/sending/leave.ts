@@ -25,7 +25,7 @@ export type Delivery = { outcome: Outcome; error?: unknown };
 export const outboxBackoffMs = (attempts: number): number =>
   Math.min(attempts > MESSAGE_OUTBOX_MAX_ATTEMPTS ? 600_000 : 30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
 
-/** Written in this tab a moment ago. `stored` ends once its row and its entry are. */
+/** A message that the user has just written in this tab. `stored` resolves once its row and its entry are stored. */
 type Fresh = { stored: Promise<unknown>; isStored?: true; mayFail: boolean; delivery?: Promise<Delivery> };
 
 type Deps = {
@@ -82,7 +82,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     return { envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: deliver() };
   }
 
-  /** Whoever has just written it is told at once that it cannot be encrypted. Nobody hears of a later attempt by itself. */
+  /** A message that the user has just written fails at once if it cannot be encrypted. Later attempts are repeated in the background. */
   async function settleUnsealed(entry: MessageOutboxEntry, error: unknown): Promise<Delivery> {
     console.warn('[MessageOutbox] attempt failed', error);
     if (!fresh.get(entry.id)?.mayFail)
@@ -94,7 +94,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   async function settle(entry: MessageOutboxEntry, handed: HandedOver | null): Promise<Delivery> {
     if (!handed) return { outcome: 'sent' };
-    // In the page in which it was written it holds already.
+    // The page in which it was written shows its effect already.
     if (!fresh.has(entry.id)) {
       const accepted = changesOf(entry) ? await handed.accepted : true;
       // What came too late may be undone already, by another tab.
@@ -104,7 +104,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   }
 
   async function leaveInOrder(did: Did): Promise<Promise<Delivery>[]> {
-    // One that was written before may take longer to store, and the next one speak of it.
+    // An earlier message may take longer to store than a later one that refers to it.
     await Promise.allSettled([...fresh.values()].map(({ stored }) => stored));
     const left: Promise<Delivery>[] = [];
     const { entries, isEarly } = await look();
@@ -139,10 +139,10 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   return {
     beginPortions: portions.begin,
-    /** What is in it does not leave from this tab now. */
+    /** Entries in this set do not leave from this tab. */
     hold: inFlight,
 
-    /** Somebody writes it at this moment. `mayFail`: they are told at once where nobody can read it for lack of keys. */
+    /** The user is writing it now. `mayFail`: it fails at once if its reader has no keys, instead of waiting. */
     begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): Fresh {
       const own: Fresh = { stored, mayFail };
       stored.then(
@@ -155,19 +155,19 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       return own;
     },
     end: (id: MessageId): void => void fresh.delete(id),
-    /** Ends once a message that was written a moment ago is in the outbox. */
+    /** Resolves once a message that is being written is in the outbox. */
     whenStored: async (id: MessageId): Promise<void> => void (await fresh.get(id)?.stored.catch(() => undefined)),
     /** Handed over, or about to be. */
     isLeaving: (id: MessageId): boolean => inFlight.has(id) || fresh.has(id),
 
-    /** When something is due next, by this tab's word. Undefined when nothing waits. */
+    /** When the next attempt is due. Undefined if nothing waits. */
     async nextDue(): Promise<Time | undefined> {
       const { entries, isEarly } = await look();
       const waiting = entries.filter((entry) => canBeSent(entry) && !inFlight.has(entry.id) && !isEarly(entry));
       return waiting.length ? Math.min(...waiting.map(dueAt)) : undefined;
     },
 
-    /** Ends once all is handed over that may leave now. The promises that it answers end once that is settled. */
+    /** Resolves once everything that may leave now is handed over. The promises in its result resolve when the gateway has answered. */
     leave: (did: Did): Promise<Promise<Delivery>[]> => inTurnOf(did, () => leaveInOrder(did)),
   };
 }

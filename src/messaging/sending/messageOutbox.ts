@@ -46,7 +46,6 @@ type Deps = QueueDeps & {
     features: Pick<Rooms, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'changeMessages' | 'onSaved'>;
     toast(text: string): void;
-    /** Whoever takes a message back need not know whether its file is still on the way. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation' | 'clear'>;
   };
 };
@@ -78,8 +77,15 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   const settling = createSettling({ ...common, rows, lateChanges, resending, onRoom: wakeWhenDue });
   const getWaiting = async () => (await queue.getAll()).filter((entry) => !settling.isUnnoted(entry));
   const look = () => readWaiting(getWaiting, { store, services });
-  const way = createLeave({ ...common, look, sealing, settling, rows, lateChanges, effects, resending });
-  const user = createUserChanges({ store, services, queue, scheduled, hold: way.hold, whenStored: way.whenStored });
+  const leaving = createLeave({ ...common, look, sealing, settling, rows, lateChanges, effects, resending });
+  const user = createUserChanges({
+    store,
+    services,
+    queue,
+    scheduled,
+    hold: leaving.hold,
+    whenStored: leaving.whenStored,
+  });
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /** A channel has no other readers: its texts have arrived once they are stored. */
@@ -96,8 +102,8 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     const isSignal = job.notify === false;
     const kept = isSignal ? services.stateSaver.storeFirst(() => keep(job)) : keep(job);
     const stored = Promise.all([kept, services.stateSaver.save()]);
-    // Who chose a file or a later time is not there any more to try again.
-    const own = way.begin(job.id, stored, !job.isGroup && !isSignal && keep === queue.enqueue);
+    // After an upload, or at a scheduled time, the user may not be there to try again.
+    const own = leaving.begin(job.id, stored, !job.isGroup && !isSignal && keep === queue.enqueue);
     const [entry] = await stored;
     // Nothing is left to do for a text that was taken back.
     if (!entry) return { outcome: 'sent' };
@@ -107,7 +113,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       return { outcome: 'parked' };
     }
     await clock.whenKnown();
-    await way.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
+    await leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
     return (await own.delivery) ?? { outcome: 'parked' };
   }
 
@@ -127,7 +133,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       settling.report(job, 'failed');
       return { outcome: 'failed', error };
     } finally {
-      way.end(job.id);
+      leaving.end(job.id);
     }
   }
 
@@ -136,7 +142,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     await user.dropBlocked();
     const dids = new Set((await getWaiting()).map(({ conversationId }) => conversationId));
     const runs = [...dids].map((did) =>
-      way.leave(did).catch((error) => {
+      leaving.leave(did).catch((error) => {
         console.warn('[MessageOutbox] a conversation has to wait', error);
         return [];
       }),
@@ -146,7 +152,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
 
   /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
   async function wakeWhenDue() {
-    const dueAt = await way.nextDue();
+    const dueAt = await leaving.nextDue();
     clearTimeout(timer);
     if (dueAt === undefined || !isReady()) return;
     const run = () => void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
@@ -199,7 +205,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
 
     /** What waits for a connection or another attempt. Control traffic is nothing to look at. */
     getAll: async (): Promise<MessageOutboxEntry[]> =>
-      (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && way.isLeaving(entry.id))),
+      (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && leaving.isLeaving(entry.id))),
 
     /** Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting. */
     deliver: (job: NewEntry): Promise<Delivery> => deliver(job, queue.enqueue),
@@ -231,7 +237,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       await clock.whenKnown();
       // Another tab may just have written to them.
       await services.stateSaver.reread([did]);
-      way.beginPortions(did);
+      leaving.beginPortions(did);
       await resending.waitAgain(did);
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     },

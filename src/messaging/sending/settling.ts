@@ -116,6 +116,8 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   ): Promise<boolean> {
     const takenAt = timeOf(entry, accepted);
     if (resending.isForgotten(envelopeId)) {
+      // It leaves again, and its reader may have this copy all the same: both sides go by the first time.
+      if (accepted !== true) rows.noteTaken(entry, takenAt);
       await update((entries) => {
         const stored = entries[entry.id];
         if (stored) entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;

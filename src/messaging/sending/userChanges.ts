@@ -20,14 +20,14 @@ type Deps = {
   services: {
     session: { gateway: Pick<Session['gateway'], 'withdraw'> } | null;
     stateSaver: Pick<StateSaver, 'saveOrFail'>;
-    /** Whoever takes a message back need not know whether its file is still on the way. */
+    /** A message whose file is still being uploaded waits there. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation'>;
   };
   queue: Pick<PersistentQueue<MessageOutboxEntry>, 'update' | 'getAll' | 'dequeue'>;
   scheduled: Pick<PersistentQueue<QueueJob>, 'dequeue'>;
-  /** Whoever edits a message right after writing it would otherwise change nothing in the outbox. */
+  /** Without this, an edit right after sending would find no entry yet. */
   whenStored(id: MessageId): Promise<void>;
-  /** Entries that must not leave now. */
+  /** Entries in this set do not leave from this tab. */
   hold: Pick<Set<MessageId>, 'add' | 'delete'>;
 };
 

@@ -10,7 +10,7 @@ import {
   readOneOf,
   readText,
 } from '../../foundation/readers';
-import type { CausalEntry, ChatMessage, EditRecord, MessageReaction } from '../../foundation/records';
+import type { CausalEntry, ChatMessage, Did, EditRecord, MessageReaction, Time } from '../../foundation/records';
 import { parsePendingMedia } from '../../protocol/media';
 import { decodeEnvelope, envelopeExpiry, limitText } from '../../protocol/messageEnvelope';
 import type { StoredMessage } from './storedConversations';
@@ -29,6 +29,12 @@ function reaction(value: unknown): MessageReaction | undefined {
   const { emoji, dids: by } = readFields(value) ?? {};
   const people = dids(by);
   return typeof emoji === 'string' && emoji && people?.length ? { emoji: emoji.slice(0, 64), dids: people } : undefined;
+}
+
+function timesOfPeople(value: unknown): Record<Did, Time> | undefined {
+  const entries = Object.entries(readFields(value) ?? {}).slice(0, MOST_PEOPLE);
+  const times = entries.flatMap(([did, at]) => (readDid(did) && time(at) ? [[did, time(at)!] as const] : []));
+  return times.length ? Object.fromEntries(times) : undefined;
 }
 
 function version(value: unknown): EditRecord | undefined {
@@ -81,6 +87,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     causalEntry: causalEntry(fields.causalEntry),
     readByDids: dids(fields.readByDids),
     reactions: readList(fields.reactions, MOST_PEOPLE, reaction),
+    reactedAt: timesOfPeople(fields.reactedAt),
     isUnreacted: flag(fields.isUnreacted),
     pinned: flag(fields.pinned),
     cameLater: flag(fields.cameLater),

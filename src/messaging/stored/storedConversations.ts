@@ -69,6 +69,7 @@ const records = storedRecords<ChatMessage>(
     reported: asIs,
     readByDids: whenFilled,
     reactions: whenFilled,
+    reactedAt: asIs,
     isUnreacted: whenTrue,
     pinned: whenTrue,
     cameLater: whenTrue,
