@@ -2,11 +2,10 @@
  * The map of all conversations and the operations on it, free of side effects. Each returns a new map, or the same object when
  * nothing changed. Keys are normalised DIDs; lookups also find keys in another letter case.
  */
-import { sharedNow } from '../foundation/clock';
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';
 import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '../foundation/records';
-import { compareMessages, isWaiting, mergeCausalStreams, standingAt, withRow } from './messageOrder';
+import { compareMessages, mergeCausalStreams, withRow } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
 /** What is unread has a limit of its own: a night may bring more than a thousand messages. */
@@ -185,11 +184,7 @@ export const setOutgoingStatus = (
     const next = message && advanceStatus(message.status, status);
     if (!message || next === message.status) return messages;
     const known = next === 'sent' ? message.reported : undefined;
-    const row = { ...message, status: known ?? next, reported: undefined };
-    // It stands where it failed, and not above what others have said since it was written.
-    if (next === 'failed' && isWaiting(message))
-      row.causalEntry = standingAt(message.id, sharedNow(), message.senderDid);
-    return withRow(messages, messages.indexOf(message), row);
+    return withRow(messages, messages.indexOf(message), { ...message, status: known ?? next, reported: undefined });
   });
 
 const LOST_AFTER_MS = 60_000;

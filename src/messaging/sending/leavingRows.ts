@@ -4,7 +4,7 @@ import type { ChatMessage, Time } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, EDIT_WINDOW_MS, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
-import { placeAnew } from '../messageOrder';
+import { isWaiting, placeAnew, standingAt } from '../messageOrder';
 import { findMessage } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
@@ -68,6 +68,13 @@ export function createLeavingRows({ store, services, now }: Deps) {
       const row = rowOf(entry);
       if (!row || row.recalled || row.text === entry.text || (row.text !== before && row.isEdited)) return;
       services.stateSaver.changeMessages([{ did: entry.conversationId, id: entry.id, to: saidBy(entry) }]);
+    },
+
+    /** It stands where it failed, in all tabs, and not above what others have said since it was written. */
+    showFailed({ id, conversationId: did, notify }: Pick<Attempt, 'id' | 'conversationId' | 'notify'>): void {
+      const row = rowOf({ id, conversationId: did, notify });
+      if (!row || !isWaiting(row)) return;
+      services.stateSaver.changeMessages([{ did, id, to: { causalEntry: standingAt(id, now(), row.senderDid) } }]);
     },
 
     /** Whether others have yet to hear of an unsending or edit. */

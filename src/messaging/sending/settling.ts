@@ -46,10 +46,9 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     // While the gateway doubts its clock it names no time, and readers take every change as made in time.
     accepted === true ? createdAt : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
 
-  function report(
-    { conversationId, id, notify }: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>,
-    status: MessageStatus,
-  ) {
+  function report(entry: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>, status: MessageStatus) {
+    const { conversationId, id, notify } = entry;
+    if (status === 'failed') rows.showFailed(entry);
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
   }
 
@@ -127,8 +126,9 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     const former = changesOf(entry)?.former;
     // Of the text that it unsends, where the gateway was asked for that.
     const told = entry.state.name === 'emptied' && former ? { ...entry, id: former.id, notify: undefined } : entry;
-    if (accepted !== true && !lateChanges.hasTakenPlace(entry, takenAt))
-      rows.noteTaken(told, takenAt, { arrivedBefore, leftAt });
+    // Without a time its readers go by its id, too.
+    const notedAt = accepted === true ? Math.min(told.id, now()) : takenAt;
+    if (!lateChanges.hasTakenPlace(entry, takenAt)) rows.noteTaken(told, notedAt, { arrivedBefore, leftAt });
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
     rows.showChange(entry, false);
     return strikeOnceStored(entry, takenAt, envelopeId);
