@@ -88,6 +88,7 @@ const KINDS: readonly [kind: string, { people?: number; steps: Steps }][] = [
   ['wrong clocks of phones', { steps: WRONG_CLOCKS }],
   ['groups', { people: 3, steps: [] }],
   ['members with new phones', { people: 3, steps: NEW_PHONES }],
+  ['a group whose gateway forgets', { people: 3, steps: UNRELIABLE }],
 ];
 
 test.each(KINDS)(

@@ -7,7 +7,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
-import { takesSignals } from '../contactList';
+import { hasAnswered, takesSignals } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
 import {
@@ -38,6 +38,8 @@ import { createStoredReceipts } from './storedReceipts';
 const [READ_PAUSE_MS, REPORT_PAUSE_MS] = [120, 300];
 /** After a receipt that could not be sent, though there is a connection. Each pause is longer than the last. */
 const [FIRST_RETRY_MS, LAST_RETRY_MS] = [2_000, 300_000];
+/** Members of groups hear only what was read. A receipt up to this id tells them what is missing before that: ids are times. */
+const COVERS_NOTHING: MessageId = 1;
 /** After a login the gateway brings all that it still has. By then it is here. */
 const ALL_HERE_MS = 30_000;
 /** So soon after their message a person still writes for this device. */
@@ -66,7 +68,7 @@ export function createReceipts({ store, services, now }: Deps) {
   let awaited = new Map<string, Did>();
   let gone: ReturnType<typeof setTimeout> | undefined;
   /** Reports that said less than is due. */
-  const reported = new Map<Did, MessageId>();
+  const reported = new Map<string, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextAt = Number.POSITIVE_INFINITY;
   let retryMs = FIRST_RETRY_MS;
@@ -99,7 +101,7 @@ export function createReceipts({ store, services, now }: Deps) {
     return true;
   }
 
-  const knownOf = (did: Did) => Math.max(stored.load('told')[did] ?? 0, reported.get(did) ?? 0);
+  const knownOf = (from: string) => Math.max(stored.load('told')[from] ?? 0, reported.get(from) ?? 0);
 
   /** What was missing may come, or be seen, just while that is said. Then it does not count as said, and is said anew. */
   function covering(
@@ -134,16 +136,19 @@ export function createReceipts({ store, services, now }: Deps) {
           () => stored.raise('told', key, upTo),
         );
     }
-    for (const [did, arrived] of Object.entries(stored.load('arrived'))) {
-      if (isRefused(did) || mustWait(did)) continue;
-      const upTo = mayName(did, arrived);
-      const known = knownOf(did);
+    for (const [key, arrived] of Object.entries(stored.load('arrived'))) {
+      const { peerDid: did, groupId } = readReceiptKey(key);
+      if ((!groupId && isRefused(did)) || mustWait(did)) continue;
+      const upTo = groupId ? arrived : mayName(did, arrived);
+      const known = knownOf(key);
+      const encode = ({ missing }: Uncovered) =>
+        groupId ? encodeReceiptControl(upTo, groupId, { missing }) : encodeDeliveredControl(upTo, missing);
       const sent = () => {
-        reported.set(did, upTo);
-        stored.settle('arrived', did, upTo);
+        reported.set(key, upTo);
+        stored.settle('arrived', key, upTo);
       };
-      if (upTo > known) yield covering({ did, upTo }, ({ missing }) => encodeDeliveredControl(upTo, missing), sent);
-      else stored.settle('arrived', did, known);
+      if (upTo > known) yield covering({ did, upTo, from: key }, encode, sent);
+      else stored.settle('arrived', key, known);
     }
   }
 
@@ -231,7 +236,10 @@ export function createReceipts({ store, services, now }: Deps) {
       const isNew = noteArrived(from, id, former, findGap);
       if (isNew && id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id, former);
       services.stateSaver.onSaved(() => {
-        if (noteStored(from, id, former)) tellAnew(from);
+        const isNews = noteStored(from, id, former);
+        const asks = groupId && hasAnswered(store.get(), groupId) && missingFrom(from, Number.POSITIVE_INFINITY).length;
+        if (asks) stored.raise('arrived', from, COVERS_NOTHING);
+        if (isNews || asks) tellAnew(from);
       });
     },
 
@@ -288,7 +296,7 @@ export function createReceipts({ store, services, now }: Deps) {
     loggedIn(): void {
       for (const { from, latest } of writersToAsk(now())) {
         tellAnew(from);
-        if (!readReceiptKey(from).groupId) stored.raise('arrived', from, latest);
+        stored.raise('arrived', from, readReceiptKey(from).groupId ? COVERS_NOTHING : latest);
       }
       clearTimeout(gone);
       awaited = new Map(
