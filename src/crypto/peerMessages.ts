@@ -43,19 +43,21 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     const known = keyless.get(did);
     if (known && Math.abs(began - known.at) < known.pauseMs) throw new CryptoError('PEER_NO_KEYS');
     let failure: unknown;
-    for (let tries = known || looksOnce ? 1 : LOOKUP_TRIES; tries && clock.now() - began <= LAST_TRY_MS; tries--) {
+    for (let tries = known ? 1 : LOOKUP_TRIES; tries && clock.now() - began <= LAST_TRY_MS; tries--) {
       try {
         const bundle = await lookup.lookupPeerBundle(did);
         keyless.delete(did);
         return bundle;
       } catch (error) {
         failure = error;
-        if (!looksOnce) await wait(clock, RETRY_MS);
+        // One answer is enough; without any, it is asked again.
+        if (looksOnce && hasNoKeys(error)) break;
+        await wait(clock, RETRY_MS);
       }
     }
     // One look-up proves little: a message to them still gets all of its tries.
     if (looksOnce && !known) throw failure;
-    if (failure instanceof CryptoError && failure.message === 'PEER_NO_KEYS')
+    if (hasNoKeys(failure))
       keyless.set(did, {
         at: clock.now(),
         pauseMs: Math.min(2 * (known?.pauseMs ?? FIRST_PAUSE_MS), LONGEST_PAUSE_MS),
@@ -250,4 +252,5 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
   };
 }
 
+const hasNoKeys = (error: unknown) => error instanceof CryptoError && error.message === 'PEER_NO_KEYS';
 const didOf = (value: unknown): Did => normalizeDid(asText(value));

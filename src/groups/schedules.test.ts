@@ -53,8 +53,9 @@ function observe(user: TestUser, { lab, sent, gone }: World) {
   const { groupKeys, groupLogs } = user.services;
   const build = groupKeys.buildGroupFanout;
   groupKeys.buildGroupFanout = async (id, text, options) => {
-    const built = await build(id, text, options);
+    // Whoever is put out later knows the key, since the text is encrypted before that is handed out.
     const outside = [...gone.keys()].filter((did) => !groupLogs.logged(lab)?.members.includes(did));
+    const built = await build(id, text, options);
     const { body } = decodeEnvelope(text);
     const { contacts, groups } = user.store.get();
     const thread = findContact(contacts, id);

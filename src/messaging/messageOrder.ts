@@ -22,7 +22,7 @@ export const shownAt = ({ id, claimedId = id, takenAt = id, causalEntry }: Place
 
 /** The gateway has yet to take it, and others may write before that. */
 export const isWaiting = ({ isSelf, isSystem, recalled, status, takenAt }: ChatMessage) =>
-  isSelf && !isSystem && !recalled && status === 'sending' && takenAt === undefined;
+  status === 'sending' && isSelf && !isSystem && !recalled && takenAt === undefined;
 
 function wallTime(message: ChatMessage): number {
   if (isWaiting(message)) return Number.MAX_SAFE_INTEGER;

@@ -12,7 +12,7 @@ const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSyst
 export const isAnswerToGroup = ({ senderDid, recalled }: ChatMessage, thread?: Contact): boolean =>
   Boolean(thread?.isGroup) && isAgentDid(senderDid) && !recalled;
 
-/** What nobody has yet can be unsent however long it has waited. */
+/** A message that never left can be unsent however long it has waited. `sendRecall` checks whether it did. */
 export const canRecall = (message: ChatMessage, now: number, thread?: Contact): boolean =>
   (isOwn(message) || isAnswerToGroup(message, thread)) &&
   (message.status === 'sending' || isFilePending(message) || withinRecallWindow(leftAtOf(message), now));

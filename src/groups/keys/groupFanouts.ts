@@ -7,7 +7,7 @@ import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
 /** How long a message waits until its readers have its key. Those who lack it by then get it right behind. */
-const KEYS_WAIT_MS = 1_000;
+const KEYS_WAIT_MS = 5_000;
 /** How long it waits until the log names the people whom the user has just added: they drop what comes earlier. */
 const NAMES_WAIT_MS = 5_000;
 /** A gateway that does not answer must not hold up what else waits. */

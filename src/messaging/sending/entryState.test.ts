@@ -8,7 +8,7 @@ const states: Record<EntryState['name'], EntryState> = {
   written: { name: 'written' },
   owed: { name: 'owed' },
   sealed: { name: 'sealed', envelope },
-  emptied: { name: 'emptied', envelopeId: 'of the text', refusedAt: T },
+  asking: { name: 'asking', envelopeId: 'of the text', takenLateAt: T },
   taken: { name: 'taken', at: T, envelopeId: 'one' },
   late: { name: 'late' },
 };
@@ -70,7 +70,7 @@ test('what was encrypted counts for nothing if the text changed meanwhile, or it
 test('an unsending is never given up, asks for its text where nobody knows whether that arrived, and is undone if it came too late', () => {
   const late: EntryEvent = { name: 'late', at: T + 9 };
   const asking = next(unsending(states.sealed, 'of the text'), late)!;
-  expect(asking.state).toEqual({ name: 'emptied', envelopeId: 'of the text', refusedAt: T + 9 });
+  expect(asking.state).toEqual({ name: 'asking', envelopeId: 'of the text', takenLateAt: T + 9 });
   // It stays in the envelope of its text, however often it is encrypted.
   const again = next(asking, { name: 'sealed', from: asking, text: '', envelope, at: T })!;
   expect(again.state).toEqual(asking.state);

@@ -16,10 +16,10 @@ export type EntryState =
   /** Handed to the gateway, which may have it, and recognises it when it comes once more. */
   | { name: 'sealed'; envelope: RelayEnvelope }
   /**
-   * An unsending that the gateway took too late for a text of which nobody knows whether it ever got there. So it goes once more, in the
-   * envelope of that text: the answer tells.
+   * Asks the gateway whether it ever got the message that this one unsends. The unsending came too late, but the answer to the message was
+   * lost. So it is sent again under the envelope id of the message: the gateway answers with an earlier time if it knows that id.
    */
-  | { name: 'emptied'; envelopeId: string; refusedAt: Time }
+  | { name: 'asking'; envelopeId: string; takenLateAt: Time }
   /** The gateway has it, and a full device has no room yet for the row that says so. */
   | { name: 'taken'; at: Time; envelopeId?: string }
   /** An unsending or edit that its readers refuse, and that has yet to be undone here. */
@@ -93,7 +93,7 @@ export const changesOf = (entry: MessageOutboxEntry) => (entry.notify === false 
 /** Under which id the gateway knows it, or may. */
 export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): string | undefined {
   if (state.name === 'sealed') return readFilledText(state.envelope.id);
-  return state.name === 'emptied' || state.name === 'taken' ? state.envelopeId : undefined;
+  return state.name === 'asking' || state.name === 'taken' ? state.envelopeId : undefined;
 }
 
 /** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
@@ -110,7 +110,7 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
     case 'sealed': {
       if (state.name === 'late' || !isStill(entry, event.from)) return entry;
       const { text, envelope, at } = event;
-      const sealed: EntryState = envelope && state.name !== 'emptied' ? { name: 'sealed', envelope } : state;
+      const sealed: EntryState = envelope && state.name !== 'asking' ? { name: 'sealed', envelope } : state;
       return { ...entry, text, state: sealed, lastAttemptAt: at };
     }
     case 'taken': {
@@ -145,8 +145,8 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
     case 'late': {
       if (entry.notify !== false || !entry.changes) return entry;
       const { former, envelopeId } = entry.changes;
-      const late: EntryState = envelopeId ? { name: 'emptied', envelopeId, refusedAt: event.at } : { name: 'late' };
-      return { ...entry, state: late, changes: { former }, lastAttemptAt: undefined };
+      const after: EntryState = envelopeId ? { name: 'asking', envelopeId, takenLateAt: event.at } : { name: 'late' };
+      return { ...entry, state: after, changes: { former }, lastAttemptAt: undefined };
     }
   }
 }

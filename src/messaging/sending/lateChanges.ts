@@ -38,7 +38,7 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
 };
 
 /** Nobody else has heard of it. */
-const isHere = ({ state: { name } }: MessageOutboxEntry) => name === 'written' || name === 'emptied' || name === 'late';
+const isHere = ({ state: { name } }: MessageOutboxEntry) => name === 'written' || name === 'asking' || name === 'late';
 
 export function createLateChanges({ store, services, now, update }: Deps) {
   const messageOf = ({ conversationId }: MessageOutboxEntry, former: ChatMessage) =>
@@ -46,12 +46,13 @@ export function createLateChanges({ store, services, now, update }: Deps) {
 
   /** Whether the gateway has just taken it in the place of a text that it does not know. */
   const hasTakenPlace = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
-    state.name === 'emptied' && answeredAt > state.refusedAt;
+    state.name === 'asking' && answeredAt > state.takenLateAt;
 
   /** Whether nobody ever got that text. A gateway forgets after a day, or when it is restored: its reader may have said that they have it. */
   function isTextUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const former = changesOf(entry)?.former;
-    const status = former && messageOf(entry, former)?.status;
+    const row = former && messageOf(entry, former);
+    const status = row?.reported ?? row?.status;
     return hasTakenPlace(entry, answeredAt) && status !== 'delivered' && status !== 'read';
   }
 
@@ -63,7 +64,7 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     const sentAt = sentAtOf(messageOf(entry, former) ?? former);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
     // As readers count: the id may be a little ahead of the gateway's clock.
-    return !isOpen(sentAt, Math.max(state.name === 'emptied' ? state.refusedAt : takenAt, sentAt));
+    return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
   }
 
   /** Later changes of the same message. */
@@ -151,7 +152,7 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     const changes = changesOf(entry);
     if (!changes || !isHere(entry)) return false;
     if (entry.state.name !== 'late') {
-      if (canAsk(entry) && (changes.envelopeId || entry.state.name === 'emptied')) return false;
+      if (canAsk(entry) && (changes.envelopeId || entry.state.name === 'asking')) return false;
       if (!isLate({ ...entry, state: { name: 'written' } }, now())) return false;
     }
     const dropped = await update((entries) => {

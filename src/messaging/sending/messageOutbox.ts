@@ -51,7 +51,7 @@ type Deps = QueueDeps & {
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout' | 'withdraw'>;
 
-/** An unsending takes its message out of the outbox, in one step: it would be there for good if the page ended in between. */
+/** An unsending removes its message from the outbox in the same write. If the page ended in between, the message would still be sent. */
 function takeOutUnsent(job: NewJob<MessageOutboxEntry>, entries: Jobs<MessageOutboxEntry>): NewJob<MessageOutboxEntry> {
   if (job.notify !== false || !job.changes || signalOf(job)?.kind !== 'recall') return job;
   const { former } = job.changes;

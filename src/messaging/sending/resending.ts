@@ -69,7 +69,7 @@ export function createResending({ store, services, now, update }: Deps) {
   function forget(entries: Entries, did: Did) {
     for (const entry of Object.values(entries)) {
       if (!sameDid(entry.conversationId, did)) continue;
-      const id = entry.state.name === 'emptied' ? undefined : envelopeIdOf(entry);
+      const id = entry.state.name === 'asking' ? undefined : envelopeIdOf(entry);
       if (id) forgotten.add(id);
       entries[entry.id] = next(entry, { name: 'new session' })!;
     }

@@ -62,7 +62,7 @@ export function createSealing({ store, services, now }: Deps) {
       const { crypto, gateway } = session;
       const { conversationId: did, text, state } = entry;
       const former = state.name === 'sealed' ? state.envelope : undefined;
-      const id = state.name === 'emptied' ? state.envelopeId : undefined;
+      const id = state.name === 'asking' ? state.envelopeId : undefined;
       const notify = entry.notify !== false;
       const service = isForGood(entry) && { service: true as const };
       if (entry.isGroup) {

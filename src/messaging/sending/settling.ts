@@ -52,35 +52,39 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
   }
 
-  /** The next page would hand it over once more. False when that is to be. */
-  async function strikeOff(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<boolean> {
+  /**
+   * Removes the entry: the next page would send it again. "parked" if it has to be sent again, and "failed" for an unsending or edit that
+   * came too late and was undone.
+   */
+  async function strikeOff(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
     // Another tab may have sent the text that this one changes, and notes right now when it was taken.
     if (changesOf(entry)) await services.stateSaver.reread([entry.conversationId]);
     const isLate = lateChanges.isLate(entry, takenAt);
     const result = await update((entries) => {
       const stored = entries[entry.id];
-      if (!stored) return 'over';
+      if (!stored) return 'sent';
+      const isDone = next(stored, { name: 'noted', envelopeId }) === null;
       // It was encrypted anew since.
-      if (next(stored, { name: 'noted', envelopeId })) {
+      if (!isDone) {
         entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
-        return 'again';
+        return 'parked';
       }
-      if (isLate) return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'again';
+      if (isLate) return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
       lateChanges.hold(entry, entries);
       delete entries[entry.id];
-      return 'over';
+      return 'sent';
     });
     if (typeof result === 'object') await lateChanges.undo(result);
-    if (result !== 'again' && !entry.isGroup)
+    if (result !== 'parked' && !entry.isGroup)
       void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
-    return result !== 'again';
+    return typeof result === 'object' ? 'failed' : result;
   }
 
   /**
    * First the row: one that is stored as "sending" without a record here was never sent. While a full device has no room for it, the
    * record tells other pages that the text has left.
    */
-  async function strikeOnceStored(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<boolean> {
+  async function strikeOnceStored(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
     const { saveOrFail, onSaved } = services.stateSaver;
     const strike = () => strikeOff(entry, takenAt, envelopeId);
     try {
@@ -99,20 +103,20 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
         if (unnoted.get(entry.id) === envelopeId) unnoted.delete(entry.id);
         await onRoom();
       });
-      return true;
+      return 'sent';
     }
     return strike();
   }
 
   /**
-   * False when the text has to go once more: its reader began a new session while it was on its way, so nobody there can read the
-   * envelope that the gateway took.
+   * "parked" if the text has to be sent again: its reader began a new session while it was on its way, and cannot read the envelope that
+   * the gateway took.
    */
   async function settleTaken(
     entry: MessageOutboxEntry,
     accepted: Exclude<Accepted, false>,
     { envelopeId, arrivedBefore, leftAt }: HandedOver,
-  ): Promise<boolean> {
+  ): Promise<Outcome> {
     const takenAt = timeOf(entry, accepted);
     if (resending.isForgotten(envelopeId)) {
       // It leaves again, and its reader may have this copy all the same: both sides go by the first time.
@@ -121,11 +125,11 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
         const stored = entries[entry.id];
         if (stored) entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
       });
-      return false;
+      return 'parked';
     }
     const former = changesOf(entry)?.former;
     // Of the text that it unsends, where the gateway was asked for that.
-    const told = entry.state.name === 'emptied' && former ? { ...entry, id: former.id, notify: undefined } : entry;
+    const told = entry.state.name === 'asking' && former ? { ...entry, id: former.id, notify: undefined } : entry;
     // Without a time its readers go by its id, too.
     const notedAt = accepted === true ? Math.min(told.id, now()) : takenAt;
     if (!lateChanges.hasTakenPlace(entry, takenAt)) rows.noteTaken(told, notedAt, { arrivedBefore, leftAt });
@@ -162,7 +166,7 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     async settle(entry: MessageOutboxEntry, handed: HandedOver): Promise<Outcome> {
       const accepted = await handed.accepted;
       if (!accepted) return (await settleRefused(entry)) ? 'failed' : 'parked';
-      return (await settleTaken(entry, accepted, handed)) ? 'sent' : 'parked';
+      return settleTaken(entry, accepted, handed);
     },
   };
 }

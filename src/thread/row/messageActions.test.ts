@@ -98,7 +98,7 @@ const changes: [
     { age: 1e9, isParked: true },
     { isDone: true, tells: false, says: 'toast.recalled' },
   ],
-  ['offline', 'recall', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.recallFailed' }],
+  ['offline', 'recall', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.recallWaits' }],
   [
     'in a closed group',
     'recall',
@@ -108,7 +108,7 @@ const changes: [
   ['at the last moment', 'edit', { age: 120_000 }, { isDone: true, tells: true, says: 'toast.edited' }],
   ['too late', 'edit', { age: 120_001 }, { isDone: false, tells: false, says: 'toast.editTooOld' }],
   ['before it left', 'edit', { isParked: true }, { isDone: true, tells: false, says: 'toast.edited' }],
-  ['offline', 'edit', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.editFailed' }],
+  ['offline', 'edit', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.editWaits' }],
   ['to nothing', 'edit', { text: ' \n' }, { isDone: false, tells: false, says: 'toast.editEmpty' }],
   ['to the same', 'edit', { text: ' helo' }, { isDone: false, tells: false, says: null }],
   [

@@ -191,8 +191,9 @@ export function createMessageActions(deps: Deps) {
       const neverLeft = await services.messageOutbox.unsend(message.id, word, show).catch(notStored);
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       if (!neverLeft) show();
-      const isDone = neverLeft || (await services.sendControl(thread.did, word, message)).outcome === 'sent';
-      toast(isDone ? 'toast.recalled' : 'toast.recallFailed');
+      const outcome = neverLeft ? 'sent' : (await services.sendControl(thread.did, word, message)).outcome;
+      // It came too late, and the user has been told so.
+      if (outcome !== 'failed') toast(outcome === 'sent' ? 'toast.recalled' : 'toast.recallWaits');
     },
 
     async sendEdit(did: Did, msgId: MessageId, text: string): Promise<void> {
@@ -214,8 +215,8 @@ export function createMessageActions(deps: Deps) {
       applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
-      const isDone = neverLeft || (await services.sendControl(thread.did, control, message)).outcome === 'sent';
-      toast(isDone ? 'toast.edited' : 'toast.editFailed');
+      const outcome = neverLeft ? 'sent' : (await services.sendControl(thread.did, control, message)).outcome;
+      if (outcome !== 'failed') toast(outcome === 'sent' ? 'toast.edited' : 'toast.editWaits');
     },
 
     /** As an answer names it. */
