@@ -14,10 +14,10 @@ type Thread = readonly ChatMessage[];
  * before they came are not for them.
  */
 export function owedTexts(thread: Thread, gaps: readonly Gap[], memberDid?: Did): ChatMessage[] {
-  const absences = memberDid && absencesFrom(thread).get(normalizeDid(memberDid));
+  const absences = memberDid ? absencesFrom(thread).get(normalizeDid(memberDid)) : undefined;
   const isFor = ({ id, status, readByDids }: ChatMessage) =>
     memberDid
-      ? (status === 'sent' || status === 'read') && !includesDid(readByDids, memberDid) && !isInGap(absences || [], id)
+      ? (status === 'sent' || status === 'read') && !includesDid(readByDids, memberDid) && !isInGap(absences, id)
       : status === 'sent';
   return thread.filter((row) => row.isSelf && !row.recalled && isInGap(gaps, sharedIdOf(row)) && isFor(row));
 }
@@ -33,7 +33,7 @@ export function answerToGaps(
 ): string | undefined {
   const own = thread.filter(({ isSelf, isSystem }) => isSelf && !isSystem);
   // One that waits leaves by itself, and one that failed may be sent again by the user.
-  const coming = [...owedTexts(own, gaps, memberDid), ...own.filter((row) => !row.recalled && !hasLeft(row))];
+  const coming = [...owedTexts(thread, gaps, memberDid), ...own.filter((row) => !row.recalled && !hasLeft(row))];
   const closed = gaps.filter((gap) => !coming.some((row) => isInGap([gap], sharedIdOf(row))));
   const lost = disappear ? undefined : closed.findLast(([, last]) => !own.some((row) => sharedIdOf(row) === last));
   return closed.length ? encodeGapClosedControl(closed, groupId, lost?.[1]) : undefined;
