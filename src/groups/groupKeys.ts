@@ -10,7 +10,6 @@ import { createGroupTimers, timerToTell } from './keys/groupTimers';
 import { createHearsay } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
-import { keepFormerTexts } from './keys/keepFormerTexts';
 import { createKeySharing } from './keys/keySharing';
 import { createTextAnswers, inPortions } from './keys/olderTexts';
 import { createPayloadOutbox } from './keys/payloadOutbox';
@@ -123,7 +122,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
         if (committed.isOwn) await tellOwn(committed);
         shareSoon(committed.groupId);
       });
-      const undo = [stop, keepFormerTexts(store), timers.start(), services.otherDevice.onTaken(whenTaken)];
+      const undo = [stop, timers.start(), services.otherDevice.onTaken(whenTaken)];
       return () => {
         for (const end of undo) end();
         payloads.stop();

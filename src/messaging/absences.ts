@@ -1,7 +1,17 @@
 import { normalizeDid } from '../foundation/did';
-import type { ChatMessage, Did, MessageId } from '../foundation/records';
+import { hasLeft } from '../foundation/expiry';
+import type { ChatMessage, Did, MessageId, Time } from '../foundation/records';
 import type { Gap } from '../protocol/controls/messageControls';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
+
+/**
+ * The id of a notice about members, by the time at which the gateway says it took the change. Own texts that have left stand before it: a
+ * gateway that names an earlier time could otherwise have them handed to somebody who came later.
+ */
+export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): MessageId {
+  const left = messages.filter((row) => row.isSelf && !row.isSystem && hasLeft(row));
+  return left.reduce((latest, { id }) => Math.max(latest, id + 1), takenAt);
+}
 
 /** When members of a group were not in it, until they came or came back, as its notices say. What left then was not for them. */
 export function absencesFrom(messages: readonly ChatMessage[]): ReadonlyMap<Did, readonly Gap[]> {

@@ -11,6 +11,7 @@ import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelop
 import type { Arrival } from './arrival';
 import { findGroup } from './contactList';
 import { messagesOf, updateMessages, withinLength } from './conversations';
+import { gapsWithin, receiptKey } from './formerTexts';
 import {
   applyMessageEdit,
   applyRecall,
@@ -35,7 +36,12 @@ export type SignalTarget = {
   services: {
     peerSignals: Pick<
       Services['peerSignals'],
-      'applyPeerReceipt' | 'applyPeerDelivered' | 'applyPeerTyping' | 'applyExpireSetting' | 'applyPeerProfile'
+      | 'applyPeerReceipt'
+      | 'applyPeerDelivered'
+      | 'applyGapClosed'
+      | 'applyPeerTyping'
+      | 'applyExpireSetting'
+      | 'applyPeerProfile'
     >;
   };
 };
@@ -96,8 +102,8 @@ export const controlKinds = {
     },
     inGroups: false,
     waits: false,
-    changes({ upTo, groupId, missing, unseen, refused }, { actorDid, isSelf }, { services }) {
-      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, { missing, unseen, refused });
+    changes({ upTo, groupId, missing, unseen, stretches }, { actorDid, isSelf }, { services }) {
+      if (!isSelf) services.peerSignals.applyPeerReceipt(actorDid, upTo, groupId, { missing, unseen, stretches });
     },
   },
   delivered: {
@@ -106,6 +112,15 @@ export const controlKinds = {
     waits: false,
     changes({ upTo, missing }, { actorDid, isSelf }, { services }) {
       if (!isSelf) services.peerSignals.applyPeerDelivered(actorDid, upTo, missing);
+    },
+  },
+  gap_closed: {
+    // Only about texts of theirs that are missing here.
+    from: ({ gaps, groupId }, { senderDid }) => gapsWithin(receiptKey(senderDid, groupId), gaps).length > 0,
+    inGroups: false,
+    waits: false,
+    changes({ gaps, groupId, lost }, { actorDid, isSelf, rowId }, { services }) {
+      if (!isSelf) services.peerSignals.applyGapClosed(actorDid, gaps, { groupId, lost, rowId });
     },
   },
   typing: {

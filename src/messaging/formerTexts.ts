@@ -1,9 +1,11 @@
 /**
- * A receipt covers everything before it, also what a gateway has dropped. So each text names the one of its writer that left before
- * it in the same conversation, and whoever lacks that one says so. The numbers of the ratchet don't tell: signals use them, too.
+ * A receipt covers everything before it, also texts that the gateway dropped. To find these, each text names the one that its writer sent
+ * before it in the same conversation. If the reader lacks that one, there is a gap: all texts of this writer after an id, up to another
+ * one. It is stored until its texts have come, or until the writer's app says that it has none of them. The message numbers of the
+ * encryption don't tell, because signals use them, too.
  *
- * Local storage, since a page that is closed has time for nothing else. What is kept of a person who writes is written by the tab
- * that receives, and what is kept of one who reads by the tab that sends. `from` is who writes: a person, or a member of a group.
+ * All of this is in local storage, since a page that is being closed has time for nothing else. What concerns writers is written by the
+ * tab that receives, and what concerns readers by the tab that sends. `from` is a writer: a person, or a member of a group.
  */
 import {
   type LocalName,
@@ -16,12 +18,16 @@ import {
 import type { LocalKey } from '../device/persistedNames';
 import { isGroupDid, normalizeDid } from '../foundation/did';
 import { readFields, readList, readTime } from '../foundation/readers';
-import type { Did, MessageId } from '../foundation/records';
+import type { ChatMessage, Did, GroupId, MessageId, Time } from '../foundation/records';
 import { type Gap, isInGap, readGap } from '../protocol/controls/messageControls';
+import { sharedIdOf } from './messageReducers';
 
 const KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
-/** So many texts of one person are known to have come, and so many to be missing. Nobody waits for more. */
-const [MOST_KNOWN, MOST_MISSING] = [100, 30];
+/** The latest texts of one person that came. */
+const MOST_KNOWN = 100;
+/** When there are more, the oldest two become one. The writer's app knows which of the texts between them have arrived. */
+const MOST_GAPS = 30;
+const ASK_EVERY_MS = 86_400_000;
 /** Groups have many members: fewer texts of each are known. */
 const MOST_KNOWN_IN_GROUP = 10;
 const MOST_LEFT = 30;
@@ -33,11 +39,19 @@ const MOST_STRETCHES = 20;
  */
 const [MOST_KEPT, LEFT_OF_THESE] = [400, 300];
 
-/** The last texts that left, and those of them that may leave once more. */
-type Left = { ids: readonly MessageId[]; again: readonly MessageId[] };
-type Came = { known: readonly MessageId[]; missing: readonly MessageId[] };
+/** `known`: the latest texts that came, in this order. `askedAt`: when the writer was last asked anew. */
+type Came = { known: readonly MessageId[]; gaps: readonly Gap[]; askedAt?: Time };
 /** While their writer was blocked: the last ones, and all of them in stretches. */
 type Refused = { ids: readonly MessageId[]; stretches: readonly Gap[] };
+
+/** The name of a writer, in a group if one is named. */
+export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
+  groupId ? `${normalizeDid(groupId)}:${normalizeDid(peerDid)}` : normalizeDid(peerDid);
+
+export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId } {
+  const start = key.lastIndexOf('did:');
+  return { peerDid: key.slice(start), groupId: key.slice(0, start).replace(/:$/, '') || undefined };
+}
 
 type Kind = 'left' | 'came' | 'unseen' | 'refused';
 const nameOf = (kind: Kind, did: string) => `${KEY}:${kind}:${did}` as const;
@@ -45,7 +59,7 @@ const nameOf = (kind: Kind, did: string) => `${KEY}:${kind}:${did}` as const;
 /** The newest id that is kept there: ids are times. */
 const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
 
-function keep(kind: Kind, did: string, value: Left | Came | Refused | readonly MessageId[]): void {
+function keep(kind: Kind, did: string, value: Came | Refused | readonly (MessageId | Gap)[]): void {
   const isNew = readLocal(nameOf(kind, did)) === null;
   writeLocalJson(nameOf(kind, did), value);
   if (!isNew) return;
@@ -56,81 +70,138 @@ function keep(kind: Kind, did: string, value: Left | Came | Refused | readonly M
   for (const { name } of newest.slice(LEFT_OF_THESE)) removeLocal(name);
 }
 
-const keepLeft = (did: Did, left: Left) => keep('left', normalizeDid(did), left);
-
 const readIds = (value: unknown, most: number) => readList(value, most, readTime) ?? [];
 
-function readLeft(did: Did): Left {
-  const { ids, again } = readFields(readLocalJson(nameOf('left', normalizeDid(did)))) ?? {};
-  return { ids: readIds(ids, MOST_LEFT), again: readIds(again, MOST_LEFT) };
-}
+/** The last texts that left, in this order. */
+const readLeft = (did: Did) => readIds(readLocalJson(nameOf('left', normalizeDid(did))), MOST_LEFT);
 
 function readCame(from: string): Came {
-  const { known, missing } = readFields(readLocalJson(nameOf('came', from))) ?? {};
-  return { known: readIds(known, MOST_KNOWN + MOST_MISSING), missing: readIds(missing, MOST_MISSING) };
+  const { known, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
+  return {
+    known: readIds(known, MOST_KNOWN),
+    gaps: readList(gaps, MOST_GAPS, readGap) ?? [],
+    askedAt: readTime(askedAt),
+  };
 }
 
-/** The newest that came of those before it: what lies between them may be missing as well. */
-const lastBefore = (id: MessageId, known: readonly MessageId[]) => Math.max(0, ...known.filter((one) => one < id));
-
-/** What the text with this id has to name, now that it leaves. */
-export function formerOfLeaving(did: Did, id: MessageId): MessageId | undefined {
+/**
+ * What the text with this id has to name, now that it leaves. `own` are the user's messages there. A text that is gone is not named: it has
+ * disappeared, or was deleted or unsent.
+ */
+export function formerOfLeaving(did: Did, id: MessageId, own: readonly ChatMessage[]): MessageId | undefined {
   const left = readLeft(did);
-  const place = left.ids.indexOf(id);
-  if (place < 0) {
-    const andThis = (all: readonly MessageId[]) => [...all, id].slice(-MOST_LEFT);
-    keepLeft(did, { ids: andThis(left.ids), again: isGroupDid(did) ? andThis(left.again) : [] });
+  const place = left.indexOf(id);
+  const before = place < 0 ? left : left.slice(0, place);
+  const there = own.filter(({ recalled }) => !recalled);
+  const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
+  if (sent.includes(id)) {
+    // Its reader lacks it, and maybe others that left before it. 0: this app has none of these.
+    const known = sent.some((one) => one < id) ? sent : before;
+    return Math.max(0, ...known.filter((one) => one < id));
   }
-  // Encrypted once more, it still follows the same one.
-  return place === 0 ? undefined : left.ids.at(place < 0 ? -1 : place - 1);
+  if (place < 0) keep('left', normalizeDid(did), [...left, id].slice(-MOST_LEFT));
+  return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
 }
 
 /** Whether it was encrypted in this session, in whichever tab. */
-export const hasLeft = (did: Did, id: MessageId): boolean => readLeft(did).ids.includes(id);
+export const hasLeft = (did: Did, id: MessageId): boolean => readLeft(did).includes(id);
 
 /** Nothing that left before is missed in the next session. */
-export const beginTexts = (did: Did): void => keepLeft(did, { ids: [], again: [] });
+export const beginTexts = (did: Did): void => keep('left', normalizeDid(did), []);
 
-/** Somebody new is in the group. What left before is not for them, whoever asks for it. */
-export function keepToMembers(groupId: Did): void {
-  const left = readLeft(groupId);
-  if (left.again.length) keepLeft(groupId, { ...left, again: [] });
-}
-export const mayLeaveAgain = (groupId: Did, id: MessageId): boolean => readLeft(groupId).again.includes(id);
-
-/** A text has come that names another one, which the reader may have or not. True when it came for the first time. */
+/**
+ * A text has come that names another one. `findGap` says what is missing if the reader's conversation lacks that one. True when the text
+ * came for the first time.
+ */
 export function noteArrived(
   from: string,
   id: MessageId,
   former: MessageId | undefined,
-  canLack: (former: MessageId) => boolean,
+  findGap: (former: MessageId) => Gap | undefined,
 ): boolean {
-  const { known, missing } = readCame(from);
+  const came = readCame(from);
+  const { known, gaps } = came;
   if (known.includes(id)) return false;
-  const isGap = former !== undefined && ![...known, ...missing].includes(former) && canLack(former);
-  const gaps = (isGap ? [...missing, former] : missing).slice(-MOST_MISSING);
-  const borders = gaps.map((last) => lastBefore(last, known));
-  const newest = [...known, id].slice(isGroupDid(from) ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN);
+  const isNoted = !former || known.includes(former) || isInGap(gaps, former) || isInGap(gaps, id);
+  const gap = isNoted ? undefined : findGap(former);
+  const after = Math.max(gap?.[0] ?? 0, ...known.filter((one) => one < (former ?? 0)));
   keep('came', from, {
-    known: [...known.filter((one) => borders.includes(one) && !newest.includes(one)), ...newest],
-    missing: gaps,
+    ...came,
+    known: [...known, id].slice(isGroupDid(from) ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
+    gaps: gap ? withGap(gaps, [after, gap[1]]) : gaps,
   });
   return true;
 }
 
-/** Until then it may be lost with this device. True when it was missing. */
-export function noteStored(from: string, id: MessageId): boolean {
+/** Gaps that touch each other become one. */
+function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
+  const all: Gap[] = [];
+  for (const [after, last] of [...gaps, gap].sort(([a], [b]) => a - b)) {
+    const before = all.at(-1);
+    if (before && after <= before[1]) all[all.length - 1] = [before[0], Math.max(before[1], last)];
+    else all.push([after, last]);
+  }
+  const [first, second, ...others] = all;
+  return all.length > MOST_GAPS ? [[first![0], second![1]], ...others] : all;
+}
+
+/** What is missing of a gap when one of its texts is there: nothing lies between that one and the one that it names. */
+function without([after, last]: Gap, id: MessageId, former: MessageId): readonly Gap[] {
+  // Its writer's app has nothing older, though something older has come: whether it has lost texts is still to be asked.
+  const coveredFrom = former || (after && id - 1);
+  const rest: Gap[] = [
+    [after, coveredFrom],
+    [id, last],
+  ];
+  return rest.filter(([start, end]) => end > start);
+}
+
+/** A text is stored; until then it may be lost with this device. True when it was missing. */
+export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
+  // It was sent before its writer knew that anything is missing. They will send it again, and then name the one before it.
+  if (former === undefined || former >= id) return false;
   const came = readCame(from);
-  const missing = came.missing.filter((one) => one !== id);
-  if (missing.length < came.missing.length) keep('came', from, { ...came, missing });
-  return missing.length < came.missing.length;
+  if (!isInGap(came.gaps, id)) return false;
+  const gaps = came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap]));
+  keep('came', from, { ...came, gaps });
+  return true;
+}
+
+/**
+ * The writers who are to be asked once more, each with the latest text of theirs: the last answer may be lost, or they were away for longer
+ * than gateways keep mail.
+ */
+export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
+  const start = nameOf('came', '');
+  return localNames(start).flatMap((name) => {
+    const from = name.slice(start.length);
+    const came = readCame(from);
+    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < ASK_EVERY_MS) return [];
+    keep('came', from, { ...came, askedAt: now });
+    return [{ from, latest: Math.max(...came.known) }];
+  });
+}
+
+/** Which of the user's gaps lie within these. */
+export const gapsWithin = (from: string, gaps: readonly Gap[]): readonly Gap[] =>
+  readCame(from).gaps.filter(([after, last]) => gaps.some(([start, end]) => after >= start && last <= end));
+
+/** Nobody has what is missing there. */
+export function closeGaps(from: string, gaps: readonly Gap[]): void {
+  const came = readCame(from);
+  const closed = new Set(gapsWithin(from, gaps).map(String));
+  if (closed.size) keep('came', from, { ...came, gaps: came.gaps.filter((gap) => !closed.has(String(gap))) });
 }
 
 /** Texts that came after later ones had been read: those have been, and these have not. */
-export const unseenFrom = (from: string): readonly MessageId[] =>
-  readIds(readLocalJson(nameOf('unseen', from)), MOST_KNOWN);
-export const noteUnseen = (from: string, id: MessageId): void =>
-  keep('unseen', from, [...unseenFrom(from), id].slice(-MOST_KNOWN));
+export const unseenFrom = (from: string): readonly Gap[] =>
+  readList(readLocalJson(nameOf('unseen', from)), MOST_GAPS, readGap) ?? [];
+export function noteUnseen(from: string, id: MessageId, former: MessageId | undefined): void {
+  const unseen = unseenFrom(from);
+  const follows = former !== undefined && former < id && unseen.some(([, last]) => last === former);
+  keep('unseen', from, withGap(unseen, [follows ? former : id - 1, id]));
+}
+
 function readRefused(from: string): Refused {
   const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
   return { ids: readIds(ids, MOST_KNOWN), stretches: readList(stretches, MOST_STRETCHES, readGap) ?? [] };
@@ -163,13 +234,14 @@ export function noteRefused(from: string, id: MessageId): void {
 /** The user has read up to there. True when that is news of some of them. */
 export function forgetUnseen(from: string, upTo: MessageId): boolean {
   const unseen = unseenFrom(from);
-  const left = unseen.filter((id) => id > upTo);
-  if (!left.length) removeLocal(nameOf('unseen', from));
-  else if (left.length < unseen.length) keep('unseen', from, left);
-  return left.length < unseen.length;
+  if (!unseen.some(([after]) => after < upTo)) return false;
+  const left = unseen.filter(([, last]) => last > upTo).map(([after, last]): Gap => [Math.max(after, upTo), last]);
+  if (left.length) keep('unseen', from, left);
+  else removeLocal(nameOf('unseen', from));
+  return true;
 }
 
-export function missingFrom(from: string, upTo: MessageId): readonly Gap[] {
-  const { known, missing } = readCame(from);
-  return missing.filter((id) => id < upTo).map((last) => [lastBefore(last, known), last]);
-}
+export const missingFrom = (from: string, upTo: MessageId): readonly Gap[] =>
+  readCame(from).gaps.filter(([, last]) => last < upTo);
+
+export const isMissing = (from: string, id: MessageId): boolean => isInGap(readCame(from).gaps, id);

@@ -3,16 +3,13 @@
  * and must all see the same in the end. The apps are real, without screens; time is simulated, so a schedule takes a fraction of a
  * second. `SCHEDULES=500` runs 500 new ones of each kind, `SEED=123` repeats one, and `-t groups` runs one kind only.
  */
-import { setMaxListeners } from 'node:events';
 import { test, vi } from 'vitest';
 import { type Chance, createChance } from '../crypto/core/testing/chance';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { playSchedules } from '../groups/testing/playSchedules';
-import { person } from './testing/fixtures';
-import { createGateway } from './testing/weather/gateway';
 import { expectAgreement, expectAllRead } from './testing/weather/judge';
-import { beginTime, closePage, stubPages } from './testing/weather/pages';
-import { createPerson, type Person, sleep } from './testing/weather/person';
+import { stubPages } from './testing/weather/pages';
+import { sleep } from './testing/weather/person';
 import {
   DAILY,
   GATEWAY_CLOCK,
@@ -25,7 +22,7 @@ import {
   WRONG_CLOCKS,
   write,
 } from './testing/weather/steps';
-import { createTexts } from './testing/weather/texts';
+import { inSimulatedTime } from './testing/weather/world';
 
 vi.mock('../foundation/clock', async (load) =>
   (await import('./testing/weather/pages')).clockOfPage(await load<typeof import('../foundation/clock')>()),
@@ -33,45 +30,8 @@ vi.mock('../foundation/clock', async (load) =>
 keepQuiet();
 stubPages();
 
-const NAMES = ['ann', 'bob', 'cal'];
-/** A usual schedule has some 3,000. */
-const MOST_TIMERS = 1e6;
-/** The real one: it lets all promises settle between two simulated timers. */
-const { setImmediate } = globalThis;
-
-/** All are friends of each other, and members of one group if there are more than two. */
-async function meet(world: Parameters<typeof createPerson>[1], count: number) {
-  const all: Person[] = [];
-  for (const name of NAMES.slice(0, count)) all.push(await createPerson(name, world));
-  for (const { did, open, inLeadingTab } of all) {
-    await open();
-    const friends = all.filter((one) => one.did !== did).map((friend) => person(friend.did, friend.name));
-    await inLeadingTab(({ store, services }) => {
-      store.set('contacts', friends);
-      return services.stateSaver.saveOrFail();
-    });
-  }
-  await sleep(3_000);
-  const [first, ...others] = all as [Person, Person];
-  const dids = others.map(({ did }) => did);
-  if (count === 2) return { all, placeOf: ({ did }: Person) => (did === first.did ? dids[0]! : first.did) };
-  const group = await first.inLeadingTab(({ services }) => services.groupLogs.create('Lab', dids));
-  await sleep(10_000);
-  return { all, placeOf: () => group!.id };
-}
-
 /** One schedule. `chance` decides everything that is random. */
-async function play(chance: Chance, log: string[], { people = 2, steps }: { people?: number; steps: Steps }) {
-  // Delays and ids have a source of their own, so that the users do the same whatever the app changes.
-  const luck = createChance(chance.below(1e9));
-  vi.spyOn(Math, 'random').mockImplementation(() => luck.below(2 ** 32) / 2 ** 32);
-  vi.spyOn(crypto, 'getRandomValues').mockImplementation((array) => {
-    const bytes = array as unknown as Uint8Array;
-    bytes.set(luck.bytes(bytes.length));
-    return array;
-  });
-  const [gateway, texts] = [createGateway(), createTexts()];
-  const world: World = { gateway, texts, ...(await meet({ gateway, chance: luck, watch: texts.watch }, people)) };
+async function play(world: World, chance: Chance, log: string[], steps: Steps) {
   const { all } = world;
   const drawn = [...DAILY, ...steps].flatMap((one) => Array.from({ length: one[0] }, () => one));
   const began = Date.now();
@@ -89,9 +49,7 @@ async function play(chance: Chance, log: string[], { people = 2, steps }: { peop
     }
     await sleep(pauseMs);
   }
-  await settle(world, chance).finally(() => {
-    for (const { tabs } of all) for (const { page } of tabs) closePage(page);
-  });
+  await settle(world, chance);
 }
 
 /** Gives everything time to arrive, and compares. */
@@ -130,27 +88,14 @@ const KINDS: readonly [kind: string, { people?: number; steps: Steps }][] = [
   ['wrong clocks of phones', { steps: WRONG_CLOCKS }],
   ['groups', { people: 3, steps: [] }],
   ['members with new phones', { people: 3, steps: NEW_PHONES }],
+  ['a group whose gateway forgets', { people: 3, steps: UNRELIABLE }],
 ];
 
 test.each(KINDS)(
   'all see the same after any weather: %s',
-  async (_kind, conditions) => {
-    setMaxListeners(0);
+  async (_kind, { people = 2, steps }) => {
     await playSchedules(
-      async (chance, log) => {
-        beginTime();
-        let isOver = false;
-        const playing = play(chance, log, conditions).finally(() => {
-          isOver = true;
-        });
-        playing.catch(() => 'met below');
-        for (let i = 0; !isOver; i++) {
-          if (i > MOST_TIMERS) throw new Error('It never ends');
-          vi.advanceTimersToNextTimer();
-          await new Promise((next) => setImmediate(next));
-        }
-        await playing;
-      },
+      (chance, log) => inSimulatedTime(people, chance, (world) => play(world, chance, log, steps)),
       () => {},
     );
   },

@@ -21,6 +21,7 @@ import {
   parseDelivered,
   parseEdit,
   parseExpire,
+  parseGapClosed,
   parseProfile,
   parseReaction,
   parseRecall,
@@ -42,6 +43,7 @@ export {
   encodeDeliveredControl,
   encodeEditControl,
   encodeExpireControl,
+  encodeGapClosedControl,
   encodeProfileControl,
   encodeReactionControl,
   encodeRecallControl,
@@ -56,6 +58,7 @@ export { encodeMomentsControl, MAX_SYNCED_POSTS } from './controls/momentsEvent'
 const PEER_PARSERS = {
   receipt: parseReceipt,
   delivered: parseDelivered,
+  gap_closed: parseGapClosed,
   typing: parseTyping,
   react: parseReaction,
   expire: parseExpire,

@@ -36,6 +36,10 @@ export const chats = {
   groupLongLoad: ['加载', 'Load'],
   linkOver: ['邀请链接已失效', 'This invite link no longer works'],
   startChat: ['点击开始聊天', 'Tap to start chatting'],
+  textsLost: [
+    '{name} 的部分消息未能送达，对方的设备上也已没有这些消息',
+    'Some messages from {name} did not arrive, and are no longer on their device',
+  ],
   onOtherDevice: ['更多内容在你的另一台设备上', 'More on your other device'],
   forwardTag: ['[转发] ', '[Fwd] '],
   recalledSelf: ['你撤回了一条消息', 'You unsent a message'],

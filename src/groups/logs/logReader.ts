@@ -7,6 +7,8 @@ import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import { pauseAfter } from '../../foundation/untilItWorks';
 import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
+import { noticeIdOf } from '../../messaging/absences';
+import { messagesOf } from '../../messaging/conversations';
 import { placeRows } from '../../messaging/placeMessages';
 import { systemRow } from '../../messaging/systemRow';
 import type { Committed, GroupDeps } from '../groupServices';
@@ -92,10 +94,11 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
 
   /** What others did while this device knew the group, at the time at which the gateway took it. */
   function showRows(id: GroupId, applied: readonly Applied[]) {
+    const thread = messagesOf(store.get().conversations, id);
     const rows = applied.flatMap(({ verdict, own, isNews, commit }) => {
       if (typeof verdict === 'string' || !isNews) return [];
       const texts = [...((!own && verdict.row && [verdict.row]) || []), ...(verdict.more ?? [])];
-      return texts.map((text) => ({ threadDid: id, message: systemRow(id, commit.at, text) }));
+      return texts.map((text) => ({ threadDid: id, message: systemRow(id, noticeIdOf(thread, commit.at), text) }));
     });
     if (rows.length) placeRows(store, rows);
   }

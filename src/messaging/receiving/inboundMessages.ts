@@ -1,7 +1,7 @@
 /** Puts what people wrote into their threads, here and in the other tabs, and tells them that it arrived. */
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
-import { isGroupDid } from '../../foundation/did';
+import { isGroupDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -14,6 +14,7 @@ import {
 } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
+import { isMissing, receiptKey } from '../formerTexts';
 import { placeAnew } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
@@ -58,11 +59,15 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   /** Each look for what else speaks of these files goes through all messages. */
   const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 
-  /** Nobody lacks what stands there, or left before they came into the group. */
-  const canLack = (threadDid: Did, author: Did) => (former: MessageId) => {
+  /** What is missing before a text that names `former`. Nothing if that one stands here, or left before the user came into the group. */
+  const findGap = (threadDid: Did, author: Did) => (former: MessageId) => {
     const thread = messagesOf(store.get().conversations, threadDid);
     const isEarlier = isGroupDid(threadDid) && former <= (thread[0]?.id ?? former);
-    return !isEarlier && !findMessage(thread, { msgId: former, author });
+    if (isEarlier || former > now() + MESSAGE_ID_SKEW_MS || findMessage(thread, { msgId: former, author }))
+      return undefined;
+    const isBefore = (row: ChatMessage) => !row.isSystem && sameDid(row.senderDid, author) && sharedIdOf(row) < former;
+    const before = thread.findLast(isBefore);
+    return [before ? sharedIdOf(before) : 0, former] as const;
   };
 
   return {
@@ -89,15 +94,18 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const arrivedAt = standsById ? claimedId : relayedAt;
       // When it first left, if it was sent again. An earlier time gives its writer nothing: they can unsend it for a shorter while.
       const takenAt = Math.min(claimedTime ?? arrivedAt, arrivedAt);
-      const id = clampMessageId(claimedId, arrivedAt);
+      const groupId = isGroupDid(threadDid) ? threadDid : undefined;
+      // A text that was missing here stands where it would have stood. `cameLater` marks it if the user has written since.
+      const wasMissing = claimedId !== undefined && isMissing(receiptKey(senderDid, groupId), claimedId);
+      const placedAt = wasMissing ? takenAt : arrivedAt;
+      const id = clampMessageId(claimedId, placedAt);
       // A writer whose clock was ahead has counted from there, unless it was set right before the text left.
       const aheadMs = claimedId && claimedEnd && claimedId < claimedEnd ? Math.max(0, claimedId - id) : 0;
       const expireAt = claimedEnd && claimedEnd - aheadMs;
-      const groupId = isGroupDid(threadDid) ? threadDid : undefined;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {
         if (claimedId !== undefined && !fromMe)
-          services.receipts.follow(senderDid, claimedId, former, groupId, canLack(threadDid, senderDid));
+          services.receipts.follow(senderDid, claimedId, former, groupId, findGap(threadDid, senderDid));
       };
       if (clock.isSure() && hasExpired({ expireAt }, now())) {
         follow();
@@ -112,11 +120,11 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
           takenAt,
-          causalEntry: placeAnew(claimedId ?? id, takenAt, arrivedAt, senderDid),
+          causalEntry: placeAnew(claimedId ?? id, takenAt, placedAt, senderDid),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
-          time: clockTimeLabel(arrivedAt),
+          time: clockTimeLabel(placedAt),
           isSelf: fromMe,
           expireAt,
           ...(groupId && { groupId }),

@@ -42,6 +42,8 @@ function open(state: Partial<AppState> = {}) {
       discretion: inTheOpen,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
+      receipts: { closeGaps: () => {} },
+      stateSaver: { reread: async () => {} },
     },
     now: Date.now,
     nextMessageId: createMessageClock(Date.now),

@@ -9,7 +9,12 @@ import { readNickname } from '../../foundation/nickname';
 import { arePeopleDue } from '../../foundation/pendingDeviceTransfer';
 import { createQueue } from '../../foundation/queues';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
-import { encodeExpireControl, encodeProfileControl, encodeTypingControl } from '../../protocol/controlMessage';
+import {
+  encodeExpireControl,
+  encodeGapClosedControl,
+  encodeProfileControl,
+  encodeTypingControl,
+} from '../../protocol/controlMessage';
 import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
 import { absencesFrom } from '../absences';
 import { ensureContact, findContact, takesSignals, updateContact } from '../contactList';
@@ -19,14 +24,17 @@ import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
 import { isOfflineNotice, sharedIdOf } from '../messageReducers';
 import { advanceStatus } from '../messageStatus';
+import { answerToGaps } from '../owedTexts';
 import { placeMessages } from '../placeMessages';
 import type { Delivery } from '../sending/leave';
 import type { MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
+import type { StateSaver } from '../stored/stateSaver';
 import { systemRow } from '../systemRow';
 import { type Discretion, isHidden } from './discretion';
 import type { OtherDevice } from './otherDevice';
+import type { Receipts } from './receipts';
 import { editionOf, hasHeard, noteHeard } from './toldProfile';
 
 const TYPING_REPEAT_MS = 2_500;
@@ -49,6 +57,8 @@ type Deps = {
     discretion: Pick<Discretion, 'mayAnswer'>;
     otherDevice: Pick<OtherDevice, 'mayTell'>;
     messageOutbox: Pick<MessageOutbox, 'sendMissing'>;
+    receipts: Pick<Receipts, 'closeGaps'>;
+    stateSaver: Pick<StateSaver, 'reread'>;
   };
   now(): number;
   nextMessageId(): MessageId;
@@ -205,9 +215,25 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     );
   }
 
+  /** Tells somebody where nothing more will come. */
+  async function answerGaps(peerDid: Did, gaps: readonly Gap[], groupId?: GroupId): Promise<void> {
+    const did = groupId ?? peerDid;
+    const answer = () => {
+      const { conversations, contacts } = store.get();
+      const disappear = Boolean(findContact(contacts, did)?.expireAfterSec);
+      return answerToGaps(messagesOf(conversations, did), gaps, { memberDid: groupId && peerDid, groupId, disappear });
+    };
+    if (!answer()) return;
+    // Another tab may just have written there.
+    await services.stateSaver.reread([did]);
+    const text = answer();
+    if (text) await services.sendControl(peerDid, text);
+  }
+
   function hearMissing(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
-    if (missing?.length && store.get().isCryptoLeader && services.discretion.mayAnswer(peerDid))
-      void services.messageOutbox.sendMissing(peerDid, missing, groupId);
+    if (!missing?.length || !store.get().isCryptoLeader || !services.discretion.mayAnswer(peerDid)) return;
+    void services.messageOutbox.sendMissing(peerDid, missing, groupId);
+    void answerGaps(peerDid, missing, groupId);
   }
 
   return {
@@ -221,7 +247,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       peerDid: Did,
       upTo: MessageId,
       groupId?: GroupId,
-      { missing, unseen, refused }: Uncovered = {},
+      { missing, unseen, stretches }: Uncovered = {},
     ): void {
       const absences =
         groupId && absencesFrom(messagesOf(store.get().conversations, groupId)).get(normalizeDid(peerDid));
@@ -229,7 +255,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         const id = sharedIdOf(message);
         // What waited here when they came has left for them, too: then they name it.
         if (absences && id !== upTo && isInGap(absences, message.id)) return message;
-        const isUnseen = (unseen?.includes(id) ?? false) || isInGap(refused, id);
+        const isUnseen = (unseen?.includes(id) ?? false) || isInGap(stretches, id);
         // Members say only what they have read.
         if (groupId && isUnseen) return message;
         const read = withReport(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
@@ -250,6 +276,18 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         updateMessages(all, peerDid, (messages) => changeEach(messages, markDelivered)),
       );
       hearMissing(peerDid, missing);
+    },
+
+    /** Nobody has more of the texts that were missing there. A notice stands in their place if the peer's app has lost some. */
+    applyGapClosed(
+      peerDid: Did,
+      gaps: readonly Gap[],
+      { groupId, lost, rowId }: { groupId?: GroupId; lost?: MessageId; rowId: MessageId },
+    ): void {
+      services.receipts.closeGaps(peerDid, gaps, groupId);
+      if (lost === undefined || !isInGap(gaps, lost)) return;
+      const notice = systemRow(peerDid, Math.min(lost, rowId), encodeGapClosedControl([]));
+      store.set('conversations', (all) => placeMessages(all, groupId ?? peerDid, [notice]));
     },
 
     applyPeerTyping(did: Did, isTyping: boolean): void {

@@ -193,17 +193,17 @@ test('what came after later texts had been read is not called read with them', a
   receipts.arrived(BEA, T + 2);
   receipts.read(BEA, T + 2);
   expect(await said()).toEqual([read(T + 2, undefined, { missing: [[T, T + 1]] })]);
-  receipts.follow(BEA, T + 1, T + 2);
+  receipts.follow(BEA, T + 1, T);
   expect(receipts.wasRead(BEA, T + 1)).toBe(false);
   receipts.arrived(BEA, T + 1);
-  expect(await said()).toEqual([read(T + 2, undefined, { unseen: [T + 1] })]);
+  expect(await said()).toEqual([read(T + 2, undefined, { stretches: [[T, T + 1]] })]);
   receipts.read(BEA, T + 1);
   expect(await said()).toEqual([read(T + 2)]);
 
   for (let time = 0; time < 2; time++) receipts.follow(CAL, T, T - 1, GROUP);
   receipts.read(CAL, T, GROUP);
   expect(await said()).toEqual([read(T, GROUP, { missing: [[0, T - 1]] })]);
-  receipts.follow(CAL, T - 1, undefined, GROUP);
+  receipts.follow(CAL, T - 1, 0, GROUP);
 
   // A photo bears the time at which it was chosen, and leaves later.
   for (const group of [undefined, GROUP]) {
@@ -217,7 +217,7 @@ test('what came after later texts had been read is not called read with them', a
         receipts.arrived(CAL, T + 1);
       }
       expect(await said(), comes).toEqual(
-        group ? [] : [read(T + 2, group, comes === 'first' ? { unseen: [T + 1] } : {})],
+        group ? [] : [read(T + 2, group, comes === 'first' ? { stretches: [[T, T + 1]] } : {})],
       );
       receipts.read(CAL, T + 2, group);
       expect(await said(), comes).toEqual(comes === 'first' ? [read(T + 2, group)] : []);
@@ -235,9 +235,15 @@ test('what is still missing is asked for when some of it comes, also after anoth
   };
   await takes(T);
   expect(await takes(T + 99, T + 98)).toEqual([[BEA, delivered(T + 99, [[T, T + 98]])]]);
-  expect(await takes(T + 30, T + 99)).toEqual([[BEA, delivered(T + 30, [[T + 30, T + 98]])]]);
+  expect(await takes(T + 30, T)).toEqual([[BEA, delivered(T + 30, [[T + 30, T + 98]])]]);
   receipts = start();
   expect(await takes(T + 60, T + 30)).toEqual([[BEA, delivered(T + 60, [[T + 60, T + 98]])]]);
+  // Their app has no older texts any more. It still has to say whether some are lost.
+  const gaps = [
+    [T + 60, T + 79],
+    [T + 80, T + 98],
+  ] as const;
+  expect(await takes(T + 80, 0)).toEqual([[BEA, delivered(T + 80, gaps)]]);
 });
 
 test('what came before a gap stays out of it, however much comes later', async () => {

@@ -6,20 +6,24 @@ import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import type { Uncovered } from '../../protocol/controls/messageControls';
-import { takesSignals } from '../contactList';
+import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
+import { hasAnswered, takesSignals } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
 import {
+  closeGaps,
   forgetUnseen,
   missingFrom,
   noteArrived,
   noteRefused,
   noteStored,
   noteUnseen,
+  readReceiptKey,
+  receiptKey,
   refusedFrom,
   unseenFrom,
   wasRefused,
+  writersToAsk,
 } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
 import type { SendControl } from '../sending/sendControl';
@@ -28,14 +32,14 @@ import type { StateSaver } from '../stored/stateSaver';
 import type { Discretion } from './discretion';
 import type { MailLanes } from './mailLanes';
 import type { OtherDevice } from './otherDevice';
-import { createStoredReceipts, readReceiptKey, receiptKey } from './storedReceipts';
+import { createStoredReceipts } from './storedReceipts';
 
 /** What has just arrived is drawn first, and one receipt serves all that come closer together. */
 const [READ_PAUSE_MS, REPORT_PAUSE_MS] = [120, 300];
 /** After a receipt that could not be sent, though there is a connection. Each pause is longer than the last. */
 const [FIRST_RETRY_MS, LAST_RETRY_MS] = [2_000, 300_000];
-/** More than that its reader does not take. */
-const MOST_UNSEEN = 100;
+/** Members of groups hear only what was read. A receipt up to this id tells them what is missing before that: ids are times. */
+const COVERS_NOTHING: MessageId = 1;
 /** After a login the gateway brings all that it still has. By then it is here. */
 const ALL_HERE_MS = 30_000;
 /** So soon after their message a person still writes for this device. */
@@ -64,7 +68,7 @@ export function createReceipts({ store, services, now }: Deps) {
   let awaited = new Map<string, Did>();
   let gone: ReturnType<typeof setTimeout> | undefined;
   /** Reports that said less than is due. */
-  const reported = new Map<Did, MessageId>();
+  const reported = new Map<string, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextAt = Number.POSITIVE_INFINITY;
   let retryMs = FIRST_RETRY_MS;
@@ -97,7 +101,7 @@ export function createReceipts({ store, services, now }: Deps) {
     return true;
   }
 
-  const knownOf = (did: Did) => Math.max(stored.load('told')[did] ?? 0, reported.get(did) ?? 0);
+  const knownOf = (from: string) => Math.max(stored.load('told')[from] ?? 0, reported.get(from) ?? 0);
 
   /** What was missing may come, or be seen, just while that is said. Then it does not count as said, and is said anew. */
   function covering(
@@ -108,9 +112,8 @@ export function createReceipts({ store, services, now }: Deps) {
     // Their writer sends only some of many at once: also those that come later are asked for, unless they may be here already.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
-      const { ids, stretches } = refusedFrom(from);
-      const unseen = [...ids, ...unseenFrom(from)].slice(-MOST_UNSEEN);
-      return encode({ missing: missingFrom(from, end()), unseen, refused: stretches });
+      const { ids: unseen, stretches } = refusedFrom(from);
+      return encode({ missing: missingFrom(from, end()), unseen, stretches: [...stretches, ...unseenFrom(from)] });
     };
     const text = look();
     return { did, from, upTo, text, sent: () => void (look() === text && sent()) };
@@ -133,16 +136,19 @@ export function createReceipts({ store, services, now }: Deps) {
           () => stored.raise('told', key, upTo),
         );
     }
-    for (const [did, arrived] of Object.entries(stored.load('arrived'))) {
-      if (isRefused(did) || mustWait(did)) continue;
-      const upTo = mayName(did, arrived);
-      const known = knownOf(did);
+    for (const [key, arrived] of Object.entries(stored.load('arrived'))) {
+      const { peerDid: did, groupId } = readReceiptKey(key);
+      if ((!groupId && isRefused(did)) || mustWait(did)) continue;
+      const upTo = groupId ? arrived : mayName(did, arrived);
+      const known = knownOf(key);
+      const encode = ({ missing }: Uncovered) =>
+        groupId ? encodeReceiptControl(upTo, groupId, { missing }) : encodeDeliveredControl(upTo, missing);
       const sent = () => {
-        reported.set(did, upTo);
-        stored.settle('arrived', did, upTo);
+        reported.set(key, upTo);
+        stored.settle('arrived', key, upTo);
       };
-      if (upTo > known) yield covering({ did, upTo }, ({ missing }) => encodeDeliveredControl(upTo, missing), sent);
-      else stored.settle('arrived', did, known);
+      if (upTo > known) yield covering({ did, upTo, from: key }, encode, sent);
+      else stored.settle('arrived', key, known);
     }
   }
 
@@ -215,7 +221,7 @@ export function createReceipts({ store, services, now }: Deps) {
     /** It was read in a page that was closed before it could store that, and comes once more. */
     wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
       const from = receiptKey(peerDid, groupId);
-      return !missing.has(from) && id <= (stored.load('read')[from] ?? 0) && !unseenFrom(from).includes(id);
+      return !missing.has(from) && id <= (stored.load('read')[from] ?? 0) && !isInGap(unseenFrom(from), id);
     },
 
     /** A person's text is about to be shown, which names the one that left before it. */
@@ -224,20 +230,33 @@ export function createReceipts({ store, services, now }: Deps) {
       id: MessageId,
       former: MessageId | undefined,
       groupId?: GroupId,
-      canLack: (former: MessageId) => boolean = () => true,
+      findGap: (former: MessageId) => Gap | undefined = (last) => [0, last],
     ): void {
       const from = receiptKey(peerDid, groupId);
-      const isNew = noteArrived(from, id, former, canLack);
-      if (isNew && id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id);
+      const isNew = noteArrived(from, id, former, findGap);
+      if (isNew && id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id, former);
       services.stateSaver.onSaved(() => {
-        if (noteStored(from, id)) tellAnew(from);
+        const isNews = noteStored(from, id, former);
+        const asks = groupId && hasAnswered(store.get(), groupId) && missingFrom(from, Number.POSITIVE_INFINITY).length;
+        if (asks) stored.raise('arrived', from, COVERS_NOTHING);
+        if (isNews || asks) tellAnew(from);
       });
     },
 
     /** A text of somebody who is blocked: it never counts as read, and they are not asked for it later. */
     refuse(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
       noteRefused(normalizeDid(peerDid), id);
-      this.follow(peerDid, id, former);
+      this.follow(peerDid, id, former, undefined, () => undefined);
+    },
+
+    /** Their app has no more texts for these gaps. */
+    closeGaps(peerDid: Did, gaps: readonly Gap[], groupId?: GroupId): void {
+      if (!store.get().isCryptoLeader) return;
+      const from = receiptKey(peerDid, groupId);
+      services.stateSaver.onSaved(() => {
+        closeGaps(from, gaps);
+        tellAnew(from);
+      });
     },
 
     /** It may come again, when its writer is blocked no longer. */
@@ -275,6 +294,10 @@ export function createReceipts({ store, services, now }: Deps) {
 
     /** What does not come again now never will: its gateway has given it up, or had made it up. */
     loggedIn(): void {
+      for (const { from, latest } of writersToAsk(now())) {
+        tellAnew(from);
+        stored.raise('arrived', from, readReceiptKey(from).groupId ? COVERS_NOTHING : latest);
+      }
       clearTimeout(gone);
       awaited = new Map(
         [...missing].flatMap(([did, { deliveries }]) => [...deliveries].map((id) => [id, did] as const)),

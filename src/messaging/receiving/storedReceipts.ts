@@ -5,9 +5,8 @@
  */
 import { type LocalName, readLocal, writeLocal } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
-import { normalizeDid } from '../../foundation/did';
 import { parseFields, readTime } from '../../foundation/readers';
-import type { Did, GroupId, MessageId } from '../../foundation/records';
+import type { MessageId } from '../../foundation/records';
 import { byNormalDid } from '../stored/storedMap';
 
 export const LAST_RECEIPT_KEY: LocalKey = 'halvex_last_receipt_v1';
@@ -30,14 +29,6 @@ const NAMES = {
 const MOST_KEPT: Partial<Record<keyof typeof NAMES, number>> = { read: 1_000, told: 2_000 };
 
 export type ReceiptMap = Readonly<Record<string, MessageId>>;
-
-export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
-  groupId ? `${normalizeDid(groupId)}:${normalizeDid(peerDid)}` : normalizeDid(peerDid);
-
-export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId } {
-  const start = key.lastIndexOf('did:');
-  return { peerDid: key.slice(start), groupId: key.slice(0, start).replace(/:$/, '') || undefined };
-}
 
 const normalize = (map: unknown): ReceiptMap =>
   byNormalDid<MessageId>(map, (value, earlier) => {

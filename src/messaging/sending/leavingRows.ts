@@ -100,7 +100,8 @@ export function createLeavingRows({ store, services, now }: Deps) {
       { arrivedBefore = Number.POSITIVE_INFINITY, leftAt = answeredAt }: { arrivedBefore?: Time; leftAt?: Time } = {},
     ): void {
       const row = rowOf(entry);
-      if (!row) return;
+      // A text that its reader missed keeps its place on both sides.
+      if (!row || (row.takenAt !== undefined && row.status !== 'sending')) return;
       const { id, senderDid } = row;
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isForgotten ? Math.min(answeredAt, timeOfFormer(row, entry)) : answeredAt;

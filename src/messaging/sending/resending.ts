@@ -6,20 +6,20 @@ import type { Store } from '../../foundation/app';
 import { includesDid, isAgentDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeEditControl, encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
-import { type Gap, isInGap } from '../../protocol/controls/messageControls';
+import type { Gap } from '../../protocol/controls/messageControls';
 import { decodeEnvelope, withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
-import { beginTexts, hasLeft, mayLeaveAgain } from '../formerTexts';
+import { beginTexts, hasLeft } from '../formerTexts';
 import { sentAtOf, sharedIdOf } from '../messageReducers';
+import { owedTexts } from '../owedTexts';
 import { reactionWord } from '../reactionWord';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
 
-/** As long as gateways keep mail. */
-const MAIL_LIFETIME_MS = 30 * 86_400_000;
 const ON_ITS_WAY_MS = 10_000;
+const USUAL_TRIES = 3;
 /** So many of the missing messages leave at once. The next ones are asked for when these come. */
 const MOST_AT_ONCE = 30;
 
@@ -37,8 +37,7 @@ export function createResending({ store, services, now, update }: Deps) {
   const forgotten = new Set<string>();
 
   const rowsOf = (did: Did) => messagesOf(store.get().conversations, did).filter(({ isSelf }) => isSelf);
-  const isUnreported = ({ status, recalled, id }: ChatMessage) =>
-    status === 'sent' && !recalled && now() - id < MAIL_LIFETIME_MS;
+  const isUnreported = ({ status, recalled }: ChatMessage) => status === 'sent' && !recalled;
 
   /** Another tab has sent it a moment ago, and no longer keeps a record of it. */
   const isJustSent = (did: Did, row: ChatMessage, entries: Entries) =>
@@ -140,33 +139,35 @@ export function createResending({ store, services, now, update }: Deps) {
     }
   }
 
-  const sentAgainAt = new Map<string, number>();
+  const sentAgain = new Map<string, { at: number; times: number }>();
   const leavingKey = (row: ChatMessage, to = '') => `${sharedIdOf(row)} ${to}`;
-  const noteLeaving = (row: ChatMessage, to?: Did) => void sentAgainAt.set(leavingKey(row, to), now());
-  /** Not twice in a moment: a receipt that was written before it came may name it again. */
-  const isOnItsWay = (row: ChatMessage, to?: Did) =>
-    Math.abs(now() - (sentAgainAt.get(leavingKey(row, to)) ?? 0)) < ON_ITS_WAY_MS;
+  function noteLeaving(row: ChatMessage, to?: Did) {
+    const { times = 0 } = sentAgain.get(leavingKey(row, to)) ?? {};
+    sentAgain.set(leavingKey(row, to), { at: now(), times: times + 1 });
+  }
+  /** Not twice in a moment: a receipt that was written before it came may name it again. Some ask without end, and wait longer and longer. */
+  function isOnItsWay(row: ChatMessage, to?: Did): boolean {
+    const { at = 0, times = 0 } = sentAgain.get(leavingKey(row, to)) ?? {};
+    return Math.abs(now() - at) < ON_ITS_WAY_MS * 2 ** Math.max(0, times - USUAL_TRIES);
+  }
 
   return {
     /** A gateway has dropped these, as their reader has found. They keep their tick, and leave once more. */
     async sendMissing(peerDid: Did, gaps: readonly Gap[]): Promise<void> {
       const did = normalizeDid(peerDid);
-      const isMissed = (row: ChatMessage) => isInGap(gaps, sharedIdOf(row)) && isUnreported(row) && !isOnItsWay(row);
-      const rows = rowsOf(did).filter(isMissed).slice(0, MOST_AT_ONCE);
+      const rows = owedTexts(rowsOf(did), gaps)
+        .filter((row) => !isOnItsWay(row))
+        .slice(0, MOST_AT_ONCE);
       for (const row of rows) noteLeaving(row);
       if (rows.length) await update((entries) => putInFront(entries, did, rows));
     },
 
     /** The same in a group, for one of its members: the others have them. */
     missedBy(peerDid: Did, gaps: readonly Gap[], groupId: GroupId): ChatMessage[] {
-      const isMissed = (row: ChatMessage) =>
-        isInGap(gaps, sharedIdOf(row)) &&
-        (row.status === 'sent' || row.status === 'read') &&
-        !row.recalled &&
-        !includesDid(row.readByDids, peerDid) &&
-        mayLeaveAgain(groupId, sharedIdOf(row)) &&
-        !isOnItsWay(row, peerDid);
-      const rows = rowsOf(groupId).filter(isMissed);
+      const thread = messagesOf(store.get().conversations, groupId);
+      const rows = owedTexts(thread, gaps, peerDid)
+        .filter((row) => !isOnItsWay(row, peerDid))
+        .slice(0, MOST_AT_ONCE);
       for (const row of rows) noteLeaving(row, peerDid);
       return rows;
     },

@@ -38,8 +38,9 @@ export function createSealing({ store, services, now }: Deps) {
   }: Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify'>) {
     const id = notify === false ? undefined : decodeEnvelope(text).id;
     if (id === undefined) return text;
-    const row = messagesOf(store.get().conversations, did).find((one) => one.isSelf && sharedIdOf(one) === id);
-    return withPassage(text, { former: formerOfLeaving(did, id), takenAt: row?.takenAt });
+    const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
+    const row = own.find((one) => sharedIdOf(one) === id);
+    return withPassage(text, { former: formerOfLeaving(did, id, own), takenAt: row?.takenAt });
   }
 
   /** Fails where the user has been muted while the text waited. */

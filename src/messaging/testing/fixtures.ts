@@ -72,6 +72,8 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
       discretion: inTheOpen,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
+      receipts: { closeGaps: () => {} },
+      stateSaver: { reread: async () => {} },
     },
     now: Date.now,
     nextMessageId: () => T,

@@ -54,6 +54,8 @@ const controlWording: {
   p2p_direct: null,
   moments: null,
   recall: (_, message, { contacts, me }) => recalledNoticeText(message, contacts, me),
+  gap_closed: (_, { senderDid }, { contacts, me }) =>
+    translate('chats.textsLost', { name: senderDisplayName(senderDid, contacts, me) }),
   expire: ({ ttlSec }, { isSelf }, { isGroup }) => expireNoticeText(ttlSec, !isSelf, isGroup),
   call_log: callLogText,
   session_notice: ({ variant }) => sessionNoticeText(variant),

@@ -4,6 +4,7 @@
 export type PeerTag =
   | 'receipt'
   | 'delivered'
+  | 'gap_closed'
   | 'typing'
   | 'react'
   | 'expire'

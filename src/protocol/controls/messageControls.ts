@@ -20,7 +20,7 @@ import { encodeControl } from './encodeControl';
 export const MAX_EDIT_LENGTH = 4_000;
 const MAX_EMOJI_LENGTH = 16;
 
-/** Texts that never came: those after the first id, up to the last. Of what a full mailbox drops only the last one is ever named. */
+/** Texts of one writer that never came: all those after the first id, up to the last. */
 export type Gap = readonly [after: MessageId, last: MessageId];
 
 export const isInGap = (gaps: readonly Gap[] | undefined, id: MessageId): boolean =>
@@ -37,23 +37,23 @@ const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undef
 const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MOST_MISSING, readGap);
 
 /**
- * What a receipt does not cover. `missing`: texts that never came. `unseen`: texts that came only after later ones had been read, and the
- * latest of those that came while their writer was blocked. `refused`: the older ones of these.
+ * What a receipt does not cover. `missing`: texts that never came. `unseen`: the latest texts that came while their writer was blocked.
+ * `stretches`: older ones of these, and texts that came only after later ones had been read.
  */
-export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; refused?: readonly Gap[] };
+export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; stretches?: readonly Gap[] };
 
 /** Everything else up to and including `upTo` was read. */
 export const encodeReceiptControl = (
   upTo: MessageId,
   groupId?: GroupId,
-  { missing = [], unseen = [], refused = [] }: Uncovered = {},
+  { missing = [], unseen = [], stretches = [] }: Uncovered = {},
 ): string =>
   encodeControl('receipt', {
     upTo,
     gid: groupId || undefined,
     ...encodeMissing(missing),
     u: unseen.length ? unseen : undefined,
-    n: refused.length ? refused : undefined,
+    n: stretches.length ? stretches : undefined,
   });
 
 export function parseReceipt(
@@ -64,8 +64,8 @@ export function parseReceipt(
   const unseen = readList(fields.u, MOST_MISSING, readTime);
   const groupId = readGroupId(fields.gid);
   if (readTrimmed(fields.gid) && !groupId) return null;
-  const refused = readList(fields.n, MOST_MISSING, readGap);
-  return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, refused };
+  const stretches = readList(fields.n, MOST_MISSING, readGap);
+  return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, stretches };
 }
 
 export const encodeDeliveredControl = (upTo: MessageId, missing: readonly Gap[] = []): string =>
@@ -74,6 +74,20 @@ export const encodeDeliveredControl = (upTo: MessageId, missing: readonly Gap[] 
 export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: MessageId; missing?: Gap[] } | null {
   const upTo = readTime(fields.upTo);
   return upTo === undefined ? null : { kind: 'delivered', upTo, missing: readMissing(fields) };
+}
+
+/**
+ * The answer to gaps of a receipt: the sender's app has no more texts for them. `lost` is the last one that it should have, and has not.
+ */
+export const encodeGapClosedControl = (gaps: readonly Gap[], groupId?: GroupId, lost?: MessageId): string =>
+  encodeControl('gap_closed', { ...encodeMissing(gaps), gid: groupId || undefined, l: lost });
+
+export function parseGapClosed(
+  fields: Fields,
+): { kind: 'gap_closed'; gaps: readonly Gap[]; groupId?: GroupId; lost?: MessageId } | null {
+  const groupId = readGroupId(fields.gid);
+  if (readTrimmed(fields.gid) && !groupId) return null;
+  return { kind: 'gap_closed', gaps: readMissing(fields) ?? [], groupId, lost: readTime(fields.l) };
 }
 
 export const encodeTypingControl = (active: boolean): string => encodeControl('typing', { active });

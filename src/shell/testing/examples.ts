@@ -41,6 +41,8 @@ const signals: { [T in PeerTag]: Example } = {
       controls.encodeReceiptControl(msgId, id, { missing: [[1, msgId]], unseen: [msgId] }),
     ),
   delivered: ({ msgId }) => controls.encodeDeliveredControl(msgId, [[1, msgId]]),
+  gap_closed: ({ msgId, group }) =>
+    [undefined, group].map((id) => controls.encodeGapClosedControl([[1, msgId]], id, msgId)),
   typing: () => controls.encodeTypingControl(true),
   react: ({ msgId, reader }) => controls.encodeReactionControl(msgId, '👍', reader),
   expire: () => controls.encodeExpireControl(30, NOW),

@@ -1,0 +1,144 @@
+/** Somebody was away for so long that the gateway has dropped texts for them: more than leave again at once. */
+import { expect, test, vi } from 'vitest';
+import { createChance } from '../crypto/core/testing/chance';
+import type { ChatMessage, Did } from '../foundation/records';
+import { keepQuiet } from '../gateway/testing/quiet';
+import { encodeReceiptControl, parsePeerControl } from '../protocol/controlMessage';
+import { missingFrom } from './formerTexts';
+import { stubPages } from './testing/weather/pages';
+import { type Person, sleep } from './testing/weather/person';
+import { read, use, type World, write } from './testing/weather/steps';
+import { bodyOf } from './testing/weather/texts';
+import { inSimulatedTime } from './testing/weather/world';
+
+vi.mock('../foundation/clock', async (load) =>
+  (await import('./testing/weather/pages')).clockOfPage(await load<typeof import('../foundation/clock')>()),
+);
+keepQuiet();
+stubPages();
+
+const MONTHS_MS = 75 * 86_400_000;
+
+const doAs = (world: World, person: Person, act: Parameters<typeof use>[1]) =>
+  use({ ...world, person, tab: person.tabs[0]!, chance: createChance(1) }, act);
+const rowsOf = (person: Person, did: Did): readonly ChatMessage[] =>
+  person.inLeadingTab(({ store }) => store.get().conversations[did]) ?? [];
+const bodiesOf = (person: Person, did: Did) =>
+  rowsOf(person, did).flatMap((row) => (row.isSystem ? [] : [bodyOf(row)]));
+
+async function writeSome(world: World, writer: Person, count: number) {
+  for (let i = 0; i < count; i++) {
+    doAs(world, writer, write);
+    await sleep(300);
+  }
+}
+
+/** The reader has the first text and gets the last one. Months lie between them, and all texts of that time are lost. */
+async function loseTexts(world: World, count: number, whenLost: () => unknown = () => {}) {
+  const [writer, reader] = world.all as [Person, Person];
+  await writeSome(world, writer, 1);
+  await sleep(5_000);
+  doAs(world, reader, read);
+  await sleep(5_000);
+  reader.setLine('cut');
+  await writeSome(world, writer, count);
+  await whenLost();
+  world.gateway.lose(reader.did, { ...createChance(1), below: () => 0 });
+  vi.setSystemTime(Date.now() + MONTHS_MS);
+  world.gateway.passed(MONTHS_MS);
+  writer.reconnect();
+  await sleep(5_000);
+  await writeSome(world, writer, 1);
+}
+
+test.each([
+  ['friend', 2],
+  ['member of a group', 3],
+])('a %s who was away for months gets all texts in order, though pages end meanwhile', (_, people) =>
+  inSimulatedTime(people, createChance(people), async (world) => {
+    const [writer, reader] = world.all as [Person, Person];
+    const [from, at] = [world.placeOf(writer), world.placeOf(reader)];
+    await loseTexts(world, 75);
+    reader.setLine('good');
+    await sleep(1_000);
+    doAs(world, reader, read);
+    for (const person of [writer, reader]) {
+      await sleep(700);
+      await person.close(person.tabs[0]!);
+    }
+    await sleep(30_000);
+    doAs(world, reader, read);
+    await sleep(60_000);
+    expect(bodiesOf(reader, at)).toEqual(bodiesOf(writer, from));
+    expect(bodiesOf(reader, at)).toHaveLength(77);
+    expect([...world.texts.all.values()].filter((text) => text.isReportedEarly)).toEqual([]);
+    const isRead = ({ status, readByDids }: ChatMessage) => readByDids?.includes(reader.did) ?? status === 'read';
+    expect(rowsOf(writer, from).filter((row) => !row.isSystem && !isRead(row))).toEqual([]);
+  }),
+);
+
+test('somebody who comes back with a new phone gets them, too', () =>
+  inSimulatedTime(2, createChance(1), async (world) => {
+    const [writer, reader] = world.all as [Person, Person];
+    await loseTexts(world, 40);
+    await reader.changePhone(true, 0);
+    await sleep(1_000);
+    doAs(world, reader, read);
+    await sleep(60_000);
+    expect(bodiesOf(reader, writer.did)).toEqual(bodiesOf(writer, reader.did));
+    expect(bodiesOf(reader, writer.did)).toHaveLength(42);
+    expect([...world.texts.all.values()].filter((text) => text.isReportedEarly)).toEqual([]);
+  }));
+
+test.each([
+  ['has cleared the chat', ['ann1', 'notice', 'ann6']],
+  ['had unsent them', ['ann1', 'ann6']],
+  ['had set a timer', ['ann6']],
+])('no gap stays open for texts whose writer %s', (what, expected) =>
+  inSimulatedTime(2, createChance(1), async (world) => {
+    const [writer, reader] = world.all as [Person, Person];
+    if (what === 'had set a timer')
+      doAs(world, writer, ({ app, did }) => app.services.peerSignals.sendExpireSetting(did, 86_400));
+    await loseTexts(world, 4, () =>
+      doAs(world, writer, async ({ app, did, rows }) => {
+        if (what !== 'had unsent them') return;
+        for (const row of rows.slice(1)) await app.services.messageActions.sendRecall(did, row);
+      }),
+    );
+    if (what === 'has cleared the chat')
+      await doAs(world, writer, ({ app, did }) => app.services.conversationActions.clearChatLocal(did));
+    reader.setLine('good');
+    await sleep(30_000);
+    expect(reader.inLeadingTab(() => missingFrom(writer.did, Number.POSITIVE_INFINITY))).toEqual([]);
+    const shown = rowsOf(reader, writer.did).flatMap((row) => {
+      if (parsePeerControl(row.text)?.kind === 'gap_closed') return 'notice';
+      return row.isSystem ? [] : bodyOf(row);
+    });
+    expect(shown).toEqual(expected);
+  }),
+);
+
+test('a member gets nothing from before they came, whatever they and the gateway say', () =>
+  inSimulatedTime(3, createChance(1), async (friends) => {
+    const [ann, bob, cal] = friends.all as [Person, Person, Person];
+    const { id } = await ann.inLeadingTab(({ services }) => services.groupLogs.create('Club', [bob.did]))!;
+    const world = { ...friends, placeOf: () => id };
+    await sleep(10_000);
+    await writeSome(world, ann, 3);
+    await sleep(5_000);
+    // The gateway helps them, and says that they came an hour ago.
+    const [{ connect }, since] = [friends.gateway, Date.now()];
+    const early = (_: string, at: string) => `"taken_at":${Number(at) - (Number(at) > since ? 3_600_000 : 0)}`;
+    friends.gateway.connect = (tell) =>
+      connect((event) => tell(JSON.parse(JSON.stringify(event).replace(/"taken_at":(\d+)/g, early))));
+    ann.reconnect();
+    await sleep(5_000);
+    await doAs(world, bob, ({ app }) => app.services.groupActions.handleAddMembers(id, [cal.did]));
+    await sleep(10_000);
+    await writeSome(world, ann, 1);
+    await sleep(10_000);
+    const claim = encodeReceiptControl(Date.now(), id, { missing: [[0, Date.now()]] });
+    for (const one of [bob, cal]) doAs(world, one, ({ app }) => app.services.sendControl(ann.did, claim));
+    await sleep(60_000);
+    expect([bob, cal].map((one) => bodiesOf(one, id).length)).toEqual([4, 1]);
+  }));
