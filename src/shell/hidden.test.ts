@@ -77,9 +77,10 @@ test('whoever hides is seen by friends alone, whatever the others send', async (
   const ticksBefore = ticks();
   await eventually(() => expect(ticks()).toBeGreaterThan(ticksBefore));
   const kindsFor = (user: TestUser) => [...new Set(notes.get(user))].sort();
-  await eventually(() => expect(kindsFor(mal)).toContain('group_sk_dist'));
+  await eventually(() => expect(kindsFor(mal)).toEqual(expect.arrayContaining(['group_missed', 'group_sk_dist'])));
   expect(kindsFor(ann)).not.toContain('typing');
-  expect(kindsFor(mal)).toEqual(['MESSAGE', 'group_sk_dist']);
+  // Without these, a member could not read what is written to their group.
+  expect(kindsFor(mal)).toEqual(['MESSAGE', 'group_missed', 'group_sk_dist']);
   expect(kindsFor(sam)).toEqual([]);
   expect(await keys()).toBe(before);
 
