@@ -48,7 +48,7 @@ async function stay() {
 let stage: Awaited<ReturnType<typeof stay>>;
 
 /** After these there is nothing left that their sheet could be about. */
-const ENDS = /Unsend|Delete \(this device\)/;
+const ENDS = /Unsend|Delete \(this device\)|Remove ben_k/;
 
 /** All screens are drawn anew. What the last press has yet to ask is not asked above them. */
 async function show(open: () => Promise<void>): Promise<void> {

@@ -47,6 +47,6 @@ export const accountTasks: Tasks = {
       await press(page, 'Clear media cache');
     },
     without: 'gateway HEAD /blobs',
-    refusal: 'stayed: the gateway did not confirm',
+    refusal: 'stayed: sent by you, or perhaps no longer available',
   },
 };

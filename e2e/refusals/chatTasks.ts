@@ -23,7 +23,7 @@ export const chatTasks: Tasks = {
     },
     done: 'Unsent',
     without: 'disk',
-    refusal: 'Unsend failed — they may still see it',
+    refusal: 'Others will no longer see it once this reaches them',
   },
   'copy a text': {
     async act(page, { friend }) {

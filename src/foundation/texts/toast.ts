@@ -20,7 +20,7 @@ export const toast = {
     '撤回请求超过 2 分钟才发出，对方仍能看到这条消息',
     'The request to unsend left after more than 2 minutes: they can still read the message',
   ],
-  recallWaits: ['联网后才会为对方撤回', 'Others will no longer see it once you are connected'],
+  recallWaits: ['撤回送达后，对方就看不到了', 'Others will no longer see it once this reaches them'],
   sendingFiles: ['正在发送 {n} 个文件…', 'Sending {n} {n|file|files}…'],
   sendingDropImage: ['正在发送拖入的图片…', 'Sending dropped image…'],
   sendingDropFile: ['正在发送拖入的文件…', 'Sending dropped file…'],
