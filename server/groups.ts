@@ -296,7 +296,8 @@ export function createGroups(deps: Deps) {
         await nextRound(groupId);
       }
     }
-    keep(passed, groupId, { seq, at: Math.max(now(), ...rows.map(({ taken_at }) => taken_at)) });
+    // Not the time of this gateway: another one, whose clock is a little behind, may take the next change at this moment.
+    keep(passed, groupId, { seq, at: rows.at(-1)?.taken_at ?? now() });
   }
   const passInTurn = (groupId: GroupId, seq: number, takenAt?: number) =>
     inTurnOf(groupId, () => pass(groupId, seq, takenAt)).catch((error) =>
