@@ -53,7 +53,7 @@ function observe(user: TestUser, { lab, sent, gone }: World) {
   const { groupKeys, groupLogs } = user.services;
   const build = groupKeys.buildGroupFanout;
   groupKeys.buildGroupFanout = async (id, text, options) => {
-    // Whoever is put out later knows the key, since the text is encrypted before that is handed out.
+    // A member who is removed after this moment may still get the key: the text is encrypted before its key is handed out.
     const outside = [...gone.keys()].filter((did) => !groupLogs.logged(lab)?.members.includes(did));
     const built = await build(id, text, options);
     const { body } = decodeEnvelope(text);

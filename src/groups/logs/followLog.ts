@@ -118,7 +118,7 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
   return { entry: withEpoch(entry, next.isWhole ? withoutAsking(withoutVainChanges(next, me), me) : next, me), own };
 }
 
-/** Whoever is out changes nothing any more. */
+/** A user who is no longer a member can change nothing: their waiting changes go. */
 function withoutVainChanges(entry: GroupEntry, me: Did): GroupEntry {
   const record = entry.due.length ? loggedRecord(entry) : undefined;
   return record && !isIn(record, me) ? { ...entry, due: [] } : entry;

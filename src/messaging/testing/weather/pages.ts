@@ -25,7 +25,7 @@ const here = (): Page => pages.getStore()!;
 /** For what happens at the gateway or on the way there: it goes on when the page closes. */
 export const outsidePages = <R>(work: () => R): R => pages.run(undefined, work);
 export const inPage = <R>(page: Page, work: () => R): R => pages.run(page, work);
-/** A closed page gets no answer, so that whatever waits for it ends there. */
+/** The answer never comes if the page was closed meanwhile, so that its code stops there. */
 export const whileOpen = async <R>(page: Page, answer: Promise<R>): Promise<R> => {
   const value = await answer;
   return page.isClosed ? new Promise<never>(() => {}) : value;
