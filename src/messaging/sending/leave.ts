@@ -7,7 +7,14 @@ import type { Rooms } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
 import { readFilledText } from '../../foundation/readers';
 import type { Did, MessageId, Time } from '../../foundation/records';
-import { changesOf, envelopeIdOf, MESSAGE_OUTBOX_MAX_ATTEMPTS, type MessageOutboxEntry, next } from './entryState';
+import {
+  changesOf,
+  envelopeIdOf,
+  leftAtOf,
+  MESSAGE_OUTBOX_MAX_ATTEMPTS,
+  type MessageOutboxEntry,
+  next,
+} from './entryState';
 import type { LateChanges } from './lateChanges';
 import type { LeavingRows } from './leavingRows';
 import type { OwnEffects } from './ownEffects';
@@ -64,10 +71,12 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     const { state } = entry;
     if (state.name === 'taken') return { envelopeId: state.envelopeId, accepted: Promise.resolve(state.at) };
     const from = rows.asItLeaves(entry);
-    const { envelope, deliver } = await sealing.seal(from);
+    const at = now();
+    const leftAt = leftAtOf(entry, at);
+    const { envelope, deliver } = await sealing.seal({ ...from, leftAt });
     const current = await update((entries) => {
       const stored = entries[entry.id];
-      const sealed = stored && next(stored, { name: 'sealed', from: entry, text: from.text, envelope, at: now() });
+      const sealed = stored && next(stored, { name: 'sealed', from: entry, text: from.text, envelope, at });
       if (sealed) entries[entry.id] = sealed;
       return sealed;
     });
@@ -78,7 +87,6 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
     rows.showLeaving(entry, from);
     if (state.name !== 'sealed') resending.leavesAnew(entry);
-    const leftAt = (state.name === 'sealed' && entry.lastAttemptAt) || now();
     return { envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: deliver() };
   }
 

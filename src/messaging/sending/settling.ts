@@ -120,7 +120,7 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     const takenAt = timeOf(entry, accepted);
     if (resending.isForgotten(envelopeId)) {
       // It leaves again, and its reader may have this copy all the same: both sides go by the first time.
-      if (accepted !== true) rows.noteTaken(entry, takenAt);
+      if (accepted !== true) rows.noteTaken(entry, takenAt, { leftAt });
       await update((entries) => {
         const stored = entries[entry.id];
         if (stored) entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
@@ -132,7 +132,8 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     const told = entry.state.name === 'asking' && former ? { ...entry, id: former.id, notify: undefined } : entry;
     // Without a time its readers go by its id, too.
     const notedAt = accepted === true ? Math.min(told.id, now()) : takenAt;
-    if (!lateChanges.hasTakenPlace(entry, takenAt)) rows.noteTaken(told, notedAt, { arrivedBefore, leftAt });
+    if (!lateChanges.hasTakenPlace(entry, takenAt))
+      rows.noteTaken(told, notedAt, { isDoubted: accepted === true, arrivedBefore, leftAt });
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
     rows.showChange(entry, false);
     return strikeOnceStored(entry, takenAt, envelopeId);
