@@ -65,9 +65,9 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   /**
    * Hands one entry to the gateway. The answer holds the promise of its acceptance, so that the next one need not wait for that.
-   * Null when it was taken back meanwhile.
+   * Null when it was taken back meanwhile, and "not yet" when its reader has begun a new session: what they lack goes first.
    */
-  async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
+  async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | 'not yet' | null> {
     const { state } = entry;
     if (state.name === 'taken') return { envelopeId: state.envelopeId, accepted: Promise.resolve(state.at) };
     const from = rows.asItLeaves(entry);
@@ -82,6 +82,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     });
     // Taken back, or just being undone, here or in another tab.
     if (!current || current.state.name === 'late') return null;
+    if (current.sessions !== entry.sessions) return 'not yet';
     const envelopeId = readFilledText(envelope?.id);
     // As it is by now: edited, encrypted by another tab, or for a session that is over.
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
@@ -129,6 +130,10 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       if (await lateChanges.drop(entry)) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error: unknown) => ({ error }));
+      if (handed === 'not yet') {
+        inFlight.delete(entry.id);
+        return [...left, ...(await leaveInOrder(did))];
+      }
       const isHeld = handed !== null && 'error' in handed;
       const settled = isHeld ? settleUnsealed(entry, handed.error) : settle(entry, handed);
       const delivery = settled

@@ -106,7 +106,13 @@ export function createLeavingRows({ store, services, now }: Deps) {
       { isDoubted = false, leftAt = answeredAt, arrivedBefore = Number.POSITIVE_INFINITY }: Answer,
     ): void {
       const row = rowOf({ id, conversationId: did, notify });
-      if (!row || row.takenAt !== undefined) return;
+      if (!row) return;
+      if (row.takenAt !== undefined) {
+        // Other tabs have heard that it leaves once more. What is stored says "sent" as it did before that, so they would not see any news there.
+        const to = { status: row.reported ?? 'sent', reported: undefined } as const;
+        if (row.status === 'sending') services.stateSaver.changeMessages([{ did, id, to }]);
+        return;
+      }
       // The gateway may have forgotten since that it took this text, and then names a later time than its reader has.
       const mayBeThere = isAgain || arrivedBefore <= answeredAt;
       const takenAt = mayBeThere ? Math.min(leftAt, answeredAt) : answeredAt;

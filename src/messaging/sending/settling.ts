@@ -59,7 +59,6 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   async function strikeOff(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
     // Another tab may have sent the text that this one changes, and notes right now when it was taken.
     if (changesOf(entry)) await services.stateSaver.reread([entry.conversationId]);
-    const isLate = lateChanges.isLate(entry, takenAt);
     const result = await update((entries) => {
       const stored = entries[entry.id];
       if (!stored) return 'sent';
@@ -69,7 +68,9 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
         entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
         return 'parked';
       }
-      if (isLate) return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
+      // By what is stored: it may just have been noted that its readers have had it since an earlier attempt.
+      if (lateChanges.isLate(stored, takenAt))
+        return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
       lateChanges.hold(entry, entries);
       delete entries[entry.id];
       return 'sent';
