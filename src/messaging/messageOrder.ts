@@ -21,11 +21,10 @@ export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftA
 export const placeTaken = (place: Time, takenAt: Time): Time =>
   takenAt - place > MESSAGE_ID_SKEW_MS ? takenAt - 2 * MOST_EARLIER_MS : Math.min(place, takenAt);
 
-type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'takenAt' | 'causalEntry'>;
+type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 
 /** When it was written, as far as this device knows. */
-export const shownAt = ({ id, claimedId = id, takenAt = id, causalEntry }: Placed): number =>
-  causalEntry?.wallTime ?? Math.min(claimedId, takenAt);
+export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => causalEntry?.wallTime ?? claimedId;
 
 /** What its readers have to know of a message that was sent before. */
 export const passageOf = (row: ChatMessage): Passage => ({
