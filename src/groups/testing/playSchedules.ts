@@ -2,16 +2,15 @@ import { type Chance, createChance } from '../../crypto/core/testing/chance';
 
 /**
  * `SEED=123` plays one again, `SCHEDULES=50` as many new ones, and both together those from there on: all of them, with every seed that
- * failed in the end. With all other tests always the same two, unless `first` says otherwise, since a new find would hold up whoever is
- * working on something else. `end` runs after each.
+ * failed in the end. With all other tests always the same ones, since a new find would hold up whoever is working on something else. `end` runs after each.
  */
 export async function playSchedules(
   play: (chance: Chance, log: string[]) => Promise<void>,
   end: () => void,
-  { usual = 2, first: usualFirst = 1 } = {},
+  { usual = 2 } = {},
 ): Promise<void> {
   const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : usualFirst));
+  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : 1));
   const times = Number(SCHEDULES ?? (SEED ? 1 : usual));
   const failures: { seed: number; what: string; details: string }[] = [];
   for (let seed = first; seed < first + times; seed++) {

@@ -25,10 +25,10 @@ export function createChance(seed: number): Chance {
   };
 }
 
-/** `SCHEDULES=5000 npx vitest …` runs that many; `SEED=123` runs one again, or those from there on. */
+/** `SCHEDULES=5000 npx vitest …` runs that many new ones; `SEED=123` runs one again, or those from there on. Otherwise always the same. */
 export function runSchedules(usual: number, run: (chance: Chance) => void): void {
   const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? Date.now() % 1e9);
+  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : 1));
   const times = Number(SCHEDULES ?? (SEED ? 1 : usual));
   for (let seed = first; seed < first + times; seed++) {
     try {
