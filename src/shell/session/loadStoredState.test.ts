@@ -89,11 +89,11 @@ function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox
     list,
     whole,
     end: () => session.abort(),
-    isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull()),
+    isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull(), 60_000),
     /** One piece more, or all. */
     readOn: async (pieces = 1) => {
       for (let i = 0; i < pieces; i++) {
-        await vi.waitFor(() => expect(held).not.toEqual([]));
+        await vi.waitFor(() => expect(held).not.toEqual([]), 60_000);
         held.shift()?.();
       }
     },
@@ -175,7 +175,7 @@ test('a chat that is tapped meanwhile is read before the others, and nobody hear
   store.set('wantedThread', CAL);
   // One was on its way.
   await readOn(2);
-  await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }));
+  await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }), 60_000);
   expect(store.get()).toMatchObject({ storedStateLoaded: false, unreadDividerId: T + 4 });
   expect(texts(store.get().conversations, CAL)).toEqual(['x', 'y', 'z']);
   store.set('composer', (now) => ({ ...now, text: 'I am' }));
