@@ -5,7 +5,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import { onTestFinished, test } from 'vitest';
-import { type Chance, createChance } from '../src/crypto/core/testing/chance';
+import { type Chance, createChance, seedsToPlay } from '../src/crypto/core/testing/chance';
 import type { CipherEnvelope, Did } from '../src/foundation/records';
 import type { GatewayAction } from '../src/gateway/wire';
 import { groupIdOf } from '../src/protocol/groups/groupId';
@@ -574,12 +574,13 @@ async function run(chance: Chance, log: string[]) {
   return world.problems;
 }
 
-test('whatever happens to its host, the books of a gateway are right', { timeout: 1_200_000 }, async () => {
-  const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? Date.now() % 1e9);
-  for (let seed = first; seed < first + Number(SCHEDULES ?? (SEED ? 1 : 2)); seed++) {
+// A test each, so that the gateways of one schedule stop before those of the next start.
+test.each(seedsToPlay(2))(
+  'whatever happens to its host, the books of a gateway are right: SEED=%i',
+  { timeout: 600_000 },
+  async (seed) => {
     const log: string[] = [];
     const problems = await run(createChance(seed), log).catch((error) => [error.stack]);
     if (problems.length) throw new Error([`SEED=${seed}`, ...problems, ...log].join('\n'));
-  }
-});
+  },
+);

@@ -25,18 +25,23 @@ export function createChance(seed: number): Chance {
   };
 }
 
-/** `SCHEDULES=5000 npx vitest …` runs that many; `SEED=123` runs one again, or those from there on. */
-export function runSchedules(usual: number, run: (chance: Chance) => void): void {
+/**
+ * The seeds of the random schedules to run. `SEED=123` names a single one, `SCHEDULES=5000` asks for that many new ones, and both
+ * together for those from 123 on. Without either there are `usual` new ones, or those from `first` on.
+ */
+export function seedsToPlay(usual: number, first = Date.now() % 1e9): number[] {
   const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? Date.now() % 1e9);
-  const times = Number(SCHEDULES ?? (SEED ? 1 : usual));
-  for (let seed = first; seed < first + times; seed++) {
+  const start = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : first));
+  return Array.from({ length: Number(SCHEDULES ?? (SEED ? 1 : usual)) }, (_, i) => start + i);
+}
+
+export function runSchedules(usual: number, run: (chance: Chance) => void): void {
+  for (const seed of seedsToPlay(usual))
     try {
       run(createChance(seed));
     } catch (error) {
       throw new Error(`SEED=${seed}: ${error instanceof Error ? error.stack : error}`);
     }
-  }
 }
 
 export function changeOneCharacter(envelope: string, chance: Chance): string {
