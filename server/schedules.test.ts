@@ -231,24 +231,33 @@ const steps = {
     await steps[dated](world, by);
   },
   async trouble(world: World, by: Person, other: Person) {
-    const { host, chance, texts } = world;
-    const trouble = chance.pick<Trouble>(host.isShared ? ['full', 'read-only', 'replica'] : ['full']);
+    const { host, chance } = world;
+    const trouble = chance.pick<Trouble>(host.isShared ? ['full', 'read-only'] : ['full']);
     world.log.push(`  the database: ${trouble}`);
-    const before = texts.length;
-    const isLost = trouble === 'replica';
     let work: Promise<unknown> = Promise.resolve();
     await host.suffer(trouble, async () => {
-      work = Promise.all([
-        steps.write(world, by, other),
-        isLost ? read(world, other) : steps.copy(world, other),
-        steps.group(world, by),
-      ]);
-      await (isLost ? work : Promise.race([work, pause(300)]));
+      work = Promise.all([steps.write(world, by, other), steps.copy(world, other), steps.group(world, by)]);
+      await Promise.race([work, pause(300)]);
     });
     await work;
-    if (isLost) for (const text of texts.slice(before)) text.state = 'maybe';
+  },
+  /** The gateway goes on with a copy of its data that lacks what people have done since. */
+  async restore(world: World, by: Person, other: Person) {
+    const { host, chance, people, texts, log } = world;
+    const before = texts.length;
+    const things = people.map(({ copy, backup, bundle }) => ({ copy, backup, bundle }));
+    const putBack = await host.backUp();
+    for (let i = chance.below(8); i >= 0; i--) {
+      const step = chance.pick(doings);
+      const [one, two] = chance.below(2) ? [by, other] : [other, by];
+      log.push(`  ${one.name} ${step} ${two.name}, which is lost`);
+      await steps[step](world, one, two);
+    }
+    await putBack();
+    for (const [i, person] of people.entries()) Object.assign(person, things[i]);
+    for (const text of texts.slice(before)) if (text.state === 'taken') text.state = 'maybe';
     // People who stayed hear of what comes next.
-    if (isLost) await steps.write(world, by, other);
+    await steps.write(world, by, other);
   },
   async silence({ pushes }: World) {
     pushes.isAway = !pushes.isAway;
@@ -317,7 +326,7 @@ const doings = [
   'group',
   'bundle',
 ] as const;
-const accidents = ['kill', 'clock', 'trouble', 'silence'] as const;
+const accidents = ['kill', 'clock', 'trouble', 'restore', 'silence'] as const;
 
 /** What the database says of itself, in the words of each: what is there that should not be. */
 type Room = { did: Did; bytes: number };
