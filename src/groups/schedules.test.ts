@@ -48,7 +48,10 @@ type World = {
   sent: Sent[];
   gone: Map<Did, number>;
   log: string[];
+  /** Those who need not have all texts in the end. */
   forgetful: Set<Did>;
+  /** What happens now the gateway will forget. */
+  isForgotten: boolean;
 };
 
 const isInside = (user: TestUser, lab: GroupId) => {
@@ -57,7 +60,8 @@ const isInside = (user: TestUser, lab: GroupId) => {
 };
 
 /** Notes what leaves, and who was put out. */
-function observe(user: TestUser, { lab, sent, gone }: World) {
+function observe(user: TestUser, world: World) {
+  const { lab, sent, gone } = world;
   const { groupKeys, groupLogs } = user.services;
   const build = groupKeys.buildGroupFanout;
   groupKeys.buildGroupFanout = async (id, text, options) => {
@@ -75,6 +79,8 @@ function observe(user: TestUser, { lab, sent, gone }: World) {
     return built;
   };
   groupLogs.onCommitted(({ change, by, seq }: Committed) => {
+    // Once the gateway has forgotten that they came, they are members only from the moment at which others tell it again.
+    if (change.kind === 'add' && world.isForgotten) for (const did of change.dids) world.forgetful.add(did);
     const out = change.kind === 'kick' ? change.did : change.kind === 'leave' ? by : null;
     // A restored gateway gives the same number to another change.
     const commit = `${seq} ${by} ${change.kind} ${out}`;
@@ -244,6 +250,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
     gone: new Map(),
     log,
     forgetful: new Set(),
+    isForgotten: false,
   };
   const lab = await as(0, () => found(ann, 'Lab', [bob, cal, dan]));
   world.lab = lab;
@@ -259,6 +266,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
     if (i === copiedAt) {
       log.push('the gateway is copied');
       restore = await host.backUp();
+      world.isForgotten = true;
     }
     log.push(await step(world, chance));
     await new Promise((then) => setTimeout(then, chance.below(2) ? 0 : chance.below(120)));
@@ -266,6 +274,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
     log.push('the copy takes its place');
     await restore();
     restore = undefined;
+    world.isForgotten = false;
   }
   await each(goOnline);
   // And in use: until then, a phone that has heard of another one of its account leaves the keys to that.

@@ -15,7 +15,10 @@ export async function playSchedules(
   for (const seed of seeds) {
     const log: string[] = [];
     await play(createChance(seed), log).catch((error) => {
-      const details = `${log.join(' · ')}\n${error instanceof Error ? error.stack : error}`;
+      // What differs is cut short in the message.
+      const { actual, expected } = error ?? {};
+      const difference = actual === undefined ? '' : `\n${JSON.stringify({ actual, expected })}`;
+      const details = `${log.join(' · ')}\n${error instanceof Error ? error.stack : error}${difference}`;
       failures.push({ seed, what: String(error?.message ?? error).split('\n')[0]!, details });
     });
     end();
