@@ -67,7 +67,8 @@ export type PeerPresence = { did: Did; state: PresenceState };
 
 export type GatewayEvent =
   | ({ event: 'AUTH_CHALLENGE'; challenge: string; gateway_did: string } & GatewayTime)
-  | { event: 'AUTH_OK'; did?: Did; daemon_token?: string }
+  /** `protocol_version`: what this gateway understands. Nothing asks for it yet. */
+  | { event: 'AUTH_OK'; did?: Did; daemon_token?: string; protocol_version?: number }
   | { event: 'AUTH_FAIL'; reason: string }
   | { event: 'BUNDLE_STORED'; did: Did }
   | { event: 'BUNDLE_REJECTED'; reason: string }

@@ -30,9 +30,9 @@ import { type Group, isBanned, toRecord } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
+import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/groupProtocol';
 import { withKnown } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
-import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
 import { type ReadChange, sortMissing, wentBy, withMissing } from './missing';
 

@@ -16,7 +16,7 @@ import {
 } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { GroupChange } from './groupChange';
-import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './protocolVersion';
+import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './groupProtocol';
 import { readGroupChange } from './readGroupChange';
 
 /** What makes a commit its sender's own, and new. */
