@@ -9,7 +9,7 @@ import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
 import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import { noteOf } from '../src/protocol/groups/notes';
-import { readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
+import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
 import type { Clock } from './clock';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from './connection';
@@ -186,6 +186,7 @@ export function createGroups(deps: Deps) {
     const row = await one(query<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?', groupId));
     if (!row) return emptyLog;
     const stored: StoredLog = JSON.parse(row.log);
+    if (isOfOtherRules(stored)) return emptyLog;
     const lately = Object.entries(stored.went).filter(([, { seq }]) => seq > stored.seq - MOST_LEAVERS);
     noteLeavers(
       groupId,
