@@ -212,6 +212,8 @@ export type GroupRecord = {
   isFull?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */
   isProvisional?: true;
+  /** It has been changed in a way for which this app is too old. */
+  needsUpdate?: true;
   /** After how many seconds messages disappear, 0 for never, and when that was chosen. */
   timer?: GroupTimer;
   /** The user has asked to be let in, or was invited by somebody unknown and has not written there yet. */

@@ -42,6 +42,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
       const group = findGroup(groups, groupId);
       if (!group || group.isClosed || group.isProvisional || !isGroupMember(group, me.did))
         throw new ErrorForUser(refusal);
+      if (group.needsUpdate) throw new ErrorForUser('chats.groupOutdated');
       return { me, group, role: groupRoleOf(me.did, group.createdBy, group.admins) };
     },
 

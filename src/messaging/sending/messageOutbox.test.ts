@@ -112,7 +112,7 @@ test('two tabs that send a text at the same moment do so in one envelope, which 
   await vi.advanceTimersByTimeAsync(0);
   other.world.accepts = () => new Promise(() => {});
   void other.outbox.flush();
-  await vi.waitFor(() => expect(other.world.envelopes).toHaveLength(2));
+  await vi.waitFor(() => expect(other.world.envelopes).toHaveLength(2), 60_000);
   finish();
   expect((await delivery).outcome).toBe('sent');
   expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);

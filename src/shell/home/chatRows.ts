@@ -143,6 +143,7 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
                 linkOver: 'chats.linkOver',
                 full: 'chats.groupFull',
                 long: 'chats.groupLong',
+                outdated: 'chats.groupOutdated',
               } as const
             )[asked],
           )
