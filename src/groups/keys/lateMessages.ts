@@ -239,8 +239,17 @@ export function createLateMessages(
         if (late === 'keyless') keyRequests.need(groupId, entry);
         if (late === 'keyless' || late === 'unreadable') keyRequests.ask(groupId, entry);
         else if (late === 'older') continue;
-        else if (entry.text === undefined || !isAhead(entry.text, entry.senderDid, groupId)) {
+        else if (typeof late === 'string' || !isAhead(late.text, entry.senderDid, groupId)) {
           await settle(groupId, entry, late);
+          settled.push(entry);
+        } else if (entry.text === undefined) {
+          // Its key has come, and that of the message that it speaks of has not.
+          await waiting.enqueue(groupId, {
+            ...entry,
+            msgLocalId: nextMessageId(),
+            deliveryId: undefined,
+            text: late.text,
+          });
           settled.push(entry);
         }
       }
