@@ -159,39 +159,58 @@ test('a device that was put back to an older state is readable again after a few
   for (const one of [bob, cal]) for (const i of [2, 3, 4]) await reads(one, lab, `new ${i}`);
 });
 
-test('what came before its key takes its place once the key is there, and what others said of it meanwhile', async () => {
-  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
-  // Bob's keys cannot be had for a while.
-  const { crypto } = ann.services.session!;
-  const { encrypt } = crypto;
-  crypto.encrypt = (did, text) => (did === bob.did ? Promise.reject(new Error('PEER_NO_KEYS')) : encrypt(did, text));
-  await ann.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
-  for (const body of ['one', 'two', 'three']) await write(ann, lab, body);
-  await reads(cal, lab, 'three');
-  const first = cal.thread(lab).find(({ text }) => text.includes('one'))!;
-  await cal.services.messageOutbox.deliver({
-    id: Date.now(),
-    conversationId: lab,
-    isGroup: true,
-    text: encodeReactionControl(first.claimedId ?? first.id, '👍'),
-    notify: false,
-  });
-  const unreadable = () => bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup);
-  await eventually(() => expect(unreadable()).toHaveLength(3));
-  expect(countUnread(bob.thread(lab))).toBe(0);
+test.each([
+  ['', false],
+  [', though their key came late, too', true],
+])(
+  'what came before its key takes its place once the key is there, and what others said of it meanwhile%s',
+  async (_, isLate) => {
+    const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+    const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
+    // Bob's keys cannot be had for a while.
+    const [writer, reader] = [ann, cal].map(({ services }) => services.session!.crypto);
+    const { encrypt } = writer!;
+    const encryptOfReader = reader!.encrypt;
+    const refuseBob =
+      (as: typeof encrypt): typeof encrypt =>
+      async (did, ...given) => {
+        if (did === bob.did) throw new Error('PEER_NO_KEYS');
+        return as(did, ...given);
+      };
+    writer!.encrypt = refuseBob(encrypt);
+    if (isLate) reader!.encrypt = refuseBob(encryptOfReader);
+    await ann.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
+    for (const body of ['one', 'two', 'three']) await write(ann, lab, body);
+    await reads(cal, lab, 'three');
+    const first = cal.thread(lab).find(({ text }) => text.includes('one'))!;
+    await cal.services.messageOutbox.deliver({
+      id: Date.now(),
+      conversationId: lab,
+      isGroup: true,
+      text: encodeReactionControl(first.claimedId ?? first.id, '👍'),
+      notify: false,
+    });
+    const unreadable = () => bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup);
+    await eventually(() => expect(unreadable()).toHaveLength(3));
+    expect(countUnread(bob.thread(lab))).toBe(0);
 
-  crypto.encrypt = encrypt;
-  await ann.services.groupKeys.handleResendSenderKeys(lab);
-  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
-  expect(unreadable()).toEqual([]);
-  expect(countUnread(bob.thread(lab))).toBe(3);
-  await eventually(() =>
-    expect(bob.thread(lab).find(({ text }) => text.includes('one'))?.reactions).toEqual([
-      { emoji: '👍', dids: [cal.did] },
-    ]),
-  );
-});
+    reader!.encrypt = encryptOfReader;
+    if (isLate) {
+      await cal.services.groupKeys.handleResendSenderKeys(lab);
+      await pause(500);
+    }
+    writer!.encrypt = encrypt;
+    await ann.services.groupKeys.handleResendSenderKeys(lab);
+    await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
+    expect(unreadable()).toEqual([]);
+    expect(countUnread(bob.thread(lab))).toBe(3);
+    await eventually(() =>
+      expect(bob.thread(lab).find(({ text }) => text.includes('one'))?.reactions).toEqual([
+        { emoji: '👍', dids: [cal.did] },
+      ]),
+    );
+  },
+);
 
 test('whoever has lost a key gets one that opens what was sent with it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
