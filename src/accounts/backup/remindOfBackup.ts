@@ -21,8 +21,7 @@ export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRu
     // Not somebody who is about to make one.
     const { openSheets, activeTab, settingsSection } = store.get();
     const isThere = activeTab === 'profile' && (settingsSection === 'backup' || settingsSection === 'account');
-    if (!isThere && !openSheets.some(({ name }) => MAKING_ONE.has(name)))
-      openSheet(store, 'backupNudge', {});
+    if (!isThere && !openSheets.some(({ name }) => MAKING_ONE.has(name))) openSheet(store, 'backupNudge', {});
   }
 
   async function look(messageCount: number) {
