@@ -1,17 +1,14 @@
 /** A phone has no room for a while. */
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { findUnheard } from '../shell/unheard/findUnheard';
 import { clearUpGone } from '../thread/clearUpGone';
 import { createMessageActions } from '../thread/row/messageActions';
 import { HISTORY_KEY } from './stored/historyStore';
+import { eventually } from './testing/eventually';
 import { BEA, GROUP, person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
-
-// Real cryptography on a busy machine takes its time.
-vi.setConfig({ testTimeout: 60_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, interval: 5 });
 
 const { open } = testPeople();
 
