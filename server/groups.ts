@@ -102,7 +102,7 @@ export function createGroups(deps: Deps) {
   const logs = new Map<GroupId, LoggedGroup>();
   /** Those who went last, in their order. */
   const leavers = new Map<GroupId, Set<Did>>();
-  /** The last commit that the members here were sent, and when. */
+  /** The last commit that the members here were sent, and when it was taken. */
   const passed = new Map<GroupId, { seq: number; at: number }>();
   /** What one frame changes, the next one finds. */
   const inTurnOf = createQueues();
@@ -248,7 +248,7 @@ export function createGroups(deps: Deps) {
         );
       await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, maker, next.taken_at, payload);
       await allowances.note(query, did, payload.length);
-      await siblings.announce(query, 'commit', `${groupId} ${log.seq}`);
+      await siblings.announce(query, 'commit', `${groupId} ${log.seq} ${next.taken_at}`);
       noteUnwritten(groupId);
       return { log, maker, isForbidden: verdict === 'refused' };
     };
@@ -269,7 +269,7 @@ export function createGroups(deps: Deps) {
    * Passes the log on to the members who are connected here, with all before it that was missed. A database that has
    * lost the last ones numbers them anew: what was taken since has not been sent yet, whatever its number.
    */
-  async function pass(groupId: GroupId, seq: number, takenAt = Number.POSITIVE_INFINITY) {
+  async function pass(groupId: GroupId, seq: number, takenAt: number) {
     const last = passed.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
     if (seq <= last.seq && takenAt <= last.at) return;
     const log = await logOf(groupId);
@@ -300,17 +300,17 @@ export function createGroups(deps: Deps) {
         await nextRound(groupId);
       }
     }
-    // Not the time of this gateway: another one, whose clock is a little behind, may take the next change at this moment.
-    keep(passed, groupId, { seq, at: rows.at(-1)?.taken_at ?? now() });
+    // Not the time of this gateway: the next change may be dated already, but not written yet.
+    keep(passed, groupId, { seq, at: takenAt });
   }
-  const passInTurn = (groupId: GroupId, seq: number, takenAt?: number) =>
+  const passInTurn = (groupId: GroupId, seq: number, takenAt: number) =>
     inTurnOf(groupId, () => pass(groupId, seq, takenAt)).catch((error) =>
       report('members did not hear of a change', error),
     );
 
   siblings.hear('commit', (text) => {
-    const [groupId, seq] = text.split(' ');
-    void passInTurn(groupId as GroupId, Number(seq));
+    const [groupId, seq, takenAt] = text.split(' ');
+    void passInTurn(groupId as GroupId, Number(seq), Number(takenAt));
   });
   siblings.onGap((since) => {
     // A database that has lost the last ones numbers them anew.

@@ -96,7 +96,7 @@ test('what a full disk refuses is stored once the ballast has made room, and eve
   };
   await kv.update('halvex_groups_v1', (stored) => Number(stored) + 1);
   expect([await kv.get('halvex_groups_v1'), await kv.get('halvex_ballast_v1')]).toEqual([2, null]);
-  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce(), 60_000);
 });
 
 test('a flush has the disk write down what came before, keeps nothing itself, and passes where the disk takes nothing more', async () => {

@@ -102,7 +102,7 @@ export type ChatMessage = {
   id: MessageId;
   /** The id the sender gave it, when this device had to take another; receipts, reactions, replies, recalls and edits name this one. */
   claimedId?: MessageId;
-  /** When the gateway first took it. Both sides put it in its place by this and by the id that its writer gave it. */
+  /** When the gateway first took it. */
   takenAt?: Time;
   /**
    * When an own message first left, if that was minutes before `takenAt`. The gateway may have forgotten that it took it before, so its

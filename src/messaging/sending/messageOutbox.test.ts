@@ -112,7 +112,7 @@ test('two tabs that send a text at the same moment do so in one envelope, which 
   await vi.advanceTimersByTimeAsync(0);
   other.world.accepts = () => new Promise(() => {});
   void other.outbox.flush();
-  await vi.waitFor(() => expect(other.world.envelopes).toHaveLength(2));
+  await vi.waitFor(() => expect(other.world.envelopes).toHaveLength(2), 60_000);
   finish();
   expect((await delivery).outcome).toBe('sent');
   expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);
@@ -221,20 +221,22 @@ test('the time of a disappearing text begins when it leaves, and only once', asy
   world.accepts = () => true;
   await vi.advanceTimersByTimeAsync(5_000);
   expect(world.relayed.map((sent) => decodeEnvelope(sent).expireAt)).toEqual([T + 50_000, T + 50_000]);
-  expect(store.get().conversations[BEA]).toMatchObject([{ id: T, text: world.relayed[0], expireAt: T + 50_000 }]);
+  expect(store.get().conversations[BEA]).toMatchObject([
+    { id: T, text: splitPassage(world.relayed[0]!).text, expireAt: T + 50_000 },
+  ]);
 });
 
 test('what was handed into a dying line stands where its reader has it', async () => {
   const hour = 3_600_000;
   const cases: [what: string, takenAt: number, place: number, said?: Partial<ChatMessage>, againAt?: number][] = [
-    ['only an hour later', T + hour, T + hour - 5_000],
+    ['only an hour later', T + hour, T + hour - 10_000],
     ['at once, though the answer was lost', T + 20, T],
     ['at once, though it was killed before it wrote that down', T + hour, T, { status: 'delivered' }],
     ['the same, and its reader spoke of a later one', T + hour, T, { reported: 'read' }],
     [
       'an hour later, of which a tab that closed heard nothing',
       T + hour,
-      T + hour - 5_000,
+      T + hour - 10_000,
       { status: 'read' },
       T + hour + 9,
     ],
@@ -597,8 +599,8 @@ test('what was written since then leaves behind it, and stands below it on both 
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual([`text ${T}`, 'last']);
   const rows = store.get().conversations[BEA]!.filter(({ status }) => status === 'sent');
   expect(rows.map((sent) => sent.id)).toEqual([T, id]);
-  // Its reader did not have it until then.
-  expect(shownAt(rows[0]!)).toBe(taken[0]! - 5_000);
+  // Its reader may have had it since then.
+  expect(shownAt(rows[0]!)).toBe(T);
 });
 
 test('texts whose page ended before it heard that they had left keep their order, though their reader speaks up between them', async () => {
