@@ -1,5 +1,5 @@
 /** A phone has no room for a while. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { findUnheard } from '../shell/unheard/findUnheard';
 import { clearUpGone } from '../thread/clearUpGone';
