@@ -1,9 +1,10 @@
 /** What becomes of groups when apps are updated, one after the other. */
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { fromHex, fromUtf8, toHex, utf8 } from '../foundation/bytes';
 import { translate } from '../foundation/translate';
 import { closureOf } from '../messaging/conversationKind';
 import type { TestUser } from '../messaging/testing/testUser';
+import { VERSION_NEEDED } from '../protocol/groups/groupChange';
 import { encodeCommit } from '../protocol/groups/groupCommit';
 import {
   eventually,
@@ -88,4 +89,26 @@ test('no member stops the others by a change that claims to be newer than it is'
   await ann.services.groupActions.handleRenameGroup(lab, 'Ferns');
   await seesGroup(bob, lab, { name: 'Ferns' });
   expect([bob.services.groupLogs.seqOf(lab), groupOf(bob, lab)?.needsUpdate]).toEqual([2, undefined]);
+});
+
+test('a change of a new kind that its maker has no right to any more stops nobody, and goes from their app', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
+  await seesGroup(bob, lab, { admins: [bob.did] });
+  goOffline(bob);
+  const versions = VERSION_NEEDED as Record<string, number>;
+  onTestFinished(() => {
+    versions.notice = 1;
+  });
+  versions.notice = 2;
+  await bob.services.groupActions.handleUpdateGroupNotice(lab, 'Bring tea');
+  await seesGroup(bob, lab, { notice: 'Bring tea' });
+  await ann.services.groupActions.handleSetGroupAdmins(lab, []);
+  await seesGroup(ann, lab, { admins: [] });
+  await eventually(() => expect(ann.services.groupLogs.seqOf(lab)).toBe(3));
+  goOnline(bob);
+  await seesGroup(bob, lab, { admins: [], notice: '' });
+  await eventually(() => expect(bob.toasts).toContain(translate('group.changeLost', { name: 'Lab' })));
+  expect(ann.services.groupLogs.seqOf(lab)).toBe(3);
 });

@@ -5,13 +5,10 @@ import { findUnheard } from '../shell/unheard/findUnheard';
 import { clearUpGone } from '../thread/clearUpGone';
 import { createMessageActions } from '../thread/row/messageActions';
 import { HISTORY_KEY } from './stored/historyStore';
+import { eventually } from './testing/eventually';
 import { BEA, GROUP, person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
-
-// Real cryptography on a busy machine takes its time.
-vi.setConfig({ testTimeout: 60_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, interval: 5 });
 
 const { open } = testPeople();
 

@@ -34,7 +34,7 @@ export type GroupChange =
 
 /**
  * The `PROTOCOL_VERSION` that it takes to read each kind. An older app cannot tell what such a change makes of the group, so it stops reading
- * the log there until it is updated.
+ * the log there until it is updated. These numbers stay as they are: what a new field would change takes a new kind.
  */
 export const VERSION_NEEDED: Readonly<Record<GroupChange['kind'], number>> = {
   create: 1,

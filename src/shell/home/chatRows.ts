@@ -135,7 +135,7 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
     contact,
     preview: draft
       ? cut(draft)
-      : asked
+      : asked && asked !== 'outdated' // Its messages still come.
         ? translate(
             (
               {
@@ -143,7 +143,6 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
                 linkOver: 'chats.linkOver',
                 full: 'chats.groupFull',
                 long: 'chats.groupLong',
-                outdated: 'chats.groupOutdated',
               } as const
             )[asked],
           )
