@@ -11,7 +11,7 @@ import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelop
 import type { Arrival } from './arrival';
 import { findGroup } from './contactList';
 import { messagesOf, updateMessages, withinLength } from './conversations';
-import { gapsWithin, receiptKey } from './formerTexts';
+import { gapsWithin, lostChangesFrom, receiptKey } from './formerTexts';
 import {
   applyMessageEdit,
   applyRecall,
@@ -87,7 +87,9 @@ const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Read
   const sentAt = sentAtOf(target);
   const takenAt = arrival.delivery.is_doubted ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-  return isOpen(sentAt, Math.max(takenAt, sentAt));
+  if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
+  // It was taken in time, for the device from which the user has moved since, and is told once more.
+  return lostChangesFrom(arrival.senderDid).some((at) => isOpen(sentAt, at));
 };
 
 const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>

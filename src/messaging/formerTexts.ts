@@ -56,7 +56,7 @@ export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId }
   return { peerDid: key.slice(start), groupId: key.slice(0, start).replace(/:$/, '') || undefined };
 }
 
-type Kind = 'left' | 'came' | 'unseen' | 'refused';
+type Kind = 'left' | 'came' | 'unseen' | 'refused' | 'lost changes';
 const nameOf = (kind: Kind, did: string) => `${KEY}:${kind}:${did}` as const;
 
 /** The newest id that is kept there: ids are times. */
@@ -251,3 +251,9 @@ export const missingFrom = (from: string, upTo: MessageId): readonly Gap[] =>
   readCame(from).gaps.filter(([, last]) => last < upTo);
 
 export const isMissing = (from: string, id: MessageId): boolean => isInGap(readCame(from).gaps, id);
+
+/** When the gateway took unsendings and edits that only the user's former device could read. Their writer tells of them again, perhaps hours later. */
+export const lostChangesFrom = (from: string): readonly Time[] =>
+  readIds(readLocalJson(nameOf('lost changes', from)), MOST_LEFT);
+export const noteLostChange = (from: string, takenAt: Time): void =>
+  keep('lost changes', from, [...lostChangesFrom(from), takenAt].slice(-MOST_LEFT));

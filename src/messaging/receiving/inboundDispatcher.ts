@@ -9,6 +9,7 @@ import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
+import { isDeviceTransferPending } from '../../foundation/pendingDeviceTransfer';
 import { createQueues } from '../../foundation/queues';
 import { numberInRange, parseFields, readDid, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
@@ -24,6 +25,7 @@ import { createInboundFriendRequests, type InboundFriendRequestsDeps } from '../
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { rankOf } from '../contacts/standing';
 import { kindOf } from '../controlKinds';
+import { noteLostChange } from '../formerTexts';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
@@ -169,8 +171,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     // It has arrived, if not here.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isThere()) hasArrived();
-    const { notify, call_id } = delivery.envelope as CipherEnvelope;
+    const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
+    if (notify === false && service && type !== 'SESSION_RESET' && isDeviceTransferPending())
+      noteLostChange(senderDid, relayedAt);
     if (notify !== false && !fromMe && !isUnwanted(senderDid)) void noteElsewhere(deps, arrival);
     const comesAgain = () => services.sessionRecovery.recordFailure(senderDid, error, relayedAt, isText);
     const isLost = isUnwanted(senderDid) || (!fromMe && (await comesAgain()));

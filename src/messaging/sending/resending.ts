@@ -7,11 +7,11 @@ import { includesDid, isAgentDid, normalizeDid, sameDid } from '../../foundation
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeEditControl, encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
 import type { Gap } from '../../protocol/controls/messageControls';
-import { decodeEnvelope, withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
+import { decodeEnvelope } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
 import { beginTexts, hasLeft } from '../formerTexts';
-import { sentAtOf, sharedIdOf } from '../messageReducers';
+import { sharedIdOf } from '../messageReducers';
 import { owedTexts } from '../owedTexts';
 import { reactionWord } from '../reactionWord';
 import type { StateSaver } from '../stored/stateSaver';
@@ -124,7 +124,7 @@ export function createResending({ store, services, now, update }: Deps) {
 
   /**
    * What the user did to messages that they have: nobody reports that, and it may have gone to their former phone. Where it is known, it
-   * changes nothing. An unsending or edit is taken for a while only.
+   * changes nothing. Of an unsending or edit their device knows whether it was taken in time.
    */
   function tellChanges(entries: Entries, did: Did, lost: readonly ChatMessage[]) {
     const tell = (id: MessageId, text: string) => tellLast(entries, did, id, text);
@@ -135,10 +135,8 @@ export function createResending({ store, services, now, update }: Deps) {
       const { id, isSelf, recalled, isEdited } = row;
       const reaction = ownReaction(did, row);
       if (reaction) tell(id + 0.5, reaction);
-      const sentAt = sentAtOf(row);
-      if (isSelf && recalled && withinRecallWindow(sentAt, now()))
-        tell(id + 0.25, encodeRecallControl(sharedIdOf(row)));
-      if (isSelf && isEdited && !recalled && withinEditWindow(sentAt, now())) tell(id + 0.25, editWord(row));
+      if (isSelf && recalled) tell(id + 0.25, encodeRecallControl(sharedIdOf(row)));
+      else if (isSelf && isEdited) tell(id + 0.25, editWord(row));
     }
   }
 
