@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import { didFallbackName } from '../../foundation/displayNames';
+import { markPendingDeviceTransfer } from '../../foundation/pendingDeviceTransfer';
 import type { ChatMessage } from '../../foundation/records';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import type { RelayEnvelope } from '../../gateway/wire';
@@ -327,6 +328,23 @@ describe('what stands in a thread is not rewritten', () => {
     await receive(delivery(BEA, text(T + 40_000, 'hi'), T + 40_000));
     await settle();
     expect(store.get().conversations[BEA]).toMatchObject([{ id: T + 40_000 }]);
+  });
+
+  test('an unsending that only the former phone could read counts from then, when it is told again', async () => {
+    const conversations = { [BEA]: [T, T + 600_000].map((id) => message(id, 'mine', { takenAt: id })) };
+    for (const hasMoved of [true, false]) {
+      if (hasMoved) markPendingDeviceTransfer();
+      else localStorage.clear();
+      const { store, receive, delivery, settle } = open({ conversations });
+      const hoursLater = T + 30_000_000;
+      vi.setSystemTime(hoursLater);
+      await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
+      for (const id of [T, T + 600_000]) await receive(delivery(BEA, encodeRecallControl(id), hoursLater));
+      await settle();
+      const rows = store.get().conversations[BEA]!.filter(({ isSystem }) => !isSystem);
+      expect(rows.map(({ recalled }) => recalled === true)).toEqual([hasMoved, false]);
+      tabs.stop();
+    }
   });
 
   test('a text stands where its writer says, though not long before the gateway took it, unless it was sent before', async () => {
