@@ -52,10 +52,10 @@ export default defineConfig({
         test: {
           ...inNode,
           name: 'postgres',
-          include: ['server/**/*.test.ts'],
+          include: ['server/**/*.test.ts', 'src/groups/schedules.test.ts'],
           exclude: ['server/store/sqlite/**'],
           globalSetup: ['./server/testing/preparePostgres.ts'],
-          setupFiles: [freshModules, './server/testing/needPostgres.ts'],
+          setupFiles: [freshModules, sessionTexts, './server/testing/needPostgres.ts'],
         },
       },
       {

@@ -17,11 +17,11 @@ test.runIf(inject('postgresUrl'))('who stays connected through a failover misses
   await write('before');
   await expect.poll(texts).toContain('before');
   await bob.receipt(bob.mail().map((m) => m.delivery_id!));
-  await host.suffer('replica', async () => {
-    for (let i = 0; i < 5; i++) await write(`lost ${i}`);
-    await expect.poll(texts).toContain('lost 4');
-    await bob.receipt(bob.mail().map((m) => m.delivery_id!));
-  });
+  const restore = await host.backUp();
+  for (let i = 0; i < 5; i++) await write(`lost ${i}`);
+  await expect.poll(texts).toContain('lost 4');
+  await bob.receipt(bob.mail().map((m) => m.delivery_id!));
+  await restore();
   await write('new 1');
   await write('new 2');
   await expect.poll(texts, { timeout: 25_000 }).toEqual(expect.arrayContaining(['new 1', 'new 2']));
@@ -36,9 +36,9 @@ test.runIf(inject('postgresUrl'))('members hear of a change that takes the numbe
   const ferns = groupIdOf(ann.did, 'r');
   const hear = (payload: string) => bob.next('GROUP_COMMIT', ({ data }) => data.payload_hex === payload);
   await hear(await commit(ann, ferns, founding([bob.did])));
-  await host.suffer('replica', async () => {
-    await hear(await commit(ann, ferns, { kind: 'rename', name: 'Lost' }));
-  });
+  const restore = await host.backUp();
+  await hear(await commit(ann, ferns, { kind: 'rename', name: 'Lost' }));
+  await restore();
   const { data } = await hear(await commit(ann, ferns, { kind: 'rename', name: 'Mosses' }));
   expect(data.seq).toBe(2);
 });

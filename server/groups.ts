@@ -7,9 +7,10 @@ import { type Fields, readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
+import { VERSION_NEEDED } from '../src/protocol/groups/groupChange';
 import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import { noteOf } from '../src/protocol/groups/notes';
-import { readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
+import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
 import type { Clock } from './clock';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from './connection';
@@ -186,6 +187,7 @@ export function createGroups(deps: Deps) {
     const row = await one(query<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?', groupId));
     if (!row) return emptyLog;
     const stored: StoredLog = JSON.parse(row.log);
+    if (isOfOtherRules(stored)) return emptyLog;
     const lately = Object.entries(stored.went).filter(([, { seq }]) => seq > stored.seq - MOST_LEAVERS);
     noteLeavers(
       groupId,
@@ -232,6 +234,8 @@ export function createGroups(deps: Deps) {
       if (!isIn(before) && !isIn(log)) return 'no member';
       // Members hand in what others have made and the log has lost. It counts once, since its number does.
       if (maker !== did && log.record === before.record) return;
+      // Older apps stop reading at a change of a new kind, so only those who may make one can bring that about.
+      if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1) return 'vain';
       if (!budgets.hasRoom(groupId, maker, isRemoval(before, log))) return 'too many';
       // Written already, if the connection broke before the database could say so.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';

@@ -5,7 +5,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import { onTestFinished, test } from 'vitest';
-import { type Chance, createChance } from '../src/crypto/core/testing/chance';
+import { type Chance, createChance, seedsToPlay } from '../src/crypto/core/testing/chance';
 import type { CipherEnvelope, Did } from '../src/foundation/records';
 import type { GatewayAction } from '../src/gateway/wire';
 import { groupIdOf } from '../src/protocol/groups/groupId';
@@ -231,24 +231,33 @@ const steps = {
     await steps[dated](world, by);
   },
   async trouble(world: World, by: Person, other: Person) {
-    const { host, chance, texts } = world;
-    const trouble = chance.pick<Trouble>(host.isShared ? ['full', 'read-only', 'replica'] : ['full']);
+    const { host, chance } = world;
+    const trouble = chance.pick<Trouble>(host.isShared ? ['full', 'read-only'] : ['full']);
     world.log.push(`  the database: ${trouble}`);
-    const before = texts.length;
-    const isLost = trouble === 'replica';
     let work: Promise<unknown> = Promise.resolve();
     await host.suffer(trouble, async () => {
-      work = Promise.all([
-        steps.write(world, by, other),
-        isLost ? read(world, other) : steps.copy(world, other),
-        steps.group(world, by),
-      ]);
-      await (isLost ? work : Promise.race([work, pause(300)]));
+      work = Promise.all([steps.write(world, by, other), steps.copy(world, other), steps.group(world, by)]);
+      await Promise.race([work, pause(300)]);
     });
     await work;
-    if (isLost) for (const text of texts.slice(before)) text.state = 'maybe';
+  },
+  /** The gateway goes on with a copy of its data that lacks what people have done since. */
+  async restore(world: World, by: Person, other: Person) {
+    const { host, chance, people, texts, log } = world;
+    const before = texts.length;
+    const things = people.map(({ copy, backup, bundle }) => ({ copy, backup, bundle }));
+    const putBack = await host.backUp();
+    for (let i = chance.below(8); i >= 0; i--) {
+      const step = chance.pick(doings);
+      const [one, two] = chance.below(2) ? [by, other] : [other, by];
+      log.push(`  ${one.name} ${step} ${two.name}, which is lost`);
+      await steps[step](world, one, two);
+    }
+    await putBack();
+    for (const [i, person] of people.entries()) Object.assign(person, things[i]);
+    for (const text of texts.slice(before)) if (text.state === 'taken') text.state = 'maybe';
     // People who stayed hear of what comes next.
-    if (isLost) await steps.write(world, by, other);
+    await steps.write(world, by, other);
   },
   async silence({ pushes }: World) {
     pushes.isAway = !pushes.isAway;
@@ -317,7 +326,7 @@ const doings = [
   'group',
   'bundle',
 ] as const;
-const accidents = ['kill', 'clock', 'trouble', 'silence'] as const;
+const accidents = ['kill', 'clock', 'trouble', 'restore', 'silence'] as const;
 
 /** What the database says of itself, in the words of each: what is there that should not be. */
 type Room = { did: Did; bytes: number };
@@ -574,12 +583,13 @@ async function run(chance: Chance, log: string[]) {
   return world.problems;
 }
 
-test('whatever happens to its host, the books of a gateway are right', { timeout: 1_200_000 }, async () => {
-  const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : 1));
-  for (let seed = first; seed < first + Number(SCHEDULES ?? (SEED ? 1 : 2)); seed++) {
+// A test each, so that the gateways of one schedule stop before those of the next start.
+test.each(seedsToPlay(2))(
+  'whatever happens to its host, the books of a gateway are right: SEED=%i',
+  { timeout: 600_000 },
+  async (seed) => {
     const log: string[] = [];
     const problems = await run(createChance(seed), log).catch((error) => [error.stack]);
     if (problems.length) throw new Error([`SEED=${seed}`, ...problems, ...log].join('\n'));
-  }
-});
+  },
+);

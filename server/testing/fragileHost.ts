@@ -1,6 +1,6 @@
 /**
- * A host with bad luck: gateways are killed, machines have wrong clocks, the database is full, cannot be written, or falls back to a
- * replica that lacks the last changes. One gateway on its own files or, where the tests run with PostgreSQL, two on one database.
+ * A host with bad luck: gateways are killed, machines have wrong clocks, the database is full, cannot be written, or is brought back from
+ * an older copy. One gateway on its own files or, where the tests run with PostgreSQL, two on one database.
  */
 import { once } from 'node:events';
 import { createServer, connect as openSocket, type Socket } from 'node:net';
@@ -10,7 +10,7 @@ import { type Gateway, type GatewayOptions, startGateway } from '../gateway';
 import { createDatabase } from './postgres';
 import { asIfKilled, temporaryFolder } from './runGateway';
 
-export type Trouble = 'full' | 'read-only' | 'replica';
+export type Trouble = 'full' | 'read-only';
 
 /** The way of one machine to its database, which can be cut. */
 async function openLine(url: string) {
@@ -86,7 +86,7 @@ async function openTroubles(databaseUrl: string) {
     BEGIN RAISE EXCEPTION 'No space left on device' USING ERRCODE = '53100'; END $$`);
 
   return {
-    async suffer(trouble: Trouble, lines: readonly Line[], meanwhile: () => Promise<unknown>) {
+    async suffer(trouble: Trouble, meanwhile: () => Promise<unknown>) {
       if (trouble === 'full') {
         const tables = ['mail', 'vault_copies', 'files', 'bundles'];
         await within(
@@ -96,20 +96,21 @@ async function openTroubles(databaseUrl: string) {
         );
         await meanwhile();
         await within(tables.map((table) => `DROP TRIGGER no_room ON ${table}`).join(';'));
-      } else if (trouble === 'read-only') {
+      } else {
         await client.query(`ALTER DATABASE ${name} SET default_transaction_read_only = on`);
         await endAll();
         await meanwhile();
         await client.query(`ALTER DATABASE ${name} RESET default_transaction_read_only`);
         await endAll();
-      } else {
-        await alone(lines, () => client.query(`CREATE DATABASE ${name}_replica TEMPLATE ${name}`));
-        await meanwhile();
-        await alone(lines, async () => {
-          await client.query(`DROP DATABASE ${name}`);
-          await client.query(`ALTER DATABASE ${name}_replica RENAME TO ${name}`);
-        });
       }
+    },
+    async backUp(lines: readonly Line[]) {
+      await alone(lines, () => client.query(`CREATE DATABASE ${name}_copy TEMPLATE ${name}`));
+      return () =>
+        alone(lines, async () => {
+          await client.query(`DROP DATABASE ${name}`);
+          await client.query(`ALTER DATABASE ${name}_copy RENAME TO ${name}`);
+        });
     },
     stop: () => client.end(),
   };
@@ -129,13 +130,14 @@ export async function startFragileHost(options: GatewayOptions) {
   const named = new Set<string>();
   let dataDir = temporaryFolder();
 
-  async function start(i: number, wrongByMs = clocks[i]?.wrongByMs ?? 0) {
+  async function start(i: number, wrongByMs = clocks[i]?.wrongByMs ?? 0, port = 0) {
     const clock = { wrongByMs };
     clocks[i] = clock;
     const line = databaseUrl ? await openLine(databaseUrl) : undefined;
     if (line) lines[i] = line;
     gateways[i] = await startGateway({
       ...options,
+      port,
       dataDir: databaseUrl ? temporaryFolder() : dataDir,
       databaseUrl: line?.url,
       clock: () => Date.now() + clock.wrongByMs,
@@ -167,6 +169,20 @@ export async function startFragileHost(options: GatewayOptions) {
       ends.push(killed.stop());
       await start(i, wrongByMs);
     },
+    /**
+     * Copies what the gateways keep, and returns a function that puts the copy in its place. Gateways that share a database go on as if
+     * nothing had happened; one with files of its own is started again at the same address.
+     */
+    async backUp(): Promise<() => Promise<void>> {
+      if (troubles) return troubles.backUp(lines);
+      const copy = asIfKilled(dataDir);
+      return async () => {
+        const [former] = gateways;
+        await former!.stop();
+        dataDir = copy;
+        await start(0, undefined, former!.port);
+      };
+    },
     setClock(i: number, wrongByMs: number) {
       clocks[i]!.wrongByMs = wrongByMs;
     },
@@ -179,7 +195,7 @@ export async function startFragileHost(options: GatewayOptions) {
         );
     },
     async suffer(trouble: Trouble, meanwhile: () => Promise<unknown>) {
-      if (troubles) return troubles.suffer(trouble, lines, meanwhile);
+      if (troubles) return troubles.suffer(trouble, meanwhile);
       const { query } = gateways[0]!.store;
       const set = (pragma: string) => query(`PRAGMA ${pragma}`);
       await set(trouble === 'full' ? 'max_page_count = 1' : 'query_only = 1');

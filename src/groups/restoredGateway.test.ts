@@ -2,10 +2,10 @@
 import { expect, test } from 'vitest';
 import { asIfKilled, runGateway, temporaryFolder } from '../../server/testing/runGateway';
 import { stubPage } from '../device/testing/stubPage';
-import { person } from '../messaging/testing/fixtures';
 import type { TestUser } from '../messaging/testing/testUser';
 import { encodeCommit } from '../protocol/groups/groupCommit';
 import {
+  befriend,
   didsOf,
   eventually,
   found,
@@ -26,11 +26,7 @@ async function meet(dataDir: string, names: readonly string[]) {
   const gateway = await runGateway({ dataDir, lookupsPerMinute: 100_000 });
   stubPage(gateway.origin);
   const users = await Promise.all(names.map((name) => people.start(name, { origin: gateway.origin })));
-  for (const user of users)
-    user.store.set(
-      'contacts',
-      users.flatMap((other) => (other === user ? [] : [person(other.did, other.name)])),
-    );
+  befriend(users);
   await Promise.all(users.map((user) => user.connect()));
   /** Goes on at the same address, with what stood in the copy. */
   async function restart(copy: string) {

@@ -1,11 +1,13 @@
 /**
- * Five people change a group at random while devices go offline, restart and lose the line, and some apps do as they please. Afterwards
- * everybody has to see the same group, read what was written while they belonged to it, and nothing that was written without them.
- * `SCHEDULES=100` runs more of it, `SEED=123` one again.
+ * Five people change a group at random while devices go offline, restart and lose the line, the gateway is brought back from an older copy
+ * of its data, and some apps do as they please. Afterwards everybody has to see the same group, read what was written while they belonged
+ * to it, and nothing that was written without them. `SCHEDULES=100` runs more of it, `SEED=123` one again.
  */
 import { expect, test, vi } from 'vitest';
+import { type FragileHost, startFragileHost } from '../../server/testing/fragileHost';
 import type { GroupCiphertext } from '../crypto/actions';
 import type { Chance } from '../crypto/core/testing/chance';
+import { memoryStorage, stubDevices, stubPage } from '../device/testing/stubPage';
 import { buildGroupInviteUrl } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import type { Did, GroupId } from '../foundation/records';
@@ -17,6 +19,7 @@ import { decodeEnvelope } from '../protocol/messageEnvelope';
 import type { Committed } from './groupServices';
 import { attack } from './testing/attack';
 import {
+  befriend,
   eventually,
   found,
   goOffline,
@@ -35,12 +38,20 @@ const NAMES = ['Ann', 'Bob', 'Cal', 'Dan', 'Eve'] as const;
 
 type Sent = { by: Did; body: string; to: readonly Did[]; sk: GroupCiphertext; outside: readonly Did[] };
 type World = {
+  host: FragileHost;
+  /** Does something on the device of this person. */
+  as<R>(at: number, work: (user: TestUser) => R): R;
+  /** The local storage of each. */
+  devices: Storage[];
   lab: GroupId;
   users: TestUser[];
   sent: Sent[];
   gone: Map<Did, number>;
   log: string[];
+  /** Those who need not have all texts in the end. */
   forgetful: Set<Did>;
+  /** What happens now the gateway will forget. */
+  isForgotten: boolean;
 };
 
 const isInside = (user: TestUser, lab: GroupId) => {
@@ -49,13 +60,16 @@ const isInside = (user: TestUser, lab: GroupId) => {
 };
 
 /** Notes what leaves, and who was put out. */
-function observe(user: TestUser, { lab, sent, gone }: World) {
+function observe(user: TestUser, world: World) {
+  const { lab, sent, gone } = world;
   const { groupKeys, groupLogs } = user.services;
   const build = groupKeys.buildGroupFanout;
   groupKeys.buildGroupFanout = async (id, text, options) => {
-    // A member who is removed after this moment may still get the key: the text is encrypted before its key is handed out.
+    // Who leaves after this moment may still get the key: the text is encrypted before its key is handed out.
     const outside = [...gone.keys()].filter((did) => !groupLogs.logged(lab)?.members.includes(did));
     const built = await build(id, text, options);
+    // Who is removed may not.
+    outside.push(...(groupOf(user, lab)?.bannedDids ?? []));
     const { body } = decodeEnvelope(text);
     const { contacts, groups } = user.store.get();
     const thread = findContact(contacts, id);
@@ -67,14 +81,18 @@ function observe(user: TestUser, { lab, sent, gone }: World) {
     return built;
   };
   groupLogs.onCommitted(({ change, by, seq }: Committed) => {
+    // Once the gateway has forgotten that they came, they are members only from the moment at which others tell it again.
+    if (change.kind === 'add' && world.isForgotten) for (const did of change.dids) world.forgetful.add(did);
     const out = change.kind === 'kick' ? change.did : change.kind === 'leave' ? by : null;
-    if (!out || heard.has(seq)) return;
-    heard.add(seq);
+    // A restored gateway gives the same number to another change.
+    const commit = `${seq} ${by} ${change.kind} ${out}`;
+    if (!out || heard.has(commit)) return;
+    heard.add(commit);
     gone.set(out, (gone.get(out) ?? 0) + 1);
   });
 }
 /** Commits that somebody has told of already. */
-const heard = new Set<number>();
+const heard = new Set<string>();
 
 const CHANGES = ['add', 'kick', 'admins', 'rename', 'transfer', 'notice', 'mute', 'muteAll', 'add', 'admins'] as const;
 
@@ -104,12 +122,14 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
   return `${kind} ${name} ${outcome}`;
 }
 
+/** Where several gateways share a database, people are spread over them. */
+const originFor = ({ gateways }: FragileHost, at: number) => gateways[at % gateways.length]!.origin;
+
 /** Another page, or another device, in the place of the present one. */
 async function startAgain(world: World, at: number, options: Parameters<typeof people.start>[1]): Promise<void> {
   const old = world.users[at]!;
   old.close();
-  localStorage.clear();
-  const next = await people.start(old.name, options);
+  const next = await people.start(old.name, { origin: originFor(world.host, at), ...options });
   world.users[at] = next;
   observe(next, world);
   await next.connect();
@@ -123,7 +143,13 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
   [40, 'changes', (world, at, chance) => change(world, world.users[at]!, chance.pick(world.users), chance)],
   [8, 'goes offline', ({ users }, at) => goOffline(users[at]!)],
   [8, 'comes online', ({ users }, at) => goOnline(users[at]!)],
-  [4, 'loses the line', ({ users }, at) => people.gateway().cut(users[at]!.did)],
+  [
+    4,
+    'loses the line',
+    ({ users, host }, at) => {
+      for (const gateway of host.gateways) gateway.cut(users[at]!.did);
+    },
+  ],
   [
     5,
     'restarts',
@@ -142,7 +168,8 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
       const seedHex = await services.session!.crypto.exportPrivateKey();
       const { contacts } = store.get();
       world.forgetful.add(did);
-      await startAgain(world, at, { seedHex, contacts });
+      world.devices[at] = memoryStorage();
+      await world.as(at, () => startAgain(world, at, { seedHex, contacts }));
     },
   ],
   [
@@ -150,8 +177,6 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     'leaves',
     async ({ users, lab }, at) => {
       if (isInside(users[at]!, lab)) await users[at]!.services.groupActions.leaveGroup(lab);
-      // All share one local storage here: what one of them deletes stays with the others.
-      localStorage.clear();
     },
   ],
   [
@@ -202,50 +227,86 @@ const DRAWN = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 async function step(world: World, chance: Chance): Promise<string> {
   const at = chance.below(world.users.length);
   const [, name, act] = chance.pick(DRAWN);
-  return `${world.users[at]!.name} ${name}: ${(await act(world, at, chance)) ?? ''}`;
+  return `${world.users[at]!.name} ${name}: ${(await world.as(at, () => act(world, at, chance))) ?? ''}`;
 }
 
-async function run(chance: Chance, log: string[]): Promise<void> {
+async function run(host: FragileHost, chance: Chance, log: string[]): Promise<void> {
   heard.clear();
-  const users: TestUser[] = [...(await people.friends(...NAMES))];
+  const { onDevice } = stubDevices();
+  const devices = NAMES.map(memoryStorage);
+  const users = await Promise.all(
+    NAMES.map((name, at) => onDevice(devices[at]!, () => people.start(name, { origin: originFor(host, at) }))),
+  );
+  const as: World['as'] = (at, work) => onDevice(devices[at]!, () => work(users[at]!));
+  const each = <R>(work: (user: TestUser) => R) => Promise.all(users.map((_, at) => as(at, work)));
+  befriend(users);
+  await each((user) => user.connect());
   const [ann, bob, cal, dan] = users as [TestUser, TestUser, TestUser, TestUser];
-  const world: World = { lab: '', users, sent: [], gone: new Map(), log, forgetful: new Set() };
-  const lab = await found(ann, 'Lab', [bob, cal, dan]);
+  const world: World = {
+    host,
+    as,
+    devices,
+    lab: '',
+    users,
+    sent: [],
+    gone: new Map(),
+    log,
+    forgetful: new Set(),
+    isForgotten: false,
+  };
+  const lab = await as(0, () => found(ann, 'Lab', [bob, cal, dan]));
   world.lab = lab;
   for (const user of users) observe(user, world);
   for (const member of [bob, cal, dan]) await eventually(() => expect(isInside(member, lab), member.name).toBe(true));
 
   const length = 10 + chance.below(25);
+  // In every other schedule the gateway forgets what happens between these.
+  const copiedAt = chance.below(2 * length);
+  const restoredAt = copiedAt + chance.below(10);
+  let restore: (() => Promise<void>) | undefined;
   for (let i = 0; i < length; i++) {
+    if (i === copiedAt) {
+      log.push('the gateway is copied');
+      restore = await host.backUp();
+      world.isForgotten = true;
+    }
     log.push(await step(world, chance));
     await new Promise((then) => setTimeout(then, chance.below(2) ? 0 : chance.below(120)));
+    if (!restore || (i < restoredAt && i < length - 1)) continue;
+    log.push('the copy takes its place');
+    await restore();
+    restore = undefined;
+    world.isForgotten = false;
   }
-  for (const user of users) goOnline(user);
+  await each(goOnline);
   // And in use: until then, a phone that has heard of another one of its account leaves the keys to that.
-  const areOnline = users.map(({ services }) => services.session!.gateway.waitForAuth(30_000));
-  await Promise.all(areOnline);
-  for (const user of users) await user.touch();
-  // An invitation that waited for an old phone is lost with it: then the next text tells of the group.
-  await Promise.all(users.map((user) => write(user, lab, `${user.name} is back`)));
+  await each(({ services }) => services.session!.gateway.waitForAuth(30_000));
+  await each((user) => user.touch());
 
   let truth: NonNullable<ReturnType<typeof viewOf>> | undefined;
-  await eventually(() => {
+  function compare({ isEverybodyTold }: { isEverybodyTold: boolean }) {
     // Who has read the most knows best; whoever was removed is shown nobody any more.
     const isIn = users.filter((user) => groupOf(user, lab)?.members.length);
     const seqs = isIn.map((user) => user.services.groupLogs.seqOf(lab));
     truth = viewOf(isIn[seqs.indexOf(Math.max(...seqs))]!, lab)!;
     for (const user of users) {
       const belongs = !truth.isClosed && truth.members.includes(user.did);
+      if (belongs && !isEverybodyTold && !isInside(user, lab)) continue;
       expect(isInside(user, lab), `${user.name} is inside`).toBe(belongs);
       if (belongs) expect(viewOf(user, lab), user.name).toEqual(truth);
     }
-  });
+  }
+  // An invitation is lost with a gateway that forgets it, or with an old phone. Then the next text tells of the group.
+  await eventually(() => compare({ isEverybodyTold: false }));
+  await each((user) => write(user, lab, `${user.name} is back`));
+  await eventually(() => compare({ isEverybodyTold: true }));
 
   const members = users.filter((user) => isInside(user, lab));
   const speakers: TestUser[] = [];
-  for (const user of members)
-    if ((await write(user, lab, `last of ${user.name}`)) !== 'refused' && !truth!.muted.includes(user.did))
-      speakers.push(user);
+  for (const user of members) {
+    const outcome = await as(users.indexOf(user), () => write(user, lab, `last of ${user.name}`));
+    if (outcome !== 'refused' && !truth!.muted.includes(user.did)) speakers.push(user);
+  }
   for (const reader of members)
     await eventually(() =>
       expect(texts(reader, lab), `${reader.name} reads`).toEqual(
@@ -255,7 +316,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
 
   // Nobody has left the owner without a say.
   const owner = members.find(({ did }) => did === truth!.owner);
-  await owner?.services.groupActions.handleRenameGroup(lab, 'In order');
+  if (owner) await as(users.indexOf(owner), () => owner.services.groupActions.handleRenameGroup(lab, 'In order'));
   for (const member of owner ? members : []) await seesGroup(member, lab, { name: 'In order' });
 
   for (const { by, body, to } of world.sent) {
@@ -274,5 +335,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
 
 test('whatever people do to a group, they see the same one afterwards', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  await playSchedules(run, people.endAll);
+  const host = await startFragileHost({ lookupsPerMinute: 100_000 });
+  stubPage(host.gateways[0]!.origin);
+  await playSchedules((chance, log) => run(host, chance, log), people.endAll);
 }, 3_600_000);

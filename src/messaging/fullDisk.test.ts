@@ -1,5 +1,5 @@
 /** A phone has no room for a while. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { findUnheard } from '../shell/unheard/findUnheard';
 import { clearUpGone } from '../thread/clearUpGone';
@@ -79,6 +79,23 @@ test('what is unsent, edited, set or answered by a reaction on a full phone reac
   await eventually(() => expect(texts(bob, ann)).toEqual(['', 'better']));
   await eventually(() => expect(bob.thread(ann.did)[1]?.reactions).toMatchObject([{ emoji: '👍' }]));
   await eventually(() => expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(3_600));
+});
+
+test('a text that is deleted on a full phone before it has left never leaves', async () => {
+  const phone = diskWithLimit();
+  const [ann, bob] = await friends({ Ann: phone });
+  const line = vi.spyOn(ann.services.session!.gateway, 'isReady').mockReturnValue(false);
+  await ann.services.messageSender.send(bob.did, { body: 'one' });
+  phone.isFull = true;
+  const { batchDeleteMessages } = createMessageActions({ ...ann, now: Date.now });
+  batchDeleteMessages(bob.did, [ann.thread(bob.did)[0]!.id]);
+  await ann.services.stateSaver.save();
+  phone.isFull = false;
+  await ann.services.stateSaver.save();
+  line.mockRestore();
+  await ann.services.messageSender.send(bob.did, { body: 'two' });
+  await eventually(() => expect(texts(bob, ann)).toContain('two'));
+  expect(texts(bob, ann)).toEqual(['two']);
 });
 
 test('a text that a full phone cannot keep fails at once, also in a group', async () => {

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { vi } from 'vitest';
 
 /** Local storage that lives in memory. */
@@ -19,4 +20,16 @@ export function memoryStorage(): Storage {
 export function stubPage(address = 'https://halvex.example/'): void {
   vi.stubGlobal('location', new URL(address));
   vi.stubGlobal('localStorage', memoryStorage());
+}
+
+/**
+ * Gives each device of a test its own local storage, where the code of several runs in one process. `onDevice` runs `work`, and whatever it
+ * starts, with the storage of that device.
+ */
+export function stubDevices() {
+  const current = new AsyncLocalStorage<Storage>();
+  const shared = memoryStorage();
+  const ofDevice = new Proxy(shared, { get: (_, name) => Reflect.get(current.getStore() ?? shared, name) });
+  vi.stubGlobal('localStorage', ofDevice);
+  return { onDevice: <R>(storage: Storage, work: () => R): R => current.run(storage, work) };
 }

@@ -32,17 +32,22 @@ export function peopleInGroups(settings: GatewayOptions = {}) {
     /** All online, and all in one another's contact list. */
     async friends<N extends readonly string[]>(...names: N): Promise<{ [K in keyof N]: TestUser }> {
       const all = await Promise.all(names.map((name) => start(name)));
-      for (const user of all) {
-        const others = all.filter((other) => other !== user);
-        user.store.set(
-          'contacts',
-          others.map(({ did, name }) => person(did, name)),
-        );
-      }
+      befriend(all);
       await Promise.all(all.map((user) => user.connect()));
       return all as { [K in keyof N]: TestUser };
     },
   };
+}
+
+/** Puts all of them into one another's contact list. */
+export function befriend(all: readonly TestUser[]): void {
+  for (const user of all) {
+    const others = all.filter((other) => other !== user);
+    user.store.set(
+      'contacts',
+      others.map(({ did, name }) => person(did, name)),
+    );
+  }
 }
 
 /** A device without a network goes on working. */

@@ -1,22 +1,20 @@
-import { type Chance, createChance } from '../../crypto/core/testing/chance';
+import { type Chance, createChance, seedsToPlay } from '../../crypto/core/testing/chance';
 
-/**
- * `SEED=123` plays one again, `SCHEDULES=50` as many new ones, and both together those from there on: all of them, with every seed that
- * failed in the end. With all other tests always the same ones, since a new find would hold up whoever is working on something else. `end` runs after each.
- */
+/** Runs the random schedules that `seedsToPlay` names, and reports every seed that failed in the end. `end` runs after each. */
 export async function playSchedules(
   play: (chance: Chance, log: string[]) => Promise<void>,
   end: () => void,
   { usual = 2 } = {},
 ): Promise<void> {
-  const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : 1));
-  const times = Number(SCHEDULES ?? (SEED ? 1 : usual));
+  const seeds = seedsToPlay(usual);
   const failures: { seed: number; what: string; details: string }[] = [];
-  for (let seed = first; seed < first + times; seed++) {
+  for (const seed of seeds) {
     const log: string[] = [];
     await play(createChance(seed), log).catch((error) => {
-      const details = `${log.join(' · ')}\n${error instanceof Error ? error.stack : error}`;
+      // What differs is cut short in the message.
+      const { actual, expected } = error ?? {};
+      const difference = actual === undefined ? '' : `\n${JSON.stringify({ actual, expected })}`;
+      const details = `${log.join(' · ')}\n${error instanceof Error ? error.stack : error}${difference}`;
       failures.push({ seed, what: String(error?.message ?? error).split('\n')[0]!, details });
     });
     end();
@@ -25,6 +23,6 @@ export async function playSchedules(
   if (!shown) return;
   const list = failures.map(({ seed, what }) => `SEED=${seed}: ${what}`).join('\n');
   throw new Error(
-    `${failures.length} of ${times} from ${first} on failed\n${list}\n\nSEED=${shown.seed}: ${shown.details}`,
+    `${failures.length} of ${seeds.length} from ${seeds[0]} on failed\n${list}\n\nSEED=${shown.seed}: ${shown.details}`,
   );
 }

@@ -25,18 +25,26 @@ export function createChance(seed: number): Chance {
   };
 }
 
-/** `SCHEDULES=5000 npx vitest …` runs that many new ones; `SEED=123` runs one again, or those from there on. Otherwise always the same. */
-export function runSchedules(usual: number, run: (chance: Chance) => void): void {
+/**
+ * The seeds of the random schedules to run. `SEED=123` names a single one, `SEED=123,456` several, `SCHEDULES=5000` asks for that many new
+ * ones, and both together for those from 123 on. Without either they are always the same: a new failure would hold up people who work on
+ * something else.
+ */
+export function seedsToPlay(usual: number): number[] {
   const { SEED, SCHEDULES } = process.env;
-  const first = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : 1));
-  const times = Number(SCHEDULES ?? (SEED ? 1 : usual));
-  for (let seed = first; seed < first + times; seed++) {
+  const named = SEED?.split(',').map(Number);
+  if (named && !SCHEDULES) return named;
+  const first = named?.[0] ?? (SCHEDULES ? Date.now() % 1e9 : 1);
+  return Array.from({ length: Number(SCHEDULES ?? usual) }, (_, i) => first + i);
+}
+
+export function runSchedules(usual: number, run: (chance: Chance) => void): void {
+  for (const seed of seedsToPlay(usual))
     try {
       run(createChance(seed));
     } catch (error) {
       throw new Error(`SEED=${seed}: ${error instanceof Error ? error.stack : error}`);
     }
-  }
 }
 
 export function changeOneCharacter(envelope: string, chance: Chance): string {
