@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { replaceBuild } from '../scripts/build.mjs';
 import { startGateway } from '../server/gateway';
 import { defaultSettings } from '../server/settings';
+import { freePort } from '../server/testing/postgres';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
 import { buildNextRelease } from './nextRelease';
@@ -43,12 +44,12 @@ test('both releases go on together while page and gateway are updated, and back'
   const [appDir, dataDir] = [join(folder, 'app'), join(folder, 'data')];
   cpSync(defaultSettings().appDir, appDir, { recursive: true });
   cpSync(peoplesGateway, dataDir, { recursive: true });
-  let gateway = await startGateway({ host: '::1', dataDir, appDir });
+  const port = await freePort();
+  let gateway = await startGateway({ host: '::1', dataDir, appDir, port });
   onTestFinished(async () => {
     await gateway.stop();
     rmSync(folder, { recursive: true, force: true });
   });
-  const { port } = gateway;
   const origin = `http://[::1]:${port}`;
   function publish(build: string) {
     cpSync(build, `${appDir}.next`, { recursive: true, filter: (path) => !path.endsWith('.former') });
