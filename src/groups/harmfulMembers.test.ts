@@ -35,6 +35,26 @@ test('invented members hold up no text, and go together with the member who adde
   await sendTime(cal, [ann, bob], lab, 'two');
 });
 
+test('members whose keys cannot be found hold up no text on a slow line', async () => {
+  const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
+  const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
+  await sendTime(ann, [bob], lab, 'one');
+  const { crypto } = ann.services.session!;
+  const { encrypt } = crypto;
+  const invented = Array.from({ length: 100 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
+  crypto.encrypt = (did, ...more) =>
+    invented.includes(did)
+      ? new Promise((_, fail) => setTimeout(fail, 10_000, new Error('no keys')))
+      : encrypt(did, ...more);
+  await eve.services.groupLogs.change(lab, { kind: 'add', dids: invented, names: [] });
+  await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(103));
+  expect(await sendTime(ann, [bob], lab, 'two')).toBeLessThan(4_000);
+  // From now on all need a new key.
+  await eve.services.groupActions.leaveGroup(lab);
+  await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(102));
+  expect(await sendTime(ann, [bob], lab, 'three')).toBeLessThan(4_000);
+});
+
 test('a member who leaves and is added again without end stops no text', async () => {
   const [ann, bob, eve, pup] = await people.friends('Ann', 'Bob', 'Eve', 'Pup');
   const lab = await foundAndSeen(ann, 'Lab', [bob, eve, pup]);

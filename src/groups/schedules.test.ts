@@ -65,9 +65,11 @@ function observe(user: TestUser, world: World) {
   const { groupKeys, groupLogs } = user.services;
   const build = groupKeys.buildGroupFanout;
   groupKeys.buildGroupFanout = async (id, text, options) => {
-    // A member who is removed after this moment may still get the key: the text is encrypted before its key is handed out.
+    // Who leaves after this moment may still get the key: the text is encrypted before its key is handed out.
     const outside = [...gone.keys()].filter((did) => !groupLogs.logged(lab)?.members.includes(did));
     const built = await build(id, text, options);
+    // Who is removed may not.
+    outside.push(...(groupOf(user, lab)?.bannedDids ?? []));
     const { body } = decodeEnvelope(text);
     const { contacts, groups } = user.store.get();
     const thread = findContact(contacts, id);
@@ -280,21 +282,24 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
   // And in use: until then, a phone that has heard of another one of its account leaves the keys to that.
   await each(({ services }) => services.session!.gateway.waitForAuth(30_000));
   await each((user) => user.touch());
-  // An invitation that waited for an old phone is lost with it: then the next text tells of the group.
-  await each((user) => write(user, lab, `${user.name} is back`));
 
   let truth: NonNullable<ReturnType<typeof viewOf>> | undefined;
-  await eventually(() => {
+  function compare({ isEverybodyTold }: { isEverybodyTold: boolean }) {
     // Who has read the most knows best; whoever was removed is shown nobody any more.
     const isIn = users.filter((user) => groupOf(user, lab)?.members.length);
     const seqs = isIn.map((user) => user.services.groupLogs.seqOf(lab));
     truth = viewOf(isIn[seqs.indexOf(Math.max(...seqs))]!, lab)!;
     for (const user of users) {
       const belongs = !truth.isClosed && truth.members.includes(user.did);
+      if (belongs && !isEverybodyTold && !isInside(user, lab)) continue;
       expect(isInside(user, lab), `${user.name} is inside`).toBe(belongs);
       if (belongs) expect(viewOf(user, lab), user.name).toEqual(truth);
     }
-  });
+  }
+  // An invitation is lost with a gateway that forgets it, or with an old phone. Then the next text tells of the group.
+  await eventually(() => compare({ isEverybodyTold: false }));
+  await each((user) => write(user, lab, `${user.name} is back`));
+  await eventually(() => compare({ isEverybodyTold: true }));
 
   const members = users.filter((user) => isInside(user, lab));
   const speakers: TestUser[] = [];

@@ -3,11 +3,18 @@ import type { GroupCiphertext } from '../../crypto/actions';
 import { toDidSet } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import type { GroupSending } from '../../messaging/sending/sendingPorts';
+import { isBanned } from '../../protocol/groups/bans';
 import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
-/** How long a message waits until its readers have its key. Those who lack it by then get it right behind. */
+/**
+ * How long a message waits until its readers have its key. Those who lack it by then get it right behind. People who never had a key of the
+ * user may be invented, and would hold up every message.
+ */
 const KEYS_WAIT_MS = 5_000;
+const NEW_MEMBERS_WAIT_MS = 500;
+/** A member may be removed at each try. */
+const MOST_TRIES = 3;
 /** How long it waits until the log names the people whom the user has just added: they drop what comes earlier. */
 const NAMES_WAIT_MS = 5_000;
 /** A gateway that does not answer must not hold up what else waits. */
@@ -50,6 +57,24 @@ export function createGroupFanouts(
     });
   }
 
+  async function handOutKeys(groupId: GroupId): Promise<void> {
+    const isDone = await inTime(sharing.finish([groupId]), NEW_MEMBERS_WAIT_MS);
+    if (!isDone) await inTime(sharing.finishKnown(groupId), KEYS_WAIT_MS - NEW_MEMBERS_WAIT_MS);
+  }
+
+  /** Encrypted first: where members come and go without end, each key that is handed over before is old by then. */
+  async function encrypt(groupId: GroupId, text: string, id?: string, former?: GroupCiphertext) {
+    for (let tries = 1; ; tries++) {
+      const { members } = sharing.mustBeOpen(groupId);
+      const sk = await sharing.encrypt(groupId, text, id, former);
+      await handOutKeys(groupId);
+      const recipients = await sharing.readersOf(groupId, sk);
+      // Somebody who was removed meanwhile may have been handed the key.
+      const { bannedDids } = sharing.mustBeOpen(groupId);
+      if (tries === MOST_TRIES || !members.some((did) => isBanned(bannedDids, did))) return { sk, recipients };
+    }
+  }
+
   const buildGroupFanout: GroupSending['buildGroupFanout'] = async (groupId, text, options = {}) => {
     const { notify, service, mentionedDids = [], former, id } = options;
     const { session } = services;
@@ -62,10 +87,7 @@ export function createGroupFanouts(
       answered(groupId);
     }
     await untilNamed(groupId);
-    // Encrypted first: where members come and go without end, each key that is handed over before is old by then.
-    const sk = await sharing.encrypt(groupId, text, id, former?.sk as GroupCiphertext | undefined);
-    await inTime(sharing.finish([groupId]), KEYS_WAIT_MS);
-    const recipients = await sharing.readersOf(groupId, sk);
+    const { sk, recipients } = await encrypt(groupId, text, id, former?.sk as GroupCiphertext | undefined);
     const fanout = {
       type: 'GROUP_FANOUT' as const,
       id: sk.id,

@@ -19,6 +19,7 @@ import {
   among,
   chainOf,
   closed,
+  hasHolders,
   isHeldBy,
   type OwnChain,
   waitingFor,
@@ -40,7 +41,12 @@ function inCircle(dids: readonly Did[], me: Did): Did[] {
   return [...sorted.filter((did) => did > me), ...sorted.filter((did) => did < me)];
 }
 
-/** Members who had one of the last keys get the next one first: others may be invented, and to find that out takes time. */
+/**
+ * Members who had one of the last keys get the next one without waiting for others: these may be invented, and to find that out takes long.
+ * Where nobody had one, all are treated alike.
+ */
+type Share = 'known members' | 'other members';
+const SHARES: readonly Share[] = ['known members', 'other members'];
 const LATEST_CHAINS = 3;
 /** Another tab may renew the key while a message is encrypted. */
 const MOST_TRIES = 5;
@@ -94,7 +100,6 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       const next = Math.max(epoch, chainOf(present).epoch);
       present = await crypto.groupAdvanceEpoch(id, next, present.chain_id);
     }
-    postman.tryAgain(group.members);
     return (await chains.update(id, (all) => withChain(all, present, now()))).at(-1)!;
   }
   const currentChain = (group: GroupRecord, isUseless = false): Promise<OwnChain> =>
@@ -104,7 +109,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
    * Who has gone gets nothing more, and nobody gets a key before the log names them. Whoever has left a group themselves still owes
    * the keys of what they wrote there.
    */
-  async function handOver(groupId: GroupId): Promise<void> {
+  async function handOver(groupId: GroupId, share: Share): Promise<void> {
     if (findGroup(store.get().groups, groupId)) await services.groupLogs.whenRead(groupId);
     const known = findGroup(store.get().groups, groupId);
     const group = known?.isProvisional || isGroupMember(known, store.get().myIdentity?.did) ? known : undefined;
@@ -116,12 +121,11 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
     const lately = all.slice(-LATEST_CHAINS);
-    const isKnown = (did: Did) => lately.some((chain) => isHeldBy(chain, did));
+    const isFirst = !lately.some(hasHolders);
+    const isKnown = (did: Did) => isFirst || lately.some((chain) => isHeldBy(chain, did));
+    const isDue = (did: Did) => (!logged || logged.has(did)) && isKnown(did) === (share === 'known members');
     for (const chain of all) {
-      const waiting = inCircle(
-        waitingFor(chain).filter((did) => !logged || logged.has(did)),
-        normalizeDid(store.get().myIdentity?.did ?? ''),
-      ).sort((one, other) => Number(isKnown(other)) - Number(isKnown(one)));
+      const waiting = inCircle(waitingFor(chain).filter(isDue), normalizeDid(store.get().myIdentity?.did ?? ''));
       if (!waiting.length) continue;
       const key = await chains.keyOf(groupId, chain);
       if (!key) {
@@ -133,11 +137,16 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     }
   }
 
-  /** One tab at a time, and in it one pass after the other. */
-  const alone = (groupId: GroupId, work: () => Promise<void>): Promise<void> =>
-    inPasses(groupId, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${groupId}`, work) : work()));
-
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
+
+  /** One tab at a time, and in it one pass after the other. */
+  function alone(groupId: GroupId, share: Share, work: () => Promise<void>): Promise<void> {
+    const name = `${groupId} ${share}`;
+    return inPasses(name, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${name}`, work) : work()));
+  }
+  /** What fails here is still due, in this group alone. */
+  const pass = (groupId: GroupId, share: Share): Promise<void> =>
+    alone(groupId, share, () => handOver(groupId, share)).catch(report);
 
   const pending = async (groupId: GroupId): Promise<Did[]> =>
     (await chains.read(groupId)).flatMap((chain) => (lost.has(chain.id) ? [] : waitingFor(chain)));
@@ -145,8 +154,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   /** Hands over what is due, and goes on in the background until everybody has it. */
   async function finish(groupIds?: readonly GroupId[]): Promise<void> {
     const ids = groupIds ?? (await chains.lookThrough());
-    // What fails here is still due, in this group alone.
-    await Promise.all(ids.map((id) => alone(id, () => handOver(id)).catch(report)));
+    await Promise.all(ids.flatMap((id) => SHARES.map((share) => pass(id, share))));
     for (const id of ids) {
       const left = await pending(id);
       if (left.length) unfinished.set(id, left);
@@ -204,6 +212,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     mustBeOpen,
     othersIn,
     finish,
+    /** The same for members who had one of the last keys. */
+    finishKnown: (groupId: GroupId): Promise<void> => pass(groupId, 'known members'),
 
     /**
      * Encrypts for all present members, who are owed the key from then on. It is as new as the group, and this tab makes no newer one
@@ -277,12 +287,14 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
      * read what was written with them.
      */
     forget: (groupId: GroupId): Promise<void> =>
-      alone(groupId, async () => {
-        // They may have been let in again meanwhile.
-        if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
-        await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
-        await services.session?.crypto.groupForget(groupId);
-      }),
+      alone(groupId, 'known members', () =>
+        alone(groupId, 'other members', async () => {
+          // They may have been let in again meanwhile.
+          if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
+          await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
+          await services.session?.crypto.groupForget(groupId);
+        }),
+      ),
 
     /** Which of the user's texts were meant for a member, by the times at which the gateway took them. */
     async textsFor(groupId: GroupId, did: Did): Promise<(takenAt: Time) => boolean> {

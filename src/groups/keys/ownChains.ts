@@ -78,6 +78,9 @@ export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =
 export const isHeldBy = ({ holders, had }: OwnChain, did: Did): boolean =>
   holders[did] === 'has' || (had?.includes(did) ?? false);
 
+export const hasHolders = ({ holders, had }: OwnChain): boolean =>
+  Boolean(had) || Object.values(holders).includes('has');
+
 /** Whether a text was meant for this member, by the time at which the gateway took it. */
 export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean {
   const chain = chains.findLast(({ after = Number.POSITIVE_INFINITY }) => after < takenAt);

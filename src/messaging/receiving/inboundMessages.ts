@@ -113,7 +113,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
         return;
       }
       const left = claimedPlace ?? claimedId ?? id;
-      // Whoever slips something into a group from there would not be found out: what others have written below bears no mark.
+      // In a group only what was missing: a member could slip a question in above an answer that somebody else has given.
       const keepsPlace = standsById || wasMissing || (claimedTime !== undefined && !groupId);
       const place = keepsPlace
         ? Math.min(left, standsById ? now() + MESSAGE_ID_SKEW_MS : arrivedAt)

@@ -101,7 +101,7 @@ export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): stri
 }
 
 /** When it first left, if it leaves now. */
-export const leftAtOf = ({ state, leftAt = 0 }: MessageOutboxEntry, now: Time): Time =>
+export const firstLeftAt = ({ state, leftAt = 0 }: MessageOutboxEntry, now: Time): Time =>
   (state.name !== 'written' && leftAt) || now;
 
 /** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
@@ -119,7 +119,7 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
       if (state.name === 'late' || !isStill(entry, event.from)) return entry;
       const { text, envelope, at } = event;
       const sealed: EntryState = envelope && state.name !== 'asking' ? { name: 'sealed', envelope } : state;
-      return { ...entry, text, leftAt: leftAtOf(entry, at), state: sealed, lastAttemptAt: at };
+      return { ...entry, text, leftAt: firstLeftAt(entry, at), state: sealed, lastAttemptAt: at };
     }
     case 'taken': {
       const { at, envelopeId } = event;

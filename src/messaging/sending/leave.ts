@@ -10,7 +10,7 @@ import type { Did, MessageId, Time } from '../../foundation/records';
 import {
   changesOf,
   envelopeIdOf,
-  leftAtOf,
+  firstLeftAt,
   MESSAGE_OUTBOX_MAX_ATTEMPTS,
   type MessageOutboxEntry,
   next,
@@ -72,7 +72,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     if (state.name === 'taken') return { envelopeId: state.envelopeId, accepted: Promise.resolve(state.at) };
     const from = rows.asItLeaves(entry);
     const at = now();
-    const leftAt = leftAtOf(entry, at);
+    const leftAt = firstLeftAt(entry, at);
     const { envelope, deliver } = await sealing.seal({ ...from, leftAt });
     const current = await update((entries) => {
       const stored = entries[entry.id];

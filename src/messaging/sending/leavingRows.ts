@@ -31,7 +31,7 @@ export function createLeavingRows({ store, services, now }: Deps) {
     return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
   }
 
-  /** One of which nobody knows whether its reader has it from an earlier attempt stands lower, and with it what its writer sent after it. */
+  /** What its writer had sent before may stand lower than its readers have it: nobody knows whether they had it since an earlier attempt. */
   const behindFormer = (place: Time, { id }: ChatMessage, did: Did): Time =>
     Math.max(
       place,
@@ -113,15 +113,11 @@ export function createLeavingRows({ store, services, now }: Deps) {
         if (row.status === 'sending') services.stateSaver.changeMessages([{ did, id, to }]);
         return;
       }
-      // The gateway may have forgotten since that it took this text, and then names a later time than its reader has.
-      const mayBeThere = isAgain || arrivedBefore <= answeredAt;
-      const takenAt = mayBeThere ? Math.min(leftAt, answeredAt) : answeredAt;
-      const left = placeOf(id, leftAt);
-      const place = isDoubted
-        ? left
-        : mayBeThere
-          ? behindFormer(Math.min(left, takenAt), row, did)
-          : placeTaken(left, takenAt);
+      // The gateway has forgotten since that it took this text, and names a later time than its reader has.
+      const isForgotten = arrivedBefore <= answeredAt;
+      const takenAt = isAgain || isForgotten ? Math.min(leftAt, answeredAt) : answeredAt;
+      const left = isDoubted ? placeOf(id, leftAt) : placeTaken(placeOf(id, leftAt), takenAt);
+      const place = isForgotten ? behindFormer(left, row, did) : left;
       const causalEntry = place === id ? undefined : standingAt(place, row.senderDid);
       const isLong = takenAt - leftAt > EDIT_WINDOW_MS;
       services.stateSaver.changeMessages([

@@ -266,6 +266,40 @@ test('what was handed into a dying line stands where its reader has it', async (
   }
 });
 
+test('a text that waited tells its readers where it stands, whatever times the gateway names', async () => {
+  for (const lateMs of [20, 4_000, 100_000]) {
+    vi.setSystemTime(T);
+    const { outbox, store, world, text } = outboxHarness();
+    world.isOnline = false;
+    await outbox.deliver({ ...text(T), text: encodeRichMessage({ id: T, body: 'hi' }) });
+    vi.setSystemTime(T + 3_600_000);
+    world.isOnline = true;
+    world.accepts = () => Date.now() + lateMs;
+    await outbox.flush();
+    const { place } = splitPassage(world.relayed[0]!);
+    expect([place, shownAt(store.get().conversations[BEA]!.find(({ id }) => id === T)!)]).toEqual([
+      T + 3_595_000,
+      T + 3_595_000,
+    ]);
+  }
+});
+
+test('what a new phone lacks leaves before a text that was just being encrypted', async () => {
+  const { outbox, world, text } = outboxHarness();
+  const written = (id: number) => ({ ...text(id), text: encodeRichMessage({ id, body: `${id - T}` }) });
+  await outbox.deliver(written(T));
+  let isOpen = false;
+  world.encrypt = async () => {
+    if (isOpen) return;
+    isOpen = true;
+    await outbox.sendAgain(BEA);
+  };
+  world.relayed.length = 0;
+  await outbox.deliver(written(T + 1));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual(['0', '1']);
+});
+
 test('a text that was minutes in a dead line can no longer be changed, since a gateway that was restarted may have brought it before', async () => {
   for (const [waitsMs, isOpen] of [
     [60_000, true],
