@@ -26,7 +26,6 @@ import {
   goOnline,
   groupOf,
   peopleInGroups,
-  seesGroup,
   texts,
   viewOf,
   write,
@@ -316,8 +315,13 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
 
   // Nobody has left the owner without a say.
   const owner = members.find(({ did }) => did === truth!.owner);
-  if (owner) await as(users.indexOf(owner), () => owner.services.groupActions.handleRenameGroup(lab, 'In order'));
-  for (const member of owner ? members : []) await seesGroup(member, lab, { name: 'In order' });
+  if (owner)
+    await eventually(async () => {
+      // What a changed app of theirs has sent may still arrive and take the number of this change. Then they read so, and try again.
+      if (groupOf(owner, lab)?.name !== 'In order')
+        await as(users.indexOf(owner), () => owner.services.groupActions.handleRenameGroup(lab, 'In order'));
+      for (const member of members) expect(groupOf(member, lab)?.name, member.name).toBe('In order');
+    });
 
   for (const { by, body, to } of world.sent) {
     if (world.gone.has(by) || world.forgetful.has(by)) continue;
