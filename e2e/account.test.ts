@@ -98,6 +98,8 @@ test.concurrent('signing out reaches every tab and leaves the locked vault; the 
 
   await openThread(page, ben.name);
   await write(page, 'blue heron');
+  // Signing out gives up what has not left yet.
+  await page.getByRole('img', { name: 'Delivered' }).waitFor();
   await leaveThread(page);
   await signOut(page);
   await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();

@@ -77,7 +77,7 @@ test('of seven dropped files the first five go where they were dropped, and none
   expect(await drop(ada.page, '[role=tablist], nav, h1', ['stray.txt'])).toEqual([false, true, true]);
   expect(await filesAt(ada.page)).toEqual([]);
   await goTo(ben.name);
-  expect(await filesAt(ada.page)).toEqual(['list.txt', ...names.slice(0, 5)]);
+  await expect.poll(() => filesAt(ada.page)).toEqual(['list.txt', ...names.slice(0, 5)]);
 });
 
 test('a pasted picture is sent, and copied cells are pasted as text', async () => {
@@ -128,7 +128,7 @@ test('a voice note reaches the one it was spoken to, whatever is open when it en
     await page.mouse.move(x + 9, y + 9);
     await page.mouse.down();
     const card = page.getByText(/^Release to send/).locator('..');
-    await card.getByText(/^0:0[1-9]$/).waitFor();
+    await card.getByText(/^0:(0[1-9]|[1-5]\d)$/).waitFor();
     return { x, y };
   };
   for (const [left, up] of [
@@ -175,7 +175,7 @@ test('a screen reader, which presses and releases at once, records a voice note,
   const play = ben.page.getByRole('button', { name: 'Play', exact: true });
   const before = await play.count();
   const press = (name: string) => ada.page.getByRole('button', { name, exact: true }).click();
-  const recording = ada.page.getByText(/^1s/);
+  const recording = ada.page.getByText(/^[1-9]\d*s/);
   await press('Hold to talk');
   await recording.waitFor();
   await press('Cancel');
@@ -205,12 +205,17 @@ test('the gallery counts what was shared and fetches a film at its tap; the lock
   await gallery.getByRole('tab', { name: /Photos & Videos\s*43/ }).waitFor();
   await gallery.getByRole('tab', { name: /Files\s*7/ }).waitFor();
   await expect.poll(() => gallery.locator('img').count()).toBeGreaterThan(25);
-  let fetched = 0;
+  // Photos may still be coming.
+  const pieces = await (await appIn(page)).evaluate(({ store }) => {
+    const messages = Object.values(store.get().conversations).flat();
+    return messages.find(({ text }) => text.includes('film.mp4'))!.text.match(/[0-9a-f]{64}/g)!;
+  });
+  const fetched = new Set<string>();
   page.on('request', (request) => {
-    if (request.url().includes('/blobs/')) fetched++;
+    for (const piece of pieces) if (request.url().includes(`/blobs/${piece}`)) fetched.add(piece);
   });
   await Promise.all([page.waitForEvent('download'), gallery.getByRole('button', { name: /film\.mp4/ }).click()]);
-  expect(fetched).toBe(2);
+  expect(fetched.size).toBe(2);
 
   await gallery.getByRole('button', { name: /^p37\.jpg/ }).click();
   const viewer = page.getByRole('dialog', { name: 'p37.jpg' });

@@ -70,6 +70,7 @@ test('two friends see and hear each other, also after a change of network, and t
   await Promise.all(pages.map(watchConnections));
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);
+  await ben.page.getByLabel('Message…').and(ben.page.locator(':focus')).waitFor();
   await ada.page.getByRole('button', { name: 'Video call' }).click();
   // Whoever is typing goes on.
   await ben.page.keyboard.type('See you at');
@@ -130,16 +131,13 @@ test('two friends see and hear each other, also after a change of network, and t
       .getByRole('log')
       .getByText(/^Video call ended · \d\d:\d\d$/)
       .waitFor();
-    expect(
-      await page.evaluate(
-        () => [...document.querySelectorAll<HTMLMediaElement>('audio, video')].filter((one) => one.srcObject).length,
-      ),
-    ).toBe(0);
-    expect(
-      await page.evaluate(() =>
-        window.connections.flatMap((pc) => pc.getSenders()).some(({ track }) => track?.readyState === 'live'),
-      ),
-    ).toBe(false);
+    const isSomethingOn = () =>
+      page.evaluate(
+        () =>
+          [...document.querySelectorAll<HTMLMediaElement>('audio, video')].some((one) => one.srcObject) ||
+          window.connections.flatMap((pc) => pc.getSenders()).some(({ track }) => track?.readyState === 'live'),
+      );
+    await expect.poll(isSomethingOn).toBe(false);
   }
 
   const seen = app.seenByGateway();

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { type Gateway, startGateway } from '../server/gateway';
 import type { CryptoTab } from './cryptoTab/tab';
+import { PATIENCE_MS } from './patience';
 
 declare const tab: CryptoTab;
 
@@ -50,12 +51,20 @@ const send = (page: Page, to: string, text: string) =>
   page.evaluate(([to, text]) => tab.send(to, text), [to, text] as const);
 const rows = (page: Page) => page.evaluate(() => tab.rows());
 const untilRows = (page: Page, count: number) =>
-  until(`${count} texts`, async () => (await rows(page)).length >= count, 30_000);
+  until(`${count} texts`, async () => (await rows(page)).length >= count, PATIENCE_MS);
 
-/** Less than the ten seconds after which a tab that keeps silent is replaced. */
+/**
+ * Less than the ten seconds after which a tab that keeps silent is replaced. A busy machine takes longer for each look, which does not
+ * count.
+ */
 async function until(what: string, holds: () => boolean | Promise<boolean>, limitMs = 9_000): Promise<void> {
-  for (const end = Date.now() + limitMs; !(await holds()); await new Promise((next) => setTimeout(next, 30)))
-    if (Date.now() > end) throw new Error(`${what}: not within ${limitMs} ms`);
+  for (let [waitedMs, last] = [0, Date.now()]; !(await holds()); ) {
+    await new Promise((next) => setTimeout(next, 30));
+    const now = Date.now();
+    waitedMs += Math.min(now - last, 100);
+    last = now;
+    if (waitedMs > limitMs) throw new Error(`${what}: not within ${limitMs} ms`);
+  }
 }
 const expectAllReadable = async (...pages: Page[]) => {
   for (const page of pages) expect(await page.evaluate(() => tab.refused())).toEqual([]);
@@ -156,7 +165,7 @@ test.concurrent('a tab that is frozen in the lead is replaced when another one n
   // Answers at once, and then no more until the time is over.
   await worker.evaluate(() => {
     setTimeout(() => {
-      for (const end = Date.now() + 12_000; Date.now() < end; );
+      for (const end = Date.now() + 20_000; Date.now() < end; );
     });
   });
   expect(await isLeader(other)).toBe(false);

@@ -19,11 +19,12 @@ import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
 
-const framesOf = (kind: string) =>
-  app.gateway.frames.filter(
-    ({ action, data }) => action === kind || (data.envelope as { type?: string } | undefined)?.type === kind,
-  ).length;
-const resets = () => framesOf('SESSION_RESET');
+const framesOf = (kind: string) => app.gateway.frames.filter(({ action }) => action === kind).length;
+/** An envelope that was sent again counts once. */
+const resets = () => {
+  const envelopes = app.gateway.frames.map(({ data }) => data.envelope as { type?: string } | undefined);
+  return new Set(envelopes.flatMap((one) => (one?.type === 'SESSION_RESET' ? JSON.stringify(one) : []))).size;
+};
 /** Each device has keys of its own. */
 const publishedKeys = () =>
   app.gateway.frames.flatMap(({ did, data }) =>

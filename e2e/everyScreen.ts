@@ -53,7 +53,7 @@ const everySheet = ({ friend: did, group: groupId, ...about }: About): { [N in S
   profileSetup: {},
   cloudBackup: {},
   vaultArchive: {},
-  backupNudge: { durableMsgCount: 120 },
+  backupNudge: {},
   deviceList: {},
   multiDeviceSync: {},
   recoveryWords: {},

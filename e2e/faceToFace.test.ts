@@ -185,14 +185,21 @@ test.concurrent('a transfer that breaks off, or finds no gateway, says so, chang
   const app = await startApp(context);
   const [old, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
   await fresh.page.clock.install();
-  // Enough to be closed in the middle of it.
   await fillWithHistory(old.page, 1_000);
   const before = await accountOn(fresh);
   await scanTransferCode(fresh.page, await showTransferCode(old.page));
+  // Each part is encrypted before it leaves. So the transfer lasts until it is closed in the middle, however fast the machine is.
+  await old.page.evaluate(() => {
+    const { encrypt } = SubtleCrypto.prototype;
+    SubtleCrypto.prototype.encrypt = async function (...given) {
+      await new Promise((done) => setTimeout(done, 1_000));
+      return encrypt.apply(this, given);
+    };
+  });
   await answerCode(old.page, 'Yes, send everything');
   await fresh.page.getByText(/^Part \d+ of/).waitFor();
   await old.page.close();
-  await fresh.page.getByRole('alert').waitFor({ timeout: 15_000 });
+  await fresh.page.getByRole('alert').waitFor();
   expect(await accountOn(fresh)).toEqual(before);
 
   old.page = await old.context.newPage();
@@ -312,6 +319,7 @@ test.concurrent('what the user writes in another tab during a move is there afte
     }, 400);
     return { written, stop: () => clearInterval(timer) };
   });
+  await eventually(async () => expect(await writing.evaluate(({ written }) => written.length)).toBeGreaterThan(5));
   await scanTransferCode(fresh.page, await showTransferCode(ada.page));
   await answerCode(ada.page, 'Yes, send everything');
   // One of them may just be on its way.
@@ -322,8 +330,9 @@ test.concurrent('what the user writes in another tab during a move is there afte
   await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
   await fresh.page.getByRole('heading', { name: /^Chats/ }).waitFor();
 
-  const written = await writing.evaluate(({ written, stop }) => {
+  const written = await writing.evaluate(async ({ written, stop }) => {
     stop();
+    while (!written.at(-1)!.outcome) await new Promise((next) => setTimeout(next, 10));
     return written;
   });
   expect(written.at(-1)?.outcome).toBe('refused');

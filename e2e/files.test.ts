@@ -138,13 +138,18 @@ test('two tabs send a file each, and the one that uploads is closed half-way: bo
 
 test('what is unsent while it goes up never arrives, and sends no further piece', async () => {
   const before = uploads();
-  app.gateway.switches.blobAnswers = [{}, { delayMs: 1_000 }];
+  let answer = () => {};
+  const after = new Promise<void>((done) => {
+    answer = done;
+  });
+  app.gateway.switches.blobAnswers = [{}, { after }];
   const id = await sendFile(ada, 'unsent.pdf', 10_000_000);
   await expect.poll(() => uploads() - before).toBe(2);
   await (await appIn(ada.page)).evaluate(async ({ store, services }, id) => {
     const did = store.get().activeContactDid;
     await services.messageActions.sendRecall(did, store.get().conversations[did]!.find((row) => row.id === id)!);
   }, id);
+  answer();
   await sendFile(ada, 'next.pdf', 10);
   await expect.poll(async () => (await namesAt(ben)).at(-1)).toBe('next.pdf');
   expect([uploads() - before, await namesAt(ben)]).toEqual([3, expect.not.arrayContaining(['unsent.pdf'])]);
@@ -190,9 +195,11 @@ test('a profile photo chosen offline, and then another: friend and second tab se
     }, whose);
   const blue = { width: 256, isBlue: true };
   await expect.poll(() => photoAt(second, 'mine')).toEqual(blue);
+  // The photo is known by now, and what was told before may still be on its way.
+  await (await appIn(ada.page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
   // Friends are told at most every ten minutes.
   await ada.page.clock.fastForward(600_000);
-  await expect.poll(() => photoAt(ben.page, 'adas'), { timeout: 60_000 }).toEqual(blue);
+  await expect.poll(() => photoAt(ben.page, 'adas')).toEqual(blue);
   await second.close();
 });
 

@@ -51,7 +51,7 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     await from.getByRole('button', { name: 'Hold to talk' }).hover();
     await from.mouse.down();
     const recording = from.getByText(/^Release to send/).locator('..');
-    await recording.getByText(/^0:0[1-9]$/).waitFor();
+    await recording.getByText(/^0:(0[1-9]|[1-5]\d)$/).waitFor();
     await from.mouse.up();
     await expect.poll(() => notes.count()).toBe(before + 1);
     await to.getByRole('button', { name: 'Play', exact: true }).last().click();

@@ -18,8 +18,10 @@ test('two people find each other and talk, and the gateway cannot read a word', 
   await ada.page.getByRole('img', { name: 'Read' }).first().waitFor();
 
   const { frames } = app.gateway;
-  const requests = frames.map(({ data }) => data.envelope as { type?: string; action?: string } | undefined);
-  expect(requests.flatMap((one) => (one?.type === 'FRIEND_REQUEST' ? one.action : []))).toEqual(['req', 'accept']);
+  const envelopes = frames.map(({ data }) => data.envelope as { type?: string; action?: string } | undefined);
+  // One that was sent again counts once.
+  const requests = new Map(envelopes.map((one) => [JSON.stringify(one), one?.type === 'FRIEND_REQUEST' && one.action]));
+  expect([...requests.values()].filter(Boolean)).toEqual(['req', 'accept']);
   expect(frames.filter((frame) => JSON.stringify(frame).includes('"Relay"')).length).toBeGreaterThan(3);
   const seen = app.seenByGateway();
   expect(seen).toContain(ben.name);

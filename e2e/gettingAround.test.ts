@@ -72,7 +72,14 @@ test.concurrent('in a wide window the list stays beside the conversation, and a 
       const middle = document.elementsFromPoint(left + width / 2, top + height / 2);
       return middle.find((row) => row.matches('[data-msg-id]'))?.getAttribute('data-msg-id');
     });
-  const seen = await looksAt();
+  let seen = await looksAt();
+  // Rows that come into sight are measured, and may move the others a little.
+  const liesStill = async () => {
+    const before = seen;
+    seen = await looksAt();
+    return seen !== undefined && seen === before;
+  };
+  await expect.poll(liesStill).toBe(true);
   for (const width of [420, 1280]) {
     await page.setViewportSize({ width, height: 800 });
     await expect.poll(() => list.isVisible()).toBe(width > 1000);

@@ -54,8 +54,8 @@ test('whoever is made admin gets the buttons at once, and whom they mute cannot 
 test('who opens the copied link without an account is in the group after signing up', async () => {
   await ada.context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await button(ada, 'Share group').click();
-  await button(ada, 'Copy invite link').click();
-  await button(ada, 'Copied').waitFor();
+  // It says so for a moment.
+  await Promise.all([button(ada, 'Copied').waitFor(), button(ada, 'Copy invite link').click()]);
   const link = await ada.page.evaluate(() => navigator.clipboard.readText());
   await ada.page.keyboard.press('Escape');
 

@@ -24,8 +24,11 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
 }) => {
   const ada = await app.newUser('amy_l');
   await ada.context.grantPermissions(['clipboard-read', 'clipboard-write']);
-  await ada.page.getByRole('button', { name: 'Share my link' }).click();
-  await ada.page.getByRole('button', { name: 'Link copied' }).waitFor();
+  // It says so for a moment.
+  await Promise.all([
+    ada.page.getByRole('button', { name: 'Link copied' }).waitFor(),
+    ada.page.getByRole('button', { name: 'Share my link' }).click(),
+  ]);
   const [, link = ''] = (await ada.page.evaluate(() => navigator.clipboard.readText())).split('\n');
 
   const ben = await app.newDevice('bob_k', link.slice(link.indexOf('/?')));
@@ -217,7 +220,7 @@ test.concurrent('every tab shows who is there, what was read in another, and tha
     app.gateway.frames
       .slice(before)
       .flatMap((frame) => (frame.did === did && frame.action === 'Presence' ? [frame.data.mode] : []));
-  await expect.poll(modes).toEqual(['hidden']);
+  await expect.poll(() => new Set(modes())).toEqual(new Set(['hidden']));
   expect(await online.count()).toBe(0);
 });
 

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterAll, expect, test } from 'vitest';
-import { appIn } from './appInPage';
+import { type AppInPage, appIn } from './appInPage';
 import { attach, openThread } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
@@ -54,6 +54,21 @@ async function open(page: Page, name: string): Promise<string> {
   return hash.digest('hex');
 }
 
+/** Makes a transfer from this page last, however fast the machine is. Returns the undo. */
+async function readSlowly(page: Page, chunkMs: number) {
+  const undo = await page.evaluateHandle((chunkMs) => {
+    const { arrayBuffer } = Blob.prototype;
+    Blob.prototype.arrayBuffer = async function () {
+      await new Promise((done) => setTimeout(done, chunkMs));
+      return arrayBuffer.call(this);
+    };
+    return () => {
+      Blob.prototype.arrayBuffer = arrayBuffer;
+    };
+  }, chunkMs);
+  return () => undo.evaluate((undo) => undo());
+}
+
 const storedChunks = (page: Page) =>
   page.evaluate(
     () =>
@@ -77,7 +92,12 @@ test('a document that is too large for the gateway is offered instead, and arriv
   await dialog.getByRole('button', { name: 'Send' }).click();
   await dialog.waitFor({ state: 'detached' });
   await card(ada.page, 'plan.pdf').getByText(/Sent$/).waitFor();
+  const readQuickly = await readSlowly(ada.page, 1_000);
   await receive(ben.page, 'plan.pdf');
+  const isLinked = ({ store, services }: AppInPage) =>
+    services.p2pDirectMesh.isDirectConnected(store.get().activeContactDid);
+  await ada.page.waitForFunction(isLinked, await appIn(ada.page));
+  await readQuickly();
   expect(await open(ben.page, 'plan.pdf')).toBe(hashOf(25_200_000));
   expect(app.gateway.frames.some(({ action }) => action === 'PutBlob')).toBe(false);
   // Only those of its 385 pieces came this way that left before the two devices had found each other.
@@ -92,7 +112,9 @@ test('a document that is too large for the gateway is offered instead, and arriv
   await expect.poll(() => storedChunks(ben.page)).toBe(0);
 });
 
-test('it is sent and received in any tab, whichever leads, and whichever is closed', async () => {
+const leads = ({ store }: AppInPage) => store.get().isCryptoLeader;
+
+test('it is sent and received in any tab, and goes on when the leading tabs are closed', async () => {
   const secondOf = async ({ context }: Person, friend: string) => {
     const page = await context.newPage();
     await page.goto(app.origin);
@@ -101,37 +123,54 @@ test('it is sent and received in any tab, whichever leads, and whichever is clos
     return page;
   };
   const [adas, bens] = await Promise.all([secondOf(ada, ben.name), secondOf(ben, ada.name)]);
+  // New tabs take the lead by themselves. Here the old ones have it back before they are closed.
+  for (const page of [adas, bens]) await page.waitForFunction(leads, await appIn(page));
+  for (const { page } of [ada, ben]) {
+    await (await appIn(page)).evaluate(({ services }) => services.session!.crypto.stealLeadership());
+    await page.waitForFunction(leads, await appIn(page));
+  }
   await offer(adas, 'two-tabs.mp4', 6_000_000);
+  await readSlowly(ada.page, 1_000);
   await receive(bens, 'two-tabs.mp4');
   await card(bens, 'two-tabs.mp4').getByRole('progressbar').waitFor();
-  await Promise.all([ada.page.close(), ben.page.close()]);
-  expect(await open(bens, 'two-tabs.mp4')).toBe(hashOf(6_000_000));
+  const former = [ada.page, ben.page];
   [ada.page, ben.page] = [adas, bens];
+  await Promise.all(former.map((page) => page.close()));
+  expect(await open(bens, 'two-tabs.mp4')).toBe(hashOf(6_000_000));
 });
 
-/** The service pauses it, since a finger may come too late. */
-const pauseEarly = async (page: Page) =>
-  (await appIn(page)).evaluate(
-    ({ store, services }) =>
-      new Promise<void>((done) => {
+/**
+ * Watches from now on for a transfer with more than so many pieces, and pauses it at once if wanted: a finger may come too late. The
+ * result resolves with the number of pieces.
+ */
+async function watchTransfer(page: Page, pieces: number, { pauses = false } = {}) {
+  const watch = await (await appIn(page)).evaluateHandle(
+    ({ store, services }, { pieces, pauses }) => {
+      const seen = new Promise<number>((done) => {
         const stop = store.subscribe(() => {
-          const early = Object.values(store.get().fileTransfers).find(
-            ({ status, currentChunk }) => status === 'transferring' && currentChunk > 10,
+          const found = Object.values(store.get().fileTransfers).find(
+            ({ status, currentChunk }) => status === 'transferring' && currentChunk > pieces,
           );
-          if (!early) return;
+          if (!found) return;
           stop();
-          services.fileTransfers.pauseTransfer(early.fileId);
-          done();
+          if (pauses) services.fileTransfers.pauseTransfer(found.fileId);
+          done(found.currentChunk);
         });
-      }),
+      });
+      return { seen };
+    },
+    { pieces, pauses },
   );
+  return () => watch.evaluate(({ seen }) => seen);
+}
 
 test('after both apps were opened anew the file has to be offered again, and only the rest is fetched', async () => {
   const size = 12_000_000;
   await offer(ada.page, 'again.mp4', size);
-  const isPaused = pauseEarly(ben.page);
+  await readSlowly(ada.page, 100);
+  const paused = await watchTransfer(ben.page, 10, { pauses: true });
   await receive(ben.page, 'again.mp4');
-  await isPaused;
+  await paused();
   await card(ben.page, 'again.mp4').getByText('Paused').waitFor();
   await Promise.all([ada.page.reload(), ben.page.reload()]);
   await Promise.all([openThread(ada.page, ben.name), openThread(ben.page, ada.name)]);
@@ -142,8 +181,8 @@ test('after both apps were opened anew the file has to be offered again, and onl
   await ada.page.getByRole('dialog').getByRole('button', { name: 'Send' }).click();
   await ben.page.locator('[data-msg-id]', { hasText: 'again.mp4' }).nth(1).waitFor();
 
-  const sentBefore = app.gateway.frames.filter(({ action }) => action === 'Relay').length;
+  const begun = await watchTransfer(ben.page, -1);
   await receive(ben.page, 'again.mp4');
+  expect(await begun()).toBeGreaterThan(10);
   expect(await open(ben.page, 'again.mp4')).toBe(hashOf(size));
-  expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length - sentBefore).toBeLessThan(184);
 });

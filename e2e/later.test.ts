@@ -95,7 +95,7 @@ test('what waits is counted, listed and cleared; nothing of it leaves unless its
   goOnline();
   await openThread(page, ben.name);
   const resend = page.getByRole('log').getByRole('button', { name: 'Resend' });
-  expect(await resend.count()).toBe(4);
+  await expect.poll(() => resend.count()).toBe(4);
   await write(page, 'back again');
   await expect.poll(() => received('back again')).toBe(1);
   for (const text of texts) expect(await received(text)).toBe(0);
@@ -158,8 +158,8 @@ test('nothing is left of a photo that disappeared while the app was closed, was 
   await ben.page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await expect.poll(async () => (await keptFiles(ben)).length).toBe(1);
   const state = await appIn(ben.page);
-  expect(await state.evaluate(({ store }) => store.get().unreadByDid)).toEqual({});
-  expect(await ben.page.title()).not.toMatch(/\d/);
+  await expect.poll(() => state.evaluate(({ store }) => store.get().unreadByDid)).toEqual({});
+  await expect.poll(() => ben.page.title()).not.toMatch(/\d/);
 
   await state.evaluate(
     ({ store, services }) => void services.conversationActions.clearChatLocal(store.get().contacts[0]!.did),

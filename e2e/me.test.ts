@@ -229,6 +229,8 @@ test('a photo is dropped or pasted where it is meant to be one, and then friends
     );
   const waits = async () => (await appIn(page)).evaluate(({ store }) => store.get().myWaitingPhoto !== null);
   await expect.poll(waits).toBe(false);
+  // The photo is known by now, and what was told before may still be on its way.
+  await (await appIn(page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
   // Friends are told at most every ten minutes.
   await page.clock.fastForward(600_000);
   await expect.poll(async () => (await seen()) === (await mine()) && Boolean(await mine())).toBe(true);

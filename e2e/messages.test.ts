@@ -58,7 +58,10 @@ test('a text written without a gateway outlives a reload at once, and leaves a s
   await expect.poll(() => texts(ben.page)).toEqual(['first', 'Hi there']);
   await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('delivered');
   expect(frames.slice(before).filter(({ action, data }) => action === 'Relay' && data.notify)).toHaveLength(1);
-  expect(await (await appIn(ada.page)).evaluate(({ services }) => services.messageOutbox.getPendingCount())).toBe(0);
+  // The reader's word may come before the gateway's.
+  const pending = async () =>
+    (await appIn(ada.page)).evaluate(({ services }) => services.messageOutbox.getPendingCount());
+  await expect.poll(pending).toBe(0);
 });
 
 test('two tabs write in turn, the one with the connection is closed: nothing is lost, doubled or out of order', async () => {

@@ -166,7 +166,7 @@ test('a message rings at a friend who closed the app, tells nothing to anybody e
 });
 
 /** Alerts wait for this long here, so that a busy machine has time to say that somebody reads. */
-const PAUSE_MS = 3_000;
+const PAUSE_MS = 10_000;
 
 /** Counts what the page raises. `isHidden` as for a tab behind another one. */
 async function watchAlerts(page: Page, isHidden: boolean) {

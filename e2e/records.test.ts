@@ -40,13 +40,16 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   const sheet = await openDiagnostics(page);
   await sheet.getByText('QuorTelemetry engine initialized').waitFor();
   const requests: string[] = [];
-  // Now and then it fetches its own screens ahead, and looks for a newer build.
+  // Now and then it fetches its own screens ahead, and looks for a newer build and for what other devices have changed.
   page.on('request', (request) => {
-    if (!/\/(assets\/|version\.json)/.test(request.url())) requests.push(request.url());
+    if (!/\/(assets\/|version\.json|quorid\/vault\/people\?rev=\d+$)/.test(request.url())) requests.push(request.url());
   });
   const copyReport = async () => {
-    await sheet.getByRole('button', { name: 'Copy diagnostics report' }).click();
-    await sheet.getByRole('img', { name: 'copied' }).waitFor();
+    // It says so for a moment.
+    await Promise.all([
+      sheet.getByRole('img', { name: 'copied' }).waitFor(),
+      sheet.getByRole('button', { name: 'Copy diagnostics report' }).click(),
+    ]);
     return page.evaluate(() => navigator.clipboard.readText());
   };
 
@@ -165,7 +168,10 @@ test('the log of security events is one for both tabs, stays when its user signs
   await restore.getByLabel('Enter decryption password').fill('open sesame');
   await restore.getByRole('button', { name: 'Decrypt & Restore' }).click();
   await restore.waitFor({ state: 'detached' });
-  expect((await stored(page)).map(({ type }) => type)).toEqual(['backup_restored', 'backup_created']);
+  // The other tab has written it.
+  await expect
+    .poll(async () => (await stored(page)).map(({ type }) => type))
+    .toEqual(['backup_restored', 'backup_created']);
 
   await signOut(page);
   await unlock(page);
@@ -200,7 +206,7 @@ test('a phone that refuses its service is asked again at the next start; one tha
   await page.getByText('The phone did not start the service').waitFor();
   await service.click();
   await expect.poll(() => phoneCalls(page)).toContain('start');
-  expect(await service.getAttribute('aria-checked')).toBe('false');
+  await expect.poll(() => service.getAttribute('aria-checked')).toBe('false');
   await page.getByText('Stopped', { exact: true }).waitFor();
   expect(await phoneCalls(page)).not.toContain('stop');
   expect(await page.evaluate(() => localStorage.getItem('halvex_keep_alive_enabled_v1'))).not.toBe('0');

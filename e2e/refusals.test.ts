@@ -73,7 +73,11 @@ test.each(Object.entries(everydayTasks))(
           const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
           if (untrue !== true) faults.push(`${message}: ${untrue}`);
         }
-        if (word) await page.getByText(word).first().waitFor();
+        // It may pass within seconds: the gate has heard it then.
+        const isTold = async (word: string) =>
+          (await page.evaluate((word) => window.gate.said.some((text) => text.includes(word)), word)) ||
+          page.getByText(word).first().isVisible();
+        if (word) await expect.poll(() => isTold(word), { message }).toBe(true);
         await expect.poll(() => page.locator('[aria-busy=true]').count(), { message }).toBe(0);
         if (isLong) await mustAgree();
         const { said } = await page.evaluate(() => window.gate);

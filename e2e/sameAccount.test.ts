@@ -116,7 +116,9 @@ test('a handle, a password and a name that were chosen on one device hold on the
   await eventually(async () => expect(await namesOn(phone)).toEqual([handle, former]));
   await befriend({ ...phone, name: former }, cal);
   await eventually(async () => expect(await copyOf(handle, password)).toHaveProperty('mnemonic'));
-  expect([await copyOf(former, PASSWORD), await copyOf(handle, PASSWORD)]).toEqual(['none', 'wrong password']);
+  await eventually(async () =>
+    expect([await copyOf(former, PASSWORD), await copyOf(handle, PASSWORD)]).toEqual(['none', 'wrong password']),
+  );
 
   const shown = [handle, former, cal.name];
   // Its user takes it in hand.

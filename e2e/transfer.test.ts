@@ -235,20 +235,24 @@ test('every friend hears of the new phone, though it is closed after the first',
   const { page, context } = await app.newDevice('tmp_six');
   await signUp(page, 'tmp_six');
   await openSettings(page, 'Transfer & restore');
+  const told = () =>
+    app.gateway.frames.flatMap(({ data }) => {
+      const envelope = data.envelope as { type?: string; recipient_did: Did } | undefined;
+      return envelope?.type === 'SESSION_RESET' ? envelope.recipient_did : [];
+    });
+  const before = told().length;
+  // On a fast machine the new page tells all of them before a test has looked at it, and a busy one closes no page at once.
+  async function cutAfterTheFirst() {
+    await expect.poll(() => told().length, { interval: 5 }).toBeGreaterThan(before);
+    app.gateway.switches.refuseConnections = true;
+    app.gateway.cut();
+  }
+  const cut = cutAfterTheFirst();
   await arrives(page, async () => {
     await readFile(page, file);
     await typeAnswer(page, /^Password of the account that moves here/, PASSWORD);
   });
-  const told = () =>
-    app.gateway.frames.flatMap((frame) => {
-      const text = JSON.stringify(frame);
-      return text.includes('"SESSION_RESET"') ? (/"recipient_did":"([^"]+)"/.exec(text)?.[1] ?? []) : [];
-    });
-  const before = told().length;
-  await expect.poll(() => told().length, { interval: 20 }).toBeGreaterThan(before);
-  // A busy machine closes no page at once.
-  app.gateway.switches.refuseConnections = true;
-  app.gateway.cut();
+  await cut;
   await page.close();
   app.gateway.switches.refuseConnections = false;
   expect(told().length - before).toBeLessThan(friends.length);

@@ -6,7 +6,7 @@ import type { BrowserContextOptions, Page } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
 import { type Gateway, startGateway } from '../server/gateway';
 import { defaultSettings } from '../server/settings';
-import { startPostgres } from '../server/testing/postgres';
+import { freePort, startPostgres } from '../server/testing/postgres';
 import { startBalancer } from './balancer';
 import { sharedBrowser } from './browser';
 import { nextBuild } from './nextBuild';
@@ -28,7 +28,7 @@ test('people open, reload and write, and get the new build when both gateways ha
   const appDirs = ['one', 'two'].map((name) => join(folder, name));
   const gateways: Gateway[] = [];
   async function start(i: number) {
-    const port = gateways[i]?.port ?? 0;
+    const port = gateways[i]?.port ?? (await freePort());
     gateways[i] = await startGateway({ databaseUrl: postgres!.url, host: '::1', appDir: appDirs[i], port });
   }
   async function update(i: number) {

@@ -136,13 +136,17 @@ test('nobody draws in the name of another', async () => {
     const stroke = { id: 'forged', authorDid: contacts[0]!.did, authorName: 'ada_l', points, ...look };
     services.whiteboardHub.broadcastLocal({ chatId, action: 'stroke_add', stroke });
   });
-  await draw(cal, 'Circle', [
-    [1_100, 600],
-    [1_150, 600],
+  // It says so for a moment.
+  await Promise.all([
+    ben.page.getByText('~cal_m is drawing…').waitFor(),
+    draw(cal, 'Circle', [
+      [1_100, 600],
+      [1_150, 600],
+    ]),
   ]);
-  await ben.page.getByText('~cal_m is drawing…').waitFor();
+  await expect.poll(() => inkAt(ben, 1_150, 600)).toBe(255);
   expect(await drawn(ben)).not.toBe(before);
-  expect([await inkAt(ben, 1_150, 600), await inkAt(ben, 600, 20)]).toEqual([255, 0]);
+  expect(await inkAt(ben, 600, 20)).toBe(0);
 });
 
 test('the drawing outlives the meeting, and its picture goes to the group that drew it', async () => {

@@ -58,7 +58,7 @@ const allowed = {
   'src/moments': [...common, 'src/calls/link/capture'],
   'src/calls/meeting': [...common, 'src/calls', 'src/calls/link'],
   'src/sw': [...basics, 'src/gateway/wire'],
-  server: ['src/gateway/wire', 'src/foundation', 'src/protocol/groups'],
+  server: ['src/gateway/wire', 'src/foundation', 'src/protocol/groups', 'src/protocol/protocolVersion'],
   dev: ['src'],
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],

@@ -6,6 +6,7 @@ import type { WebSocket } from 'ws';
 import { type Fields, readFields, readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { GatewayAction, GatewayEvent } from '../src/gateway/wire';
+import { PROTOCOL_VERSION } from '../src/protocol/protocolVersion';
 import type { Clock } from './clock';
 import { checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
@@ -309,7 +310,8 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     if ('reason' in proof) return send({ event: 'AUTH_FAIL', reason: proof.reason });
     const connection = connect(proof, readText(readFields(data)?.device, 100));
     state.connection = connection;
-    send({ event: 'AUTH_OK', did: proof.did, daemon_token: deps.tokens.issue(proof.did) });
+    const daemon_token = deps.tokens.issue(proof.did);
+    send({ event: 'AUTH_OK', did: proof.did, daemon_token, protocol_version: PROTOCOL_VERSION });
     finishLater(deps.onLogin(state, connection), 0);
   }
 

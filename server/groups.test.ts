@@ -250,6 +250,24 @@ test('a log in which hundreds came and went is read on from where it was last wr
   expect((await log(gone!, ferns, 426)).latest_seq).toBe(427);
 });
 
+test('what other rules have made of a log is not used: the log is read again', async () => {
+  const dataDir = temporaryFolder();
+  const first = await runGateway({ dataDir });
+  const [ann, bob] = (await connect(first.origin, 2)) as [TestClient, TestClient];
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(ann, ferns, founding([bob.did]));
+  await bob.next('GROUP_COMMIT');
+  const [row] = await first.store.query<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?', ferns);
+  const stored = JSON.parse(row!.log);
+  const withoutBob = { ...stored, record: { ...stored.record, members: [ann.did] }, rules: 0 };
+  await first.store.query('UPDATE group_logs SET log = ? WHERE group_id = ?', JSON.stringify(withoutBob), ferns);
+  await first.store.committed();
+
+  const gateway = await runGateway({ dataDir: asIfKilled(dataDir) });
+  const member = await connectTestClient(gateway.origin, { identity: bob.identity });
+  expect((await log(member, ferns, 0)).latest_seq).toBe(1);
+});
+
 test('a log of many thousands is not written with every few changes', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });

@@ -7,9 +7,10 @@ import { type Fields, readAsText } from '../src/foundation/readers';
 import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
+import { VERSION_NEEDED } from '../src/protocol/groups/groupChange';
 import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
 import { noteOf } from '../src/protocol/groups/notes';
-import { readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
+import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
 import type { Clock } from './clock';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from './connection';
@@ -101,7 +102,7 @@ export function createGroups(deps: Deps) {
   const logs = new Map<GroupId, LoggedGroup>();
   /** Those who went last, in their order. */
   const leavers = new Map<GroupId, Set<Did>>();
-  /** The last commit that the members here were sent, and when. */
+  /** The last commit that the members here were sent, and when it was taken. */
   const passed = new Map<GroupId, { seq: number; at: number }>();
   /** What one frame changes, the next one finds. */
   const inTurnOf = createQueues();
@@ -186,6 +187,7 @@ export function createGroups(deps: Deps) {
     const row = await one(query<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?', groupId));
     if (!row) return emptyLog;
     const stored: StoredLog = JSON.parse(row.log);
+    if (isOfOtherRules(stored)) return emptyLog;
     const lately = Object.entries(stored.went).filter(([, { seq }]) => seq > stored.seq - MOST_LEAVERS);
     noteLeavers(
       groupId,
@@ -232,6 +234,8 @@ export function createGroups(deps: Deps) {
       if (!isIn(before) && !isIn(log)) return 'no member';
       // Members hand in what others have made and the log has lost. It counts once, since its number does.
       if (maker !== did && log.record === before.record) return;
+      // Older apps stop reading at a change of a new kind, so only those who may make one can bring that about.
+      if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1) return 'vain';
       if (!budgets.hasRoom(groupId, maker, isRemoval(before, log))) return 'too many';
       // Written already, if the connection broke before the database could say so.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
@@ -244,7 +248,7 @@ export function createGroups(deps: Deps) {
         );
       await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, maker, next.taken_at, payload);
       await allowances.note(query, did, payload.length);
-      await siblings.announce(query, 'commit', `${groupId} ${log.seq}`);
+      await siblings.announce(query, 'commit', `${groupId} ${log.seq} ${next.taken_at}`);
       noteUnwritten(groupId);
       return { log, maker, isForbidden: verdict === 'refused' };
     };
@@ -265,7 +269,7 @@ export function createGroups(deps: Deps) {
    * Passes the log on to the members who are connected here, with all before it that was missed. A database that has
    * lost the last ones numbers them anew: what was taken since has not been sent yet, whatever its number.
    */
-  async function pass(groupId: GroupId, seq: number, takenAt = Number.POSITIVE_INFINITY) {
+  async function pass(groupId: GroupId, seq: number, takenAt: number) {
     const last = passed.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
     if (seq <= last.seq && takenAt <= last.at) return;
     const log = await logOf(groupId);
@@ -296,17 +300,17 @@ export function createGroups(deps: Deps) {
         await nextRound(groupId);
       }
     }
-    // Not the time of this gateway: another one, whose clock is a little behind, may take the next change at this moment.
-    keep(passed, groupId, { seq, at: rows.at(-1)?.taken_at ?? now() });
+    // Not the time of this gateway: the next change may be dated already, but not written yet.
+    keep(passed, groupId, { seq, at: takenAt });
   }
-  const passInTurn = (groupId: GroupId, seq: number, takenAt?: number) =>
+  const passInTurn = (groupId: GroupId, seq: number, takenAt: number) =>
     inTurnOf(groupId, () => pass(groupId, seq, takenAt)).catch((error) =>
       report('members did not hear of a change', error),
     );
 
   siblings.hear('commit', (text) => {
-    const [groupId, seq] = text.split(' ');
-    void passInTurn(groupId as GroupId, Number(seq));
+    const [groupId, seq, takenAt] = text.split(' ');
+    void passInTurn(groupId as GroupId, Number(seq), Number(takenAt));
   });
   siblings.onGap((since) => {
     // A database that has lost the last ones numbers them anew.

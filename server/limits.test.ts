@@ -15,7 +15,7 @@ import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
 import { storedLimits } from './storedLimits';
-import { openFiles, runGateway } from './testing/runGateway';
+import { lockMailbox, openFiles, runGateway } from './testing/runGateway';
 import {
   connectTestClient,
   createTestIdentity,
@@ -151,7 +151,7 @@ test('who has to send a long queue again is not slowed down by what is here alre
   // Other gateways keep the mailbox busy, so that all has been read before the first is known to be here already.
   if (inject('postgresUrl'))
     await gateway.store.alone('a busy mailbox', async (query) => {
-      await query('SELECT 1 FROM people WHERE did = ? FOR UPDATE', did);
+      await lockMailbox(query, did);
       await sendAll();
     });
   else await sendAll();

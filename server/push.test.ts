@@ -40,6 +40,14 @@ async function start({ bobAnswers = true, clock = Date.now } = {}) {
   return { gateway, service, ann, bob, pushedTo };
 }
 
+/** From here on time passes only as the test says: the seconds of a busy machine would count, too. */
+function stopTime() {
+  const [time, elapsed] = [Date.now(), performance.now()];
+  vi.spyOn(performance, 'now').mockReturnValue(elapsed);
+  onTestFinished(() => void vi.restoreAllMocks());
+  return () => time;
+}
+
 test('a push wakes who is away, says nothing of the message, and comes once', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   const { publicKey } = await (await fetch(`${gateway.origin}/push/vapid-public-key`)).json();
@@ -135,7 +143,7 @@ test('a phone belongs to the last who subscribed it, until it is gone', async ()
 });
 
 test('a connection that does not answer for ten seconds counts as away', async () => {
-  const { gateway, ann, bob, pushedTo } = await start({ bobAnswers: false });
+  const { gateway, ann, bob, pushedTo } = await start({ bobAnswers: false, clock: stopTime() });
   const call = { kind: 'call', call_id: 'c1', mode: 'audio' };
   ann.relay(testEnvelope(ann.did, bob.did));
   ann.relay(testEnvelope(ann.did, bob.did, { ...call, call_action: 'invite' }));
@@ -151,7 +159,7 @@ test('a connection that does not answer for ten seconds counts as away', async (
 });
 
 test('a page that is closed or frozen before it saved a message counts as away, though its browser still answers', async () => {
-  const { gateway, ann, bob, pushedTo } = await start();
+  const { gateway, ann, bob, pushedTo } = await start({ clock: stopTime() });
   const toldOfBob = () => ann.events.some((one) => one.event === 'OFFLINE_QUEUED' && one.recipient_did === bob.did);
   const send = () => {
     ann.relay(testEnvelope(ann.did, bob.did));
@@ -187,11 +195,7 @@ test('a page that is closed or frozen before it saved a message counts as away, 
 });
 
 test('a call rings until it is answered, given up or too old', async () => {
-  // Time passes only as the test says: the seconds of a busy machine would end a call sooner.
-  const [time, elapsed] = [Date.now(), performance.now()];
-  vi.spyOn(performance, 'now').mockReturnValue(elapsed);
-  onTestFinished(() => void vi.restoreAllMocks());
-  const { gateway, ann, bob, pushedTo } = await start({ clock: () => time });
+  const { gateway, ann, bob, pushedTo } = await start({ clock: stopTime() });
   await bob.close();
   const signal = (call_id: string, call_action: string) => {
     const notify = call_action === 'invite';

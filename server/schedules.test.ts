@@ -1,7 +1,7 @@
 /**
  * People write, read and leave things at a gateway on whose host everything goes wrong, at random. Afterwards its books have to be
  * right: whatever was receipted is there once or was read, the room of each person is what lies there of them, and nothing lies
- * there that nobody waits for. `SCHEDULES=100` runs more of it, `SEED=123` one again.
+ * there that nobody waits for. `SCHEDULES=100` runs as many new ones, `SEED=123` one again. Otherwise they are always the same.
  */
 import { randomBytes } from 'node:crypto';
 import { onTestFinished, test } from 'vitest';

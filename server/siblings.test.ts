@@ -6,7 +6,7 @@ import { groupIdOf } from '../src/protocol/groups/groupId';
 import type { Gateway } from './gateway';
 import { commit, founding } from './testing/groupCommits';
 import { createDatabase, startPostgres } from './testing/postgres';
-import { runSiblings } from './testing/runGateway';
+import { lockMailbox, runSiblings } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
 
@@ -53,7 +53,7 @@ together('of a flood to a busy database only so much lies in memory, however oft
   await friend.receipt();
   const floods: TestClient[] = [];
   await gateway.store.alone('a busy mailbox', async (query) => {
-    await query('SELECT 1 FROM people WHERE did = ? FOR UPDATE', did);
+    await lockMailbox(query, did);
     for (let i = 0; i < 12; i++) {
       const flood = await connectTestClient(gateway.origin);
       floods.push(flood);
@@ -180,6 +180,9 @@ together('friends see each other come and go on any gateway, also when that one 
   const again = await connectTestClient(gateways[0]!.origin, { identity: bob.identity });
   show(again, dids);
   await again.receipt();
+  // Gateways tell each other everything in order: with this message, Eve's knows where Bob is now.
+  write(ann, eve.did, 'he has moved');
+  await eve.next('INCOMING_MESSAGE');
   await bob.close();
   show(ann, dids);
   expect(await list(ann)).toEqual([bob.did]);

@@ -2,6 +2,7 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { expect, onTestFinished, test } from 'vitest';
 import { answerBinding } from './stun';
+import { freePort } from './testing/postgres';
 import { runGateway } from './testing/runGateway';
 
 const ID = '0102030405060708090a0b0c';
@@ -23,14 +24,6 @@ test('nothing else is answered', () => {
   // Node throws rather than send there.
   expect(answerBinding(question, { ...from, port: 0 })).toBeUndefined();
 });
-
-async function freePort(): Promise<number> {
-  const socket = createSocket('udp6').bind(0);
-  await once(socket, 'listening');
-  const { port } = socket.address();
-  await new Promise<void>((closed) => void socket.close(closed));
-  return port;
-}
 
 test('a gateway that listens on one address answers devices on all; a taken port keeps none from starting', async () => {
   const stunPort = await freePort();

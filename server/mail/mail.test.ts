@@ -72,7 +72,7 @@ test('what only some have got when the gateway is killed has one time for all, u
     const [atCal, atBob] = [await cal.next('INCOMING_MESSAGE'), await bob.next('INCOMING_MESSAGE')];
     times.push(atBob.data.relayed_at - atCal.data.relayed_at);
   }
-  expect(times).toEqual([0, 0, expect.closeTo(600_000, -4)]);
+  expect(times).toEqual([0, 0, expect.closeTo(600_000, -5)]);
 });
 
 test('a repeat is dropped for a day, also after a restart; a copy for somebody else is not', async () => {

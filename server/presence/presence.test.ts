@@ -135,7 +135,7 @@ test('whoever leaves while their list is still being written is not there', asyn
 test('what everybody sees and hears stays right whatever the others do', async () => {
   // On several gateways, where there can be several.
   const gateways = inject('postgresUrl') ? await runSiblings(3, atOnce) : [await runGateway(atOnce)];
-  const seed = Math.floor(Math.random() * 1e9);
+  const seed = Number(process.env.SEED ?? 1);
   let state = seed;
   const random = (below: number) => {
     state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;

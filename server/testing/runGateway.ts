@@ -3,12 +3,14 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { inject, onTestFinished } from 'vitest';
+import type { Did } from '../../src/foundation/records';
 import { createClock } from '../clock';
 import { type GatewayOptions, startGateway } from '../gateway';
 import { createDiskFiles } from '../store/diskFiles';
 import type { Files } from '../store/files';
 import { createPostgresFiles } from '../store/postgres/postgresFiles';
 import { openPostgres } from '../store/postgres/postgresStore';
+import type { Query } from '../store/store';
 import { createDatabase } from './postgres';
 
 /** Each data folder has its database: a gateway that is started again finds what it kept. */
@@ -35,6 +37,12 @@ export async function runGateway(options: GatewayOptions = {}) {
 export async function runSiblings(count: number, options: GatewayOptions = {}) {
   const databaseUrl = await createDatabase(inject('postgresUrl')!);
   return Promise.all(Array.from({ length: count }, () => runGateway({ databaseUrl, ...options })));
+}
+
+/** Keeps a mailbox busy for as long as the transaction lasts. On a busy machine the test may say nothing for longer than a gateway may. */
+export async function lockMailbox(query: Query, did: Did): Promise<void> {
+  await query("SELECT set_config('idle_in_transaction_session_timeout', '0', true)");
+  await query('SELECT 1 FROM people WHERE did = ? FOR UPDATE', did);
 }
 
 export function temporaryFolder(): string {

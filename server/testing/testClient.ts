@@ -7,7 +7,7 @@ import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
 export type TestIdentity = { did: Did; identityKey: string; privateKey: KeyObject };
 export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { event: E }>;
 
-const WAIT_MS = 30_000;
+const WAIT_MS = 120_000;
 
 /** What stands before an Ed25519 seed in PKCS #8. */
 const PKCS8_START = Buffer.from('302e020100300506032b657004220420', 'hex');

@@ -146,7 +146,7 @@ test('declined, and not answered', async () => {
   onTestFinished(() => void vi.useRealTimers());
   await ada.calls.startOutgoing(ben.did, 'audio');
   await vi.advanceTimersByTimeAsync(0);
-  expect(ui(ben)?.phase).toBe('incoming');
+  await reaches(ben, 'incoming');
   await vi.advanceTimersByTimeAsync(45_100);
   expect([ui(ada), ui(ben)]).toEqual([null, null]);
   expect([ada.rows(ben.did).length, ben.rows(ada.did).length]).toEqual([2, 2]);

@@ -6,6 +6,15 @@ import type { DatabaseName } from './persistedNames';
 
 type Connection = { db: IDBDatabase; onClosed?: () => void };
 const connections = new Map<string, Set<Connection>>();
+let isUpgraded = false;
+const listeners = new Set<() => void>();
+
+/** Tells when a newer build in another tab has upgraded a database that this page had open. Returns the undo. */
+export function onIdbUpgraded(tell: () => void): () => void {
+  if (isUpgraded) tell();
+  listeners.add(tell);
+  return () => void listeners.delete(tell);
+}
 
 /** Closing a connection ourselves fires no event on it, so the registry is cleared in the same step. */
 function drop(name: string, connection: Connection): void {
@@ -19,7 +28,14 @@ export function registerIdbConnection(name: DatabaseName, db: IDBDatabase, onClo
   const connection = { db, onClosed };
   const open = connections.get(name) ?? new Set();
   connections.set(name, open.add(connection));
-  db.onversionchange = db.onclose = () => drop(name, connection);
+  db.onclose = () => drop(name, connection);
+  db.onversionchange = ({ newVersion }) => {
+    drop(name, connection);
+    // There is none where the database is deleted.
+    if (!newVersion) return;
+    isUpgraded = true;
+    for (const tell of listeners) tell();
+  };
 }
 
 /** Closes the connections of one database, or of all. Whoever needs one afterwards opens it anew. */
@@ -28,6 +44,10 @@ export function closeIdbConnections(name?: DatabaseName): void {
     for (const connection of [...open]) drop(key, connection);
 }
 
+/**
+ * A database that a newer build has upgraded is opened as it is. An upgrade only adds stores, so an older tab can still save what it holds,
+ * and a host can go back to the build before.
+ */
 export function openIdb(
   name: DatabaseName,
   version: number,
@@ -50,26 +70,31 @@ export function openIdb(
         ? setTimeout(() => settle(() => reject(new Error(`Timed out opening IndexedDB "${name}"`))), limitMs)
         : undefined;
 
-    const request = indexedDB.open(name, version);
-    request.onupgradeneeded = () => {
-      try {
-        upgrade?.(request.result);
-      } catch (error) {
-        // Without this the version would be kept without its stores, and every later open would fail.
-        upgradeError = error;
-        request.transaction?.abort();
-      }
+    const open = (wanted?: number) => {
+      const request = indexedDB.open(name, wanted);
+      request.onupgradeneeded = () => {
+        try {
+          upgrade?.(request.result);
+        } catch (error) {
+          // Without this the version would be kept without its stores, and every later open would fail.
+          upgradeError = error;
+          request.transaction?.abort();
+        }
+      };
+      request.onblocked = () => closeIdbConnections(name);
+      request.onerror = () => {
+        if (wanted !== undefined && request.error?.name === 'VersionError') return open();
+        settle(() => reject(upgradeError ?? request.error ?? new Error(`Failed opening IndexedDB "${name}"`)));
+      };
+      request.onsuccess = () => {
+        if (settled) return request.result.close();
+        settle(() => {
+          registerIdbConnection(name, request.result, onClosed);
+          resolve(request.result);
+        });
+      };
     };
-    request.onblocked = () => closeIdbConnections(name);
-    request.onerror = () =>
-      settle(() => reject(upgradeError ?? request.error ?? new Error(`Failed opening IndexedDB "${name}"`)));
-    request.onsuccess = () => {
-      if (settled) return request.result.close();
-      settle(() => {
-        registerIdbConnection(name, request.result, onClosed);
-        resolve(request.result);
-      });
-    };
+    open(version);
   });
 }
 
@@ -121,8 +146,10 @@ export const createStores =
     for (const store of stores) if (!db.objectStoreNames.contains(store)) db.createObjectStore(store);
   };
 
+/** Raise it when the form of anything changes that tabs share: tabs of the build before then load the new one. */
+const APP_DB_VERSION = 1;
 /** The database of the key-value store. */
-export const openAppDb = sharedIdb('halvex-app-v1', 1, createStores('kv'));
+export const openAppDb = sharedIdb('halvex-app-v1', APP_DB_VERSION, createStores('kv'));
 
 /** Written by the page, read by the service worker: names and mute flags by DID, and the language. */
 export const openSwContactsDb = sharedIdb('halvex-sw-contacts-v1', 3, createStores('names', 'muted', 'prefs'));

@@ -1,6 +1,14 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { keepBallast, onDiskFull } from './ballast';
-import { closeIdbConnections, createStores, deleteIdbDatabase, openAppDb, openIdb, sharedIdb } from './idb';
+import {
+  closeIdbConnections,
+  createStores,
+  deleteIdbDatabase,
+  onIdbUpgraded,
+  openAppDb,
+  openIdb,
+  sharedIdb,
+} from './idb';
 import { createKv, kv } from './kv';
 import { testKv } from './testing/kvSuite';
 
@@ -22,6 +30,21 @@ test('the shared connection reopens after it was closed, here or by another tab 
   });
   await kv.put('halvex_groups_v1', 1);
   expect(await openAppDb()).not.toBe(second);
+});
+
+test('a tab goes on with what a newer build has upgraded, and hears of it; of a deletion it does not', async () => {
+  const told = vi.fn();
+  onTestFinished(onIdbUpgraded(told));
+  await kv.put('halvex_groups_v1', 1);
+  await deleteIdbDatabase('halvex-app-v1');
+  await kv.put('halvex_groups_v1', 2);
+  expect(told).not.toHaveBeenCalled();
+
+  const newer = createKv(sharedIdb('halvex-app-v1', 2, createStores('kv', 'more')));
+  expect(await newer.get('halvex_groups_v1')).toBe(2);
+  expect(told).toHaveBeenCalledOnce();
+  await kv.put('halvex_groups_v1', 3);
+  expect(await newer.get('halvex_groups_v1')).toBe(3);
 });
 
 test('an upgrade that fails keeps no half-made database: the next open tries again', async () => {
@@ -73,7 +96,7 @@ test('what a full disk refuses is stored once the ballast has made room, and eve
   };
   await kv.update('halvex_groups_v1', (stored) => Number(stored) + 1);
   expect([await kv.get('halvex_groups_v1'), await kv.get('halvex_ballast_v1')]).toEqual([2, null]);
-  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce(), 60_000);
 });
 
 test('a flush has the disk write down what came before, keeps nothing itself, and passes where the disk takes nothing more', async () => {

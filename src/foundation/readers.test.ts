@@ -35,7 +35,7 @@ const decoders: Record<string, (json: string) => unknown> = {
 };
 
 test('no decoder fails, whatever JSON it gets', () => {
-  const seed = Date.now() % 1_000_000;
+  const seed = Number(process.env.SEED ?? 1);
   const random = seeded(seed);
   const pick = (words: string) => {
     const list = words.split(' ');

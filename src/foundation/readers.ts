@@ -92,6 +92,13 @@ export const numberInRange = (value: unknown, min: number, max: number): number 
   return number !== undefined && number >= min && number <= max ? number : null;
 };
 
+/**
+ * What a newer build has added to a record of the user's own. Whoever writes such a record again keeps it: an older tab or device would
+ * otherwise erase it. `known` has a property for each field of this build, also for those without a value.
+ */
+export const newerFields = <T extends object>(record: T, known: object): Partial<T> =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !Object.hasOwn(known, name))) as Partial<T>;
+
 export const readBoolean = (value: unknown): boolean | undefined => (typeof value === 'boolean' ? value : undefined);
 
 export const readOneOf = <T extends string>(value: unknown, options: readonly T[]): T | undefined =>

@@ -102,7 +102,7 @@ export type ChatMessage = {
   id: MessageId;
   /** The id the sender gave it, when this device had to take another; receipts, reactions, replies, recalls and edits name this one. */
   claimedId?: MessageId;
-  /** When the gateway first took it. Both sides put it in its place by this and by the id that its writer gave it. */
+  /** When the gateway first took it. */
   takenAt?: Time;
   /**
    * When an own message first left, if that was minutes before `takenAt`. The gateway may have forgotten that it took it before, so its
@@ -212,6 +212,8 @@ export type GroupRecord = {
   isFull?: true;
   /** Its log has not been read yet: what stands here was only told, or is missing. */
   isProvisional?: true;
+  /** It has been changed in a way for which this app is too old. */
+  needsUpdate?: true;
   /** After how many seconds messages disappear, 0 for never, and when that was chosen. */
   timer?: GroupTimer;
   /** The user has asked to be let in, or was invited by somebody unknown and has not written there yet. */

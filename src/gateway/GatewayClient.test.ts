@@ -388,15 +388,19 @@ describe('uploads', () => {
     ['meets a rate limit for ever', { event: 'RATE_LIMITED' }, 4, translate('gatewayErr.uploadTimeout')],
   ] as const)('one that %s fails with a reason', async (_what, instead, copies, message) => {
     const clock = createManualClock();
-    const client = connected(tabs.open(createPerson(), url, clock));
+    let rests = 0;
+    const setTimer: typeof clock.setTimer = (run, delayMs) => {
+      if (delayMs === 1_200) rests++;
+      return clock.setTimer(run, delayMs);
+    };
+    const client = connected(tabs.open(createPerson(), url, { ...clock, setTimer }));
     await client.waitForAuth();
     for (let i = 0; i < copies; i++) gateway.switches.blobAnswers.push({ instead });
     const blob = toBase64(utf8(`${message} ${Math.random()}`));
     const outcome = client.putBlob(blob).catch((error: Error) => error.message);
     const sent = () => gateway.frames.filter(({ data }) => data.data_b64 === blob).length;
-    for (let i = 1; i <= copies; i++) {
-      await until(() => sent() === i && !gateway.switches.blobAnswers[copies - i], `copy ${i}`);
-      await new Promise((resolve) => setTimeout(resolve, 10));
+    for (let i = 1; i < copies; i++) {
+      await until(() => rests === i, `the answer to copy ${i}`);
       await clock.advance(1_200);
     }
     expect([await outcome, sent()]).toEqual([message, copies]);

@@ -3,12 +3,16 @@
  * before it on the same socket, so the answer is the receipt for them. The heartbeat also names the deliveries that this
  * device has stored.
  */
-import { envelopeIdOf, type Mail } from './connectionRequest';
+import { envelopeIdOf, type Mail, type MailRequest } from './connectionRequest';
 import type { Pong } from './GatewayEventParser';
 import type { GatewayPorts } from './gatewayPorts';
 
 /** One heartbeat serves everything written within this time. */
 const SHARED_MS = 100;
+
+/** Whether the gateway says when it took it. */
+const isNamed = (request: MailRequest) =>
+  'envelope' in request && (request.envelope.notify !== false || request.envelope.service === true);
 
 export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
   /** In the order written, each with the last heartbeat before it. */
@@ -58,9 +62,12 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       const arrived = unconfirmed.filter(({ after }) => after < stamp);
       unconfirmed = unconfirmed.slice(arrived.length);
       for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
+      const answeredAt = (gatewayTime?.isDoubted || gatewayTime?.ts) ?? true;
       for (const { mail } of arrived) {
         const id = envelopeIdOf(mail.request);
-        mail.settle?.(!refused.includes(id) && (taken.get(id) ?? (gatewayTime?.isDoubted || gatewayTime?.ts) ?? true));
+        // What the gateway does not name among these it took while it doubted its clock, which may be hours ago.
+        const takenAt = taken.get(id) ?? (isNamed(mail.request) || answeredAt);
+        mail.settle?.(!refused.includes(id) && takenAt);
       }
     },
 

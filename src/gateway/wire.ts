@@ -61,13 +61,17 @@ export type GroupCommit = {
   taken_at?: Time;
 };
 export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
-/** A change that the log does not take, or not now. `too many`: the user has changed this group too often of late. One that comes again, or that others have handed in before, has no answer. */
-export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'too many' | 'no member' | 'invalid' };
+/**
+ * A change that the log does not take, or not now. `too many`: the user has changed this group too often of late. `vain`: it would change
+ * nothing, and older apps would stop reading there. One that comes again, or that others have handed in before, has no answer.
+ */
+export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'too many' | 'no member' | 'invalid' | 'vain' };
 export type PeerPresence = { did: Did; state: PresenceState };
 
 export type GatewayEvent =
   | ({ event: 'AUTH_CHALLENGE'; challenge: string; gateway_did: string } & GatewayTime)
-  | { event: 'AUTH_OK'; did?: Did; daemon_token?: string }
+  /** `protocol_version`: what this gateway understands. Nothing asks for it yet. */
+  | { event: 'AUTH_OK'; did?: Did; daemon_token?: string; protocol_version?: number }
   | { event: 'AUTH_FAIL'; reason: string }
   | { event: 'BUNDLE_STORED'; did: Did }
   | { event: 'BUNDLE_REJECTED'; reason: string }

@@ -28,6 +28,7 @@ import {
   isUnanswered,
   leavesSince,
   loggedRecord,
+  needsUpdate,
   newEntry,
   wentAt,
   withLink,
@@ -86,8 +87,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return reader.hasRead(id) || isOver(id);
   }
 
+  function mustUpdate(groupId: GroupId): boolean {
+    const entry = entries.get(groupId);
+    return entry !== undefined && needsUpdate(entry);
+  }
+
   const whenRead = (groupId: GroupId): Promise<void> =>
-    hasRead(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId));
+    hasRead(groupId) || mustUpdate(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId));
 
   async function hear(told: Told) {
     if ('changed' in told) {
@@ -316,11 +322,12 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     hasRead,
     whenRead,
+    needsUpdate: mustUpdate,
 
     readUpTo(groupId, seq) {
       const id = normalizeDid(groupId);
       const entry = entries.get(id);
-      if (!entry || !isActive(entry) || entry.log.seq >= seq) return Promise.resolve();
+      if (!entry || !isActive(entry) || needsUpdate(entry) || entry.log.seq >= seq) return Promise.resolve();
       reader.ask(id);
       return reader.nextReading(id);
     },

@@ -56,8 +56,10 @@ export type GroupLogs = {
   closeSplit(groupId: GroupId): Promise<void>;
   /** Whether the log was read since the last login. */
   hasRead(groupId: GroupId): boolean;
-  /** Resolves once it was. */
+  /** Resolves once it was, or once the app turns out to be too old for it. */
   whenRead(groupId: GroupId): Promise<void>;
+  /** The log goes on with a change for which this app is too old: who belongs to the group by now, it cannot know. */
+  needsUpdate(groupId: GroupId): boolean;
   /** Asks for what is missing up to this commit; resolves when it was read, or could not be: at once where the user has left. */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
   /** As the log has it, without what is still due here, and with what was read before and is missing there. */

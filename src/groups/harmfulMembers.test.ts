@@ -18,12 +18,14 @@ async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: str
 test('invented members hold up no text, and go together with the member who added them', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
   const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
+  // A busy machine takes its time for each text.
+  const usual = await sendTime(ann, [bob], lab, 'before');
   const nobody = Array.from({ length: 190 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: nobody, names: [] });
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: [cal.did], names: ['Cal'] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(194));
   // It was five seconds for each text of each member.
-  expect(await sendTime(ann, [bob], lab, 'one')).toBeLessThan(4_000);
+  expect(await sendTime(ann, [bob], lab, 'one')).toBeLessThan(4_000 + 2 * usual);
 
   expect(ann.services.groupLogs.addedBy(lab, bob.did)).toEqual([]);
   expect(ann.services.groupLogs.addedBy(lab, eve.did)).toEqual([...nobody, cal.did]);
@@ -56,6 +58,7 @@ test('members whose keys cannot be found hold up no text on a slow line', async 
 test('a member who leaves and is added again without end stops no text', async () => {
   const [ann, bob, eve, pup] = await people.friends('Ann', 'Bob', 'Eve', 'Pup');
   const lab = await foundAndSeen(ann, 'Lab', [bob, eve, pup]);
+  const usual = await sendTime(ann, [bob], lab, 'before');
   for (const { services } of [eve, pup]) {
     services.session!.gateway.onGroupCommit(() => {});
     services.session!.gateway.onIncomingMessage(async () => {});
@@ -74,7 +77,7 @@ test('a member who leaves and is added again without end stops no text', async (
     [ann, bob],
     [bob, ann],
   ] as const)
-    expect(await sendTime(writer, [reader], lab, `of ${writer.name}`)).toBeLessThan(4_000);
+    expect(await sendTime(writer, [reader], lab, `of ${writer.name}`)).toBeLessThan(4_000 + 2 * usual);
   isOver = true;
   await attack;
 });

@@ -35,7 +35,7 @@ export async function takeJoinRequest(
     const group = findGroup(store.get().groups, groupId);
     if (group?.isClosed) return 'the link does not count, or no longer';
     if (!group || !isGroupMember(group, me) || isGroupMember(group, senderDid)) return 'nothing to do';
-    if (!hasAnswered(store.get(), groupId)) return 'nothing to do';
+    if (!hasAnswered(store.get(), groupId) || group.needsUpdate) return 'nothing to do';
     if (isBanned(group.bannedDids, normalizeDid(senderDid))) return 'removed';
     if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
     if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MOST_RETURNS_A_DAY)

@@ -21,15 +21,16 @@ export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
 export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
   groups.find((group) => sameDid(group.id, groupId));
 
-export type Outside = 'asked' | 'linkOver' | 'full' | 'long';
+export type Outside = 'asked' | 'linkOver' | 'full' | 'long' | 'outdated';
 
 /**
  * The group takes no text from the user until somebody lets them in. Nobody does once the link by which they asked has ended, or while the
- * group is full. A long log of a stranger's group waits for the user's word.
+ * group is full. A long log of a stranger's group waits for the user's word, and a group that was changed in a new way for an update of the app.
  */
 export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Contact): Outside | null {
   const group = isGroup ? findGroup(groups, did) : undefined;
   if (group?.isLong) return 'long';
+  if (group?.needsUpdate) return 'outdated';
   if (group?.standing !== 'asked') return null;
   if (group.isFull) return 'full';
   return group.link && isOver(group.link, sharedNow()) ? 'linkOver' : 'asked';

@@ -16,7 +16,7 @@ import {
   setOutgoingStatus,
 } from './conversations';
 import { createMessageClock } from './messageClock';
-import { sortMessagesCausally } from './messageOrder';
+import { placeOf, placeTaken, sortMessagesCausally, standingAt } from './messageOrder';
 import {
   applyMessageEdit,
   applyRecall,
@@ -123,8 +123,10 @@ test('order: time, then counter, then sender, then id; small ids are no times', 
 
 test('texts of one writer never change places, and what waits stands below all others', () => {
   const HOUR = 3_600_000;
-  const own = (id: number, takenAt?: number) =>
-    message(id, '', { isSelf: true, status: takenAt ? 'sent' : 'sending', takenAt });
+  const own = (id: number, takenAt?: number) => {
+    const causalEntry = takenAt ? standingAt(placeTaken(placeOf(id, takenAt - 20), takenAt), ME) : undefined;
+    return message(id, '', { isSelf: true, status: takenAt ? 'sent' : 'sending', takenAt, causalEntry });
+  };
   const theirs = (id: number) => message(id, '', { takenAt: id + 20 });
   const waited = [own(T), own(T + HOUR - 9_000), own(T + HOUR)];
   const answers = [theirs(T + HOUR / 2), theirs(T + HOUR + 1_000)];

@@ -145,10 +145,10 @@ export function countUnread(messages: readonly ChatMessage[]): number {
 export const setUnreadCount = (messages: readonly ChatMessage[], count: number): void =>
   void counted.set(messages, count);
 
-/** What is newer than `upTo` was not seen with it. */
-export const markRead = (conversations: Conversations, did: Did, upTo = Number.POSITIVE_INFINITY): Conversations =>
+/** All of it, or certain rows. */
+export const markRead = (conversations: Conversations, did: Did, ids?: ReadonlySet<MessageId>): Conversations =>
   updateMessages(conversations, did, (messages) => {
-    const isSeen = ({ isUnread, id }: ChatMessage) => isUnread && id <= upTo;
+    const isSeen = ({ isUnread, id }: ChatMessage) => isUnread && (!ids || ids.has(id));
     if (!messages.some(isSeen)) return messages;
     return messages.map((message) => (isSeen(message) ? { ...message, isUnread: undefined } : message));
   });

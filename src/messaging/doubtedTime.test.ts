@@ -1,13 +1,11 @@
 /** The gateway's clock is wrong by some hours, and it does not know yet. */
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
+import { eventually } from './testing/eventually';
 import { person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
-
-vi.setConfig({ testTimeout: 60_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 5 });
 
 const HOUR = 3_600_000;
 let aheadMs = 0;

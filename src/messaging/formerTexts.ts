@@ -39,8 +39,11 @@ const MOST_STRETCHES = 20;
  */
 const [MOST_KEPT, LEFT_OF_THESE] = [400, 300];
 
-/** `known`: the latest texts that came, in this order. `askedAt`: when the writer was last asked anew. */
-type Came = { known: readonly MessageId[]; gaps: readonly Gap[]; askedAt?: Time };
+/**
+ * `known`: the latest texts that came, in this order. `unstored`: those of them that may be lost with the page. `askedAt`: when the writer was
+ * last asked anew.
+ */
+type Came = { known: readonly MessageId[]; unstored: readonly MessageId[]; gaps: readonly Gap[]; askedAt?: Time };
 /** While their writer was blocked: the last ones, and all of them in stretches. */
 type Refused = { ids: readonly MessageId[]; stretches: readonly Gap[] };
 
@@ -76,9 +79,10 @@ const readIds = (value: unknown, most: number) => readList(value, most, readTime
 const readLeft = (did: Did) => readIds(readLocalJson(nameOf('left', normalizeDid(did))), MOST_LEFT);
 
 function readCame(from: string): Came {
-  const { known, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
+  const { known, unstored, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
   return {
     known: readIds(known, MOST_KNOWN),
+    unstored: readIds(unstored, MOST_KNOWN),
     gaps: readList(gaps, MOST_GAPS, readGap) ?? [],
     askedAt: readTime(askedAt),
   };
@@ -120,14 +124,16 @@ export function noteArrived(
   findGap: (former: MessageId) => Gap | undefined,
 ): boolean {
   const came = readCame(from);
-  const { known, gaps } = came;
+  const { known, unstored, gaps } = came;
   if (known.includes(id)) return false;
-  const isNoted = !former || known.includes(former) || isInGap(gaps, former) || isInGap(gaps, id);
+  const isThere = (one: MessageId) => known.includes(one) && !unstored.includes(one);
+  const isNoted = !former || isThere(former) || isInGap(gaps, former) || isInGap(gaps, id);
   const gap = isNoted ? undefined : findGap(former);
   const after = Math.max(gap?.[0] ?? 0, ...known.filter((one) => one < (former ?? 0)));
   keep('came', from, {
     ...came,
     known: [...known, id].slice(isGroupDid(from) ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
+    unstored: [...unstored, id].slice(-MOST_KNOWN_IN_GROUP),
     gaps: gap ? withGap(gaps, [after, gap[1]]) : gaps,
   });
   return true;
@@ -158,13 +164,13 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
 
 /** A text is stored; until then it may be lost with this device. True when it was missing. */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
-  // It was sent before its writer knew that anything is missing. They will send it again, and then name the one before it.
-  if (former === undefined || former >= id) return false;
   const came = readCame(from);
-  if (!isInGap(came.gaps, id)) return false;
-  const gaps = came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap]));
-  keep('came', from, { ...came, gaps });
-  return true;
+  // Otherwise it was sent before its writer knew that anything is missing. They will send it again, and then name the one before it.
+  const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
+  const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
+  const unstored = came.unstored.filter((one) => one !== id);
+  if (isNews || unstored.length < came.unstored.length) keep('came', from, { ...came, unstored, gaps });
+  return isNews;
 }
 
 /**

@@ -5,13 +5,10 @@ import { findUnheard } from '../shell/unheard/findUnheard';
 import { clearUpGone } from '../thread/clearUpGone';
 import { createMessageActions } from '../thread/row/messageActions';
 import { HISTORY_KEY } from './stored/historyStore';
+import { eventually } from './testing/eventually';
 import { BEA, GROUP, person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
-
-// Real cryptography on a busy machine takes its time.
-vi.setConfig({ testTimeout: 60_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, interval: 5 });
 
 const { open } = testPeople();
 
@@ -82,6 +79,23 @@ test('what is unsent, edited, set or answered by a reaction on a full phone reac
   await eventually(() => expect(texts(bob, ann)).toEqual(['', 'better']));
   await eventually(() => expect(bob.thread(ann.did)[1]?.reactions).toMatchObject([{ emoji: '👍' }]));
   await eventually(() => expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(3_600));
+});
+
+test('a text that is deleted on a full phone before it has left never leaves', async () => {
+  const phone = diskWithLimit();
+  const [ann, bob] = await friends({ Ann: phone });
+  const line = vi.spyOn(ann.services.session!.gateway, 'isReady').mockReturnValue(false);
+  await ann.services.messageSender.send(bob.did, { body: 'one' });
+  phone.isFull = true;
+  const { batchDeleteMessages } = createMessageActions({ ...ann, now: Date.now });
+  batchDeleteMessages(bob.did, [ann.thread(bob.did)[0]!.id]);
+  await ann.services.stateSaver.save();
+  phone.isFull = false;
+  await ann.services.stateSaver.save();
+  line.mockRestore();
+  await ann.services.messageSender.send(bob.did, { body: 'two' });
+  await eventually(() => expect(texts(bob, ann)).toContain('two'));
+  expect(texts(bob, ann)).toEqual(['two']);
 });
 
 test('a text that a full phone cannot keep fails at once, also in a group', async () => {

@@ -1,14 +1,11 @@
 /** A friend's mailbox is full of texts when some of these are unsent or edited, and a timer is set. */
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
+import { eventually } from './testing/eventually';
 import { person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import type { TestUser } from './testing/testUser';
-
-// Real cryptography on a busy machine takes its time.
-vi.setConfig({ testTimeout: 120_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 
 const ROOM = 30;
 const { gateway, open } = testPeople({ mailboxCount: ROOM });

@@ -1,24 +1,36 @@
 /** The order of messages: by time, then by what their senders say, so that all devices agree. */
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
-import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
+import { MESSAGE_ID_SKEW_MS, type Passage } from '../protocol/messageEnvelope';
 
 /** Smaller ids are no times: such a message stands before all others. */
 const FIRST_REAL_TIME = 1e9;
-/** So long before the gateway took it a message may stand: its writer saw it there at once. */
+/** So long before it left a message may stand: its writer saw it there at once. */
 const MOST_EARLIER_MS = 5_000;
 
 /**
- * Where a message stands, for its writer and all readers: by its id, which never changes, but no later than the gateway took it, and
- * hardly earlier. Both only grow with what one person writes, so their messages keep their order, however long some of them waited.
+ * Where a message stands, for its writer and all readers: by its id, which never changes, but hardly earlier than it first left. Both only
+ * grow with what one person writes, so their messages keep their order, however long some of them waited. It travels with the message:
+ * a gateway may take a message several times, and then writer and readers hear of different times.
  */
-export const placeOf = (id: MessageId, takenAt: number): number =>
-  Math.min(Math.max(id, takenAt - MOST_EARLIER_MS), takenAt);
+export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftAt - MOST_EARLIER_MS);
 
-type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'takenAt' | 'causalEntry'>;
+/**
+ * The same once the gateway has taken it. If that was long after it left, it stands where it was taken, since its readers would not see it
+ * farther above: in front of what its writer sent after it.
+ */
+export const placeTaken = (place: Time, takenAt: Time): Time =>
+  takenAt - place > MESSAGE_ID_SKEW_MS ? takenAt - 2 * MOST_EARLIER_MS : Math.min(place, takenAt);
+
+type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 
 /** When it was written, as far as this device knows. */
-export const shownAt = ({ id, claimedId = id, takenAt = id, causalEntry }: Placed): number =>
-  causalEntry?.wallTime ?? placeOf(claimedId, takenAt);
+export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => causalEntry?.wallTime ?? claimedId;
+
+/** What its readers have to know of a message that was sent before. */
+export const passageOf = (row: ChatMessage): Passage => ({
+  place: shownAt(row) === (row.claimedId ?? row.id) ? undefined : shownAt(row),
+  takenAt: row.takenAt,
+});
 
 /** The gateway has yet to take it, and others may write before that. */
 export const isWaiting = ({ isSelf, isSystem, recalled, status, takenAt }: ChatMessage) =>
@@ -32,19 +44,12 @@ function wallTime(message: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** For a message that stands elsewhere than its own times say: as if the gateway had taken it then. */
-export const standingAt = (id: MessageId, takenAt: Time, senderDid: Did): CausalEntry => ({
-  wallTime: placeOf(id, takenAt),
+/** For a message that stands elsewhere than its id says. */
+export const standingAt = (place: Time, senderDid: Did): CausalEntry => ({
+  wallTime: place,
   logicalCounter: 0,
   senderDid,
 });
-
-/**
- * For a message that was sent again, as to a new phone. It keeps the place that it first had, unless that is minutes ago: its reader would
- * not see it there, and its writer could slip something in above what was said since.
- */
-export const placeAnew = (id: MessageId, firstTakenAt: Time, takenAt: Time, senderDid: Did): CausalEntry | undefined =>
-  takenAt - firstTakenAt > MESSAGE_ID_SKEW_MS ? standingAt(id, takenAt, senderDid) : undefined;
 
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {
   const order =

@@ -4,13 +4,10 @@ import { messageContent } from '../protocol/messageContent';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
 import { forgetFormerResets } from './receiving/formerResets';
+import { eventually } from './testing/eventually';
 import { message, person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
-
-// Real cryptography on a busy machine takes its time.
-vi.setConfig({ testTimeout: 120_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 
 const { gateway, open } = testPeople();
 const HOUR = 3_600_000;

@@ -1,16 +1,14 @@
 /** A device loses its power. Browsers call a change finished before it is on the disk, unless they are asked for more. */
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Kv, KvRecordKey } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { HISTORY_KEY } from './stored/historyStore';
+import { eventually } from './testing/eventually';
 import { person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
 
-// Real cryptography on a busy machine takes its time.
-vi.setConfig({ testTimeout: 120_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 const { open } = testPeople();
 
 /** After a power cut, only those conversations are `left` that the app had the disk write down. */

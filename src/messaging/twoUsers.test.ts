@@ -7,12 +7,9 @@ import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
 import { buildFriendRequestEnvelope, upsertFriendRequest } from './contacts/friendRequests';
 import { MESSAGE_OUTBOX_KEY } from './sending/messageOutbox';
+import { eventually } from './testing/eventually';
 import { testPeople } from './testing/testPeople';
 import type { TestUser } from './testing/testUser';
-
-// Real cryptography on a busy machine takes its time.
-vi.setConfig({ testTimeout: 60_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 5 });
 
 const { gateway, open, start } = testPeople();
 

@@ -66,10 +66,10 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     { kind: 'react', msgId: 1, emoji: '1234567890123456' },
   ],
   [encodeExpireControl(1e6), '{"k":"expire","ttl":604800}', { kind: 'expire', ttlSec: 604_800 }],
-  [encodeProfileControl('  '), '{"k":"profile","n":"QuorUser"}', { kind: 'profile', nickname: 'QuorUser' }],
+  [encodeProfileControl('  '), '{"k":"profile","n":"QuorUser","v":1}', { kind: 'profile', nickname: 'QuorUser' }],
   [
     encodeProfileControl(' Al ', photo),
-    `{"k":"profile","n":"Al","av":${photoJson}}`,
+    `{"k":"profile","n":"Al","av":${photoJson},"v":1}`,
     { kind: 'profile', nickname: 'Al', avatar: photo },
   ],
   [encodeRecallControl(7), '{"k":"recall","mid":7}', { kind: 'recall', msgId: 7 }],

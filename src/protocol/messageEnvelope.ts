@@ -50,21 +50,26 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
   return ENVELOPE_PREFIX + JSON.stringify(fields);
 }
 
-/** The text that left before this one, and when the gateway first took this one, if it has left before. */
-export type Passage = { former?: MessageId; takenAt?: Time };
+/**
+ * The text that left before this one, where this one stands, if not at its id, and when the gateway first took it. That is said only where
+ * it was sent before, so that its reader may have it.
+ */
+export type Passage = { former?: MessageId; place?: Time; takenAt?: Time };
 
 /** Put behind the rest, and taken off again by its reader: two copies of one text stay the same. */
-export function withPassage(text: string, { former, takenAt }: Passage): string {
+export function withPassage(text: string, { former, place, takenAt }: Passage): string {
   if (!text.startsWith(ENVELOPE_PREFIX)) return text;
-  const fields = [former === undefined ? '' : `,"p":${former}`, takenAt === undefined ? '' : `,"t":${takenAt}`];
-  return `${text.slice(0, -1)}${fields.join('')}}`;
+  const fields = Object.entries({ p: former, l: place, t: takenAt }).filter(([, value]) => value !== undefined);
+  return `${text.slice(0, -1)}${fields.map(([key, value]) => `,"${key}":${value}`).join('')}}`;
 }
 
 export function splitPassage(sent: string): Passage & { text: string } {
   if (!sent.startsWith(ENVELOPE_PREFIX)) return { text: sent };
-  const [end, , former, , takenAt] = /(,"p":(\d{1,15}))?(,"t":(\d{1,15}))?\}$/.exec(sent) ?? [''];
+  const [end, former, place, takenAt] = /(?:,"p":(\d{1,15}))?(?:,"l":(\d{1,15}))?(?:,"t":(\d{1,15}))?\}$/.exec(
+    sent,
+  ) ?? [''];
   const read = (digits?: string) => (digits ? Number(digits) : undefined);
-  return { text: `${sent.slice(0, -end.length)}}`, former: read(former), takenAt: read(takenAt) };
+  return { text: `${sent.slice(0, -end.length)}}`, former: read(former), place: read(place), takenAt: read(takenAt) };
 }
 
 const didOrRaw = (text: string) => normalizeDid(text) || text;

@@ -17,6 +17,7 @@ import {
   type FriendRequestAction,
 } from '../messaging/contacts/friendRequests';
 import { hasNamesake } from '../messaging/contacts/namesakes';
+import { eventually } from '../messaging/testing/eventually';
 import { person } from '../messaging/testing/fixtures';
 import { testPeople } from '../messaging/testing/testPeople';
 import type { TestUser } from '../messaging/testing/testUser';
@@ -27,8 +28,6 @@ import { PEOPLE_DUE_KEY } from '../vault/signIn';
 import { createFriendActions } from './actions/friendActions';
 import { searchFriend } from './friends/friendSearch';
 
-vi.setConfig({ testTimeout: 240_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 100_000, interval: 10 });
 const MINUTE = 60_000;
 const FRIENDS = ['Ann', 'Ben', 'Cal'] as const;
 

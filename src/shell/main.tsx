@@ -13,6 +13,7 @@ import { applyMainStyles } from './applyMainStyles';
 import { BootErrorBoundary } from './BootErrorBoundary';
 import { hearServiceWorker } from './effects/hearServiceWorker';
 import { followChosenGateway } from './followChosenGateway';
+import { followSignIn, isSignedIn } from './followSignIn';
 import { refuseDroppedFiles } from './refuseDroppedFiles';
 import { followScreenProtection } from './screenProtection';
 import { createServices } from './services';
@@ -32,6 +33,7 @@ refuseDroppedFiles();
 const styles = applyMainStyles();
 const root = createRoot(document.getElementById('root')!);
 let starts = 0;
+let stopFollowing = () => {};
 
 /** Also once an account has left: without a network a reload would end on the browser's error page. */
 function begin() {
@@ -39,7 +41,9 @@ function begin() {
   const services = createServices(store);
   const { accountVault } = services;
   // Without its keys, the account can only be opened by its password.
-  store.set('vaultUnlocked', accountVault.hasVault() && !accountVault.isSignedOut());
+  store.set('vaultUnlocked', isSignedIn(services));
+  stopFollowing();
+  if (!store.get().vaultUnlocked) stopFollowing = followSignIn({ store, services }, begin);
   if (accountVault.hasRemnants()) {
     store.set('leaving', 'clearing');
     void services.finishSignOut().finally(() => store.set('leaving', null));

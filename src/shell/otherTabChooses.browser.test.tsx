@@ -1,11 +1,14 @@
 /** What the user chooses in another tab holds here too. A frame is another page of this origin, as a tab is. */
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { idleTransfer } from '../accounts/facetoface/quorSyncState';
+import { aloneOnDevice } from '../crypto/endAccountElsewhere';
 import type { Services } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
 import { isAppUnlocked, markAppUnlocked } from '../vault/appLock';
 import { lockInBackground } from './effects/lockInBackground';
 import { followChosenGateway } from './followChosenGateway';
+import { followSignIn } from './followSignIn';
 import { shellStore } from './testing/shellStore';
 import { followTheme } from './theme';
 
@@ -104,4 +107,28 @@ test('a lock counts from when it was switched on, and covers no tab without a PI
     look(false);
     expect(store.get().appLocked).toBe(isLocked);
   }
+});
+
+test('a page without an account goes on once another one has let the user in, and not while that one still writes', async () => {
+  const begin = vi.fn();
+  let isSignedOut = true;
+  const store = shellStore({ quorSync: idleTransfer });
+  const accountVault = { hasVault: () => true, isSignedOut: () => isSignedOut };
+  undo = [followSignIn({ store, services: { accountVault } }, begin)];
+  const write = async () => {
+    const heard = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
+    otherTab().setItem('hv_theme_mode', String(Math.random()));
+    await heard;
+    await new Promise((settled) => setTimeout(settled, 50));
+  };
+  await write();
+  await aloneOnDevice(async () => {
+    isSignedOut = false;
+    await write();
+    expect(begin).not.toHaveBeenCalled();
+  });
+  await expect.poll(() => begin.mock.calls.length).toBe(1);
+  store.set('vaultUnlocked', true);
+  await write();
+  expect(begin).toHaveBeenCalledOnce();
 });

@@ -3,7 +3,7 @@ import { sharedIdb } from '../device/idb';
 import type { PushPayload } from '../device/workerMessages';
 
 const openInboxDb = sharedIdb('halvex-sw-inbox-v1', 1, (db) => {
-  db.createObjectStore('pending', { keyPath: 'id', autoIncrement: true });
+  if (!db.objectStoreNames.contains('pending')) db.createObjectStore('pending', { keyPath: 'id', autoIncrement: true });
 });
 
 async function change(work: (pending: IDBObjectStore) => void): Promise<void> {

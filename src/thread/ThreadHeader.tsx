@@ -174,6 +174,7 @@ const CLOSED = {
   linkOver: 'chats.linkOver',
   full: 'chats.groupFull',
   long: 'chats.groupLong',
+  outdated: 'chats.groupOutdated',
   removed: 'thread.removed',
   dissolved: 'thread.dissolved',
   blocked: 'toast.blocked',

@@ -1,5 +1,4 @@
 /** Every form in which an account is scanned, pasted or typed, and how it is taken over from another device. */
-import { deviceSettings } from '../device/deviceSettings';
 import { resolvePublicOrigin } from '../foundation/origin';
 import { parseFields } from '../foundation/readers';
 import type { Did } from '../foundation/records';
@@ -57,7 +56,6 @@ export function createAccountMigration({ installAccount }: { installAccount: Ins
       });
       if (!installed) return null;
       const { did, ...result } = installed;
-      deviceSettings.isWelcomed.set(true);
       return { ...result, targetDid: did };
     },
   };

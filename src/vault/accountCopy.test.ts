@@ -1,13 +1,16 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
+
 import { sharedClock } from '../foundation/clock';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
+import type { Fields } from '../foundation/readers';
 import type { Contact } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { ProfileStore } from '../messaging/stored/profileStore';
 import type { AccountHost } from './accountServices';
-import { generate12Words } from './seedDerivation';
+import { openLongText, sealLongText } from './passwordBox';
+import { deriveKeys, generate12Words } from './seedDerivation';
 import { lastingDevices } from './testing/lastingDevice';
 
 const [bob, cal]: Contact[] = ['b', 'c'].map((letter) => ({ did: `did:quor:${letter.repeat(32)}`, name: letter }));
@@ -230,6 +233,48 @@ test('five thousand people fit into the copy', async () => {
   expect(await page.online()).toBe(true);
   // What ran before may still have something to say.
   expect(warn.mock.calls.filter(([text]) => String(text).startsWith('[AccountCopy]'))).toEqual([]);
+});
+
+test('what a newer build on another device has added to the copy stays there when this one writes it', async () => {
+  const laptop = newDevice();
+  const { secret, page: first } = await signUp(laptop);
+  const { quorSeedHex: seedHex } = await deriveKeys(secret);
+  await first.setFriends((all) => [...all, bob!]);
+  let copy: Fields = {};
+  let isNewer = true;
+  const host: Partial<AccountHost> = {
+    async fetch(url, options, ...rest) {
+      if (!url.endsWith('vault/people') || !options?.body) return fetchWithTimeout(url, options, ...rest);
+      const body = JSON.parse(String(options.body));
+      copy = JSON.parse((await openLongText(body.sealed, seedHex))!);
+      if (isNewer) {
+        const contacts = (copy.contacts as Contact[]).map((one) => ({
+          ...one,
+          colour: 'red',
+          decidedAt: { colour: 9e12 },
+        }));
+        const blocked = [{ did: cal!.did, name: 'c', updatedAt: 1, reason: 'spam' }];
+        const newer = { ...copy, contacts, blocked, self: [{ nickname: 'Ada', motto: 'Tea' }], stickers: ['cat'] };
+        body.sealed = await sealLongText(JSON.stringify(newer), seedHex);
+      }
+      return fetchWithTimeout(url, { ...options, body: JSON.stringify(body) }, ...rest);
+    },
+  };
+  expect(await (await laptop.start(undefined, host)).online()).toBe(true);
+  isNewer = false;
+  // Once with what the copy has brought, and once with what was stored here by then.
+  for (const muted of [true, false]) {
+    const page = await laptop.start(undefined, host);
+    await page.online();
+    await page.setFriends((all) => all.map((one) => ({ ...one, muted })));
+    expect(await page.online()).toBe(true);
+    expect(copy).toMatchObject({
+      contacts: [{ did: bob!.did, colour: 'red', decidedAt: { colour: 9e12 } }],
+      blocked: [{ reason: 'spam' }],
+      self: [{ motto: 'Tea' }],
+      stickers: ['cat'],
+    });
+  }
 });
 
 test('a copy that is older than it should be says from when it is, and one in use is never old', async () => {

@@ -3,7 +3,6 @@
  * vault open or with a text for the user. Whatever is typed wrong is refused before anything on the device changes.
  */
 import { cryptoWorkerScript } from '../crypto/CryptoWorkerClient';
-import { deviceSettings } from '../device/deviceSettings';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { normalizeQuorId, readHandle } from '../foundation/handle';
 import { resolveHttpBase } from '../foundation/origin';
@@ -89,12 +88,6 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     } catch (error) {
       return { error: errorMessageFor(error, failed), haptic: 'warning' };
     }
-  }
-
-  /** Whoever comes back knows the app. */
-  function welcomeBack(result: GateResult): GateResult {
-    if ('data' in result) deviceSettings.isWelcomed.set(true);
-    return result;
   }
 
   const checkPasswords = ({ password, confirmPassword }: Passwords): GateRefusal | null => {
@@ -198,7 +191,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     async restoreWhole(password: string, open: () => Promise<ArrivingAccount>): Promise<GateResult> {
       if (isTooShort(password)) return refuse('vault.pwdTooShort');
       const account = { ...(await open()), password, mayLackChats: true };
-      return welcomeBack(await install(account, 'vault.restoreFailed'));
+      return install(account, 'vault.restoreFailed');
     },
 
     async restore(input: RestoreInput): Promise<GateResult> {
@@ -207,7 +200,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
         : input.text.trim()
           ? restoreFromSecret
           : restoreFromCloud;
-      return welcomeBack(await way(input));
+      return way(input);
     },
   };
 }

@@ -3,6 +3,7 @@
  * decides what becomes of the account that is here, and one function for each way does it.
  */
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
+import { deviceSettings } from '../device/deviceSettings';
 import { writeLocal } from '../device/localStore';
 import { departure } from '../foundation/departure';
 import { sameDid } from '../foundation/did';
@@ -253,7 +254,10 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const nickname = account.nickname?.trim() || history?.nickname || quorId;
     const people = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
     const arriving = { account, keys, nickname, people, found };
-    const isWhole = await ways[way]({ ...arriving, lock: await prepareVault(arriving, quorId) });
+    const lock = await prepareVault(arriving, quorId);
+    // The owner of an older account knows the app. Noted first, since the page may end as soon as the vault is there.
+    if (!account.isNew) deviceSettings.isWelcomed.set(true);
+    const isWhole = await ways[way]({ ...arriving, lock });
     return {
       did: keys.did,
       sameDid: found.whose === 'same',

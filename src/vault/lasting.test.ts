@@ -1,5 +1,6 @@
 /** Whenever a page ends, its account and the people in it survive, and nothing of them lies open behind the gate. */
 import { expect, test, vi } from 'vitest';
+import { deviceSettings } from '../device/deviceSettings';
 import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
 import { BLOCKLIST_KEY, blockPeer, saveBlocklist } from '../messaging/contacts/blocklist';
@@ -221,6 +222,8 @@ test('an account arrives with its chats, or says that they are missing, after an
 
     page = await open();
     if (page.accountVault.getVaultHints()?.quorId !== 'tmp') {
+      // Nobody explains the app to them anew.
+      expect(deviceSettings.isWelcomed.get(), what).toBe(true);
       if (!page.did()) await page.unlock('second one');
       const hasChats = (await device.remnants()).includes(CHATS);
       expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);

@@ -227,5 +227,5 @@ async function run(chance: Chance, log: string[]) {
 }
 
 test('everything that a user said of somebody holds, unless it had no chance to leave its device', async () => {
-  await playSchedules(run, () => {}, { usual: 12, first: Date.now() % 1e9 });
+  await playSchedules(run, () => {}, { usual: 12 });
 }, 3_600_000);

@@ -148,5 +148,5 @@ async function run(chance: Chance, log: string[]) {
 }
 
 test('the newest password opens the present handle, and no former one opens anything', async () => {
-  await playSchedules(run, () => {}, { usual: 6, first: Date.now() % 1e9 });
+  await playSchedules(run, () => {}, { usual: 6 });
 }, 3_600_000);

@@ -5,7 +5,7 @@
 import { aloneOnDevice } from '../crypto/endAccountElsewhere';
 import { readLocal, removeLocal } from '../device/localStore';
 import { sharedNow } from '../foundation/clock';
-import { parseFields, readTime } from '../foundation/readers';
+import { type Fields, newerFields, parseFields, readTime } from '../foundation/readers';
 import type { Contact, Did, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
@@ -50,7 +50,8 @@ export type PeopleCopyDeps = {
   isInUse(): boolean;
 };
 
-type Known = { rev: number; people: People | null; madeAt: number; handle?: ChosenHandle | null };
+/** `newer`: whatever else a newer build on another device has put there. It stays. */
+type Known = { rev: number; people: People | null; madeAt: number; handle?: ChosenHandle | null; newer?: Fields };
 type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 
 /** "carried": the gateway has no place for people, and they go with the phrase. "closed": the copy does not open. */
@@ -84,7 +85,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
     const people = fields && port.readPeople(fields);
     const handle = readChosenHandle(fields?.handle);
-    return { rev: found.rev, people, madeAt: readTime(fields?.madeAt) ?? 0, handle };
+    const newer = fields && people ? newerFields(fields, { ...people, madeAt: 0, handle }) : undefined;
+    return { rev: found.rev, people, madeAt: readTime(fields?.madeAt) ?? 0, handle, newer };
   }
 
   /** What the copy says later than this device goes onto it. Null when the account has left it meanwhile. */
@@ -139,17 +141,17 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   ): Promise<PeopleSync | null> {
     const { httpBase } = gateway;
     if (!hasNews(copy, next)) {
-      seen = { ...next, did, httpBase, rev: copy.rev, madeAt: copy.madeAt };
+      seen = { ...next, did, httpBase, rev: copy.rev, madeAt: copy.madeAt, newer: copy.newer };
       return 'up to date';
     }
     const { people, ...dates } = next;
-    const sealed = await sealLongText(JSON.stringify({ ...withoutMembers(people), ...dates }), seedHex);
+    const sealed = await sealLongText(JSON.stringify({ ...copy.newer, ...withoutMembers(people), ...dates }), seedHex);
     const rev = await uploadPeopleText(gateway, copy.rev, sealed);
     if (rev === 'older') return null;
     if (rev === 'refused') return 'failed';
     // This device knows everybody all the same.
     if (rev === 'too large') tellTooManyPeople();
-    else seen = { ...next, did, httpBase, rev };
+    else seen = { ...next, did, httpBase, rev, newer: copy.newer };
     return 'up to date';
   }
 

@@ -65,6 +65,9 @@ export function isAway(error: unknown): boolean {
 export const tookTooLong = (error: unknown): boolean =>
   (error as { code?: string }).code === CANCELED || /^Query read timeout/.test((error as Error).message);
 
+/** A newer gateway has added a column to a table: what was prepared before has to be prepared anew. */
+const isOutdated = (error: unknown): boolean => (error as { routine?: string }).routine === 'RevalidateCachedQuery';
+
 /** Our own SQL (see `Store`) as this database reads it. */
 export function translate(sql: string): string {
   let n = 0;
@@ -122,6 +125,7 @@ function openPool(url: string): pg.Pool {
 export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   const pool = openPool(url);
   const statements = new Map<string, { name: string; text: string }>();
+  let prepared = 0;
   let isClosed = false;
 
   let running = 0;
@@ -180,6 +184,10 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         if (isClosed) continue;
         if (leftMs() < 0) throw error;
         if ((error as { code?: string }).code === DEADLOCK) continue;
+        if (isOutdated(error)) {
+          statements.clear();
+          continue;
+        }
         if (tookTooLong(error) ? isInTime : !isAway(error)) throw error;
         report('the database cannot be reached', error);
         if (performance.now() - answeredAt < LATELY_MS) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
@@ -194,7 +202,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     async (sql, ...values) => {
       let statement = statements.get(sql);
       if (!statement) {
-        statement = { name: `s${statements.size}`, text: translate(sql) };
+        statement = { name: `s${prepared++}`, text: translate(sql) };
         statements.set(sql, statement);
       }
       return (
@@ -272,9 +280,9 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       const [known] = await query<{ steps: number }>('SELECT steps FROM version');
       if (!known) await query('INSERT INTO version VALUES (0)');
       const steps = known?.steps ?? 0;
-      if (steps > schema.length) throw new Error('it belongs to a newer version of the gateway');
+      // Another gateway may be newer. Its steps only add.
       for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
-      await query('UPDATE version SET steps = ?', schema.length);
+      await query('UPDATE version SET steps = ?', Math.max(steps, schema.length));
     },
     REBUILDING_MS,
   ).catch(async (error) => {

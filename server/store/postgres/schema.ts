@@ -5,8 +5,8 @@ const LEAST_FILE_BYTES = storedLimits.files.bytes;
 
 /**
  * The tables that several gateways share. A change is a new entry at the end: the table `version` counts the entries it has seen.
- * Gateways are updated one after the other, and those that still wait for it use the new tables, too: a change may add what they do not
- * know, and remove nothing.
+ * Gateways are updated one after the other, and those that still wait for it use the new tables, too, also after a restart. So a change may
+ * add tables, and columns with a default, and remove nothing.
  */
 export const schema: readonly string[] = [
   `

@@ -1,15 +1,17 @@
 import { writeLocal } from '../../device/localStore';
-import { useServices } from '../../foundation/app';
+import { useApp, useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, Dialog, useCloseLayer } from '../../ui';
+import { durableMessageCount } from './nudgeLevel';
 
 const DAY_MS = 86_400_000;
 const TIME_TO_MAKE_ONE_MS = 600_000;
 
 /** Reminds of making a backup. It was opened for today: whoever goes to make one has a while for it, and is then asked again. */
-export const ChatBackupNudgeModal = ({ durableMsgCount, onClose }: { durableMsgCount: number; onClose(): void }) => {
+export const ChatBackupNudgeModal = ({ onClose }: { onClose(): void }) => {
   const t = useT();
-  const text = t('transferNudge.body', { n: String(durableMsgCount) });
+  // Many more may arrive while it is open.
+  const text = t('transferNudge.body', { n: String(useApp(durableMessageCount)) });
   return <Dialog title={t('transferNudge.title')} text={text} actions={<Answers />} onClose={onClose} />;
 };
 

@@ -206,7 +206,7 @@ test('a restore for which there is no room changes nothing, and one that ends wi
   const { updateMany } = phone.kv;
   phone.kv.updateMany = (...given) => new Promise((resolve) => (goOn = () => resolve(updateMany(...given))));
   const restoring = applyRestoredHistory(phone, payload);
-  await vi.waitFor(() => expect(phone.vault.lacksHistory).toBe(true));
+  await vi.waitFor(() => expect(phone.vault.lacksHistory).toBe(true), 60_000);
   phone.kv.updateMany = updateMany;
   goOn();
   expect(await restoring).toEqual({ messages: 50, contacts: 1 });

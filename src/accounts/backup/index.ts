@@ -6,7 +6,7 @@ declare module '../../foundation/sheets' {
   interface Sheets {
     cloudBackup: { tab?: 'restore' };
     vaultArchive: Record<never, never>;
-    backupNudge: { durableMsgCount: number };
+    backupNudge: Record<never, never>;
   }
 }
 declare module '../../foundation/texts/catalogs' {

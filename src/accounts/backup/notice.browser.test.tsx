@@ -30,7 +30,7 @@ test('what comes of a backup shows in its form, and in a toast once that was lef
   await vi.waitFor(() => {
     tell(end);
     expect(page.getByRole('alert').query()?.textContent).toBeTruthy();
-  });
+  }, 60_000);
   const text = page.getByRole('alert').element().textContent;
   expect(toast).not.toHaveBeenCalled();
   show(false);

@@ -23,12 +23,14 @@ const counted = new WeakMap<readonly ChatMessage[], number>();
 
 function countDurable(messages: readonly ChatMessage[]): number {
   const count =
-    counted.get(messages) ?? messages.filter(({ isSystem, senderDid }) => !isSystem && !isAgentDid(senderDid)).length;
+    counted.get(messages) ??
+    messages.filter(({ isSystem, canSyncGroup, senderDid }) => !isSystem && !canSyncGroup && !isAgentDid(senderDid))
+      .length;
   counted.set(messages, count);
   return count;
 }
 
-/** What people wrote to one another, and not what the app or its assistant said. */
+/** What people wrote to one another, and not what the app or its assistant said. What cannot be read yet is nothing to lose. */
 export const durableMessageCount = ({ conversations }: Pick<AppState, 'conversations'>): number =>
   Object.entries(conversations)
     .filter(([did]) => !isAgentDid(did))

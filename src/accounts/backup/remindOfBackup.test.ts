@@ -40,7 +40,7 @@ test('the reminder counts what people wrote, comes once a day, and not to somebo
     () => now,
     async () => 0,
   );
-  /** What the reminder says, if there is one. */
+  /** The reminder, if there is one. */
   const holds = async (list: ChatMessage[], did = ADA) => {
     store.set('openSheets', (open) => open.filter(({ name }) => name !== 'backupNudge'));
     store.set('conversations', (all) => ({ ...all, [did]: list }));
@@ -49,10 +49,11 @@ test('the reminder counts what people wrote, comes once a day, and not to somebo
   };
   expect(await holds(messages(500), 'did:quor:agent:1')).toBeUndefined();
   expect(await holds([...messages(99), ...messages(500, { isSystem: true })])).toBeUndefined();
-  expect(await holds(messages(100))).toEqual({ durableMsgCount: 100 });
+  expect(await holds([...messages(99), ...messages(500, { canSyncGroup: true })])).toBeUndefined();
+  expect(await holds(messages(100))).toBeDefined();
   expect(await holds(messages(101))).toBeUndefined();
   now += DAY;
-  expect(await holds(messages(102))).toEqual({ durableMsgCount: 102 });
+  expect(await holds(messages(102))).toBeDefined();
   now += DAY;
   openSheet(store, 'cloudBackup', {});
   expect(await holds(messages(103))).toBeUndefined();

@@ -17,12 +17,11 @@ export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRu
   const isSnoozed = () => now() - Number(readLocal(REMINDED_KEY) ?? Number.NaN) < DAY_MS;
   let isOver = false;
 
-  function remind(durableMsgCount: number) {
+  function remind() {
     // Not somebody who is about to make one.
     const { openSheets, activeTab, settingsSection } = store.get();
     const isThere = activeTab === 'profile' && (settingsSection === 'backup' || settingsSection === 'account');
-    if (!isThere && !openSheets.some(({ name }) => MAKING_ONE.has(name)))
-      openSheet(store, 'backupNudge', { durableMsgCount });
+    if (!isThere && !openSheets.some(({ name }) => MAKING_ONE.has(name))) openSheet(store, 'backupNudge', {});
   }
 
   async function look(messageCount: number) {
@@ -38,7 +37,7 @@ export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRu
       return;
     // Whatever the answer is: the next message must not ask again.
     writeLocal(REMINDED_KEY, String(now()));
-    remind(messageCount);
+    remind();
   }
   // Again when the user comes back from a conversation, where it would have come between them and the next word.
   const countAtRest = (state: Readonly<AppState>) => (state.inThread ? null : durableMessageCount(state));

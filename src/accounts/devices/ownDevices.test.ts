@@ -1,5 +1,6 @@
 /** The devices of one account at a real gateway. */
 import { expect, test, vi } from 'vitest';
+import { eventually } from '../../messaging/testing/eventually';
 import { BEA, CAL } from '../../messaging/testing/fixtures';
 import { testPeople } from '../../messaging/testing/testPeople';
 import type { TestUser } from '../../messaging/testing/testUser';
@@ -7,7 +8,6 @@ import { encodeMomentsControl } from '../../protocol/controls/momentsEvent';
 import { createDeviceServices } from './deviceServices';
 import { SELF_SYNC_PREFIX } from './selfSync';
 
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 5 });
 const { open } = testPeople();
 
 async function start(seedHex?: string): Promise<TestUser> {

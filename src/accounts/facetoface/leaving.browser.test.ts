@@ -23,7 +23,7 @@ test('a tab that the browser has frozen ends the move, and not the connection', 
   });
   const work = vi.fn(async () => {});
   await expect(whileLeaving(work)).rejects.toThrow();
-  await vi.waitFor(() => expect([departure.get(), store.get().gatewayStatus]).toEqual(['here', 'wait']));
+  await vi.waitFor(() => expect([departure.get(), store.get().gatewayStatus]).toEqual(['here', 'wait']), 60_000);
   expect(rest.mock.lastCall).toEqual([false]);
   expect(work).not.toHaveBeenCalled();
 

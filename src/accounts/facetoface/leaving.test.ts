@@ -1,8 +1,9 @@
 /** What the user writes while the account moves to another device: it is there, or here, and its reader gets it once. */
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { departure } from '../../foundation/departure';
 import { setLocale } from '../../foundation/translate';
 import { readStoredMessage } from '../../messaging/stored/readStoredMessage';
+import { eventually } from '../../messaging/testing/eventually';
 import { person } from '../../messaging/testing/fixtures';
 import { testPeople } from '../../messaging/testing/testPeople';
 import { createTestDisk, type TestUser } from '../../messaging/testing/testUser';
@@ -10,8 +11,6 @@ import { messageContent } from '../../protocol/messageContent';
 import { createMessageActions } from '../../thread/row/messageActions';
 import { holdWhatWaits } from './leaving';
 
-vi.setConfig({ testTimeout: 60_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 5 });
 const { gateway, open, start } = testPeople();
 const HOUR = 3_600_000;
 

@@ -13,6 +13,5 @@ export async function finishAccountInstall(
   // An account may have gone on running: what it has not stored yet would be lost.
   await sessionRunner.stop();
   if (mode === 'account_only') deviceSettings.isWelcomed.reset();
-  else deviceSettings.isWelcomed.set(true);
   reload();
 }

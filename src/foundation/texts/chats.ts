@@ -31,6 +31,7 @@ export const chats = {
   meeting: ['[会议中] ', '[Meeting] '],
   askedToJoin: ['已申请加入', 'You asked to join'],
   groupFull: ['群聊已满', 'This group is full'],
+  groupOutdated: ['这个群聊需要更新 Halvex', 'Halvex needs an update for this group'],
   groupLong: ['陌生人把你拉进了这个群聊', 'A stranger has added you to this group'],
   groupLongText: ['它的记录超过 5 MB。要加载吗？', 'Its records have more than 5 MB. Load them?'],
   groupLongLoad: ['加载', 'Load'],

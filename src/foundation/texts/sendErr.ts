@@ -29,6 +29,7 @@ export const sendErr = {
   blocked: ['你已拉黑此人，消息不会发出', 'You have blocked this person, so nothing is sent to them'],
   linkOver: ['邀请链接已失效，请向群成员要新的链接', 'This invite link no longer works. Ask a member for a new one'],
   groupFull: ['群聊已满，等有人退出后再打开邀请链接', 'This group is full. Open the link again once somebody has left'],
+  groupOutdated: ['先更新 Halvex，才能在这个群聊里发言', 'Update Halvex to write in this group'],
   groupLong: ['先加载这个群聊，才能发言', 'Load this group before you write there'],
   notLetIn: ['还没有人让你进群，进群后才能发言', 'Nobody has let you in yet. You can write once you are in the group'],
   aiNoAttach: ['AI 聊天暂不支持附件', 'Attachments are not supported in AI chat yet'],

@@ -40,6 +40,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
       const { myIdentity: me, groups } = store.get();
       if (!me) throw new ErrorForUser('sendErr.identityNotReady');
       const group = findGroup(groups, groupId);
+      if (group?.needsUpdate) throw new ErrorForUser('chats.groupOutdated');
       if (!group || group.isClosed || group.isProvisional || !isGroupMember(group, me.did))
         throw new ErrorForUser(refusal);
       return { me, group, role: groupRoleOf(me.did, group.createdBy, group.admins) };

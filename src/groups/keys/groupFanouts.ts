@@ -37,7 +37,7 @@ export function createGroupFanouts(
   /** After connecting nothing is sent to a group before its log was read. */
   async function readLog(groupId: GroupId): Promise<void> {
     const isRead = await inTime(services.groupLogs.whenRead(groupId), LOG_WAIT_MS);
-    if (!isRead) throw new Error('The log of the group was not read yet');
+    if (!isRead || services.groupLogs.needsUpdate(groupId)) throw new Error('The log of the group was not read yet');
   }
 
   function untilNamed(groupId: GroupId): Promise<void> {

@@ -70,10 +70,11 @@ export function createHearsay({ store, services }: App) {
       await asked;
     },
 
-    /** `by` has read the log up to this commit. */
+    /** `by` has read the log up to this commit. An app that is too old for the log learns no more by asking. */
     readUpTo(groupId: GroupId, seq: number, by: Did): Promise<boolean> {
-      const hasRead = () => services.groupLogs.seqOf(groupId) >= seq;
-      const ask = () => services.groupLogs.readUpTo(groupId, seq).then(hasRead);
+      const { groupLogs } = services;
+      const hasRead = () => groupLogs.needsUpdate(groupId) || groupLogs.seqOf(groupId) >= seq;
+      const ask = () => groupLogs.readUpTo(groupId, seq).then(hasRead);
       return follow(groupId, by, { isSettled: hasRead, ask });
     },
 

@@ -84,7 +84,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
         if (isShown(groupId)) return true;
         if (areIn || !isWelcome || !groupLogs.logged(groupId))
           lookedUp.set(word, Math.max(seq, lookedUp.get(word) ?? 0));
-        await groupLogs.forget(groupId);
+        if (!groupLogs.needsUpdate(groupId)) await groupLogs.forget(groupId);
         return false;
       },
     });
@@ -148,11 +148,13 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
 
   async function takeOpened(
-    opened: Opened,
+    opened: Opened | 'unjudged',
     sk: GroupCiphertext,
     arrival: Arrival,
   ): Promise<{ isStored?: Promise<void>; isRead?: boolean }> {
     if (opened === 'repeat') return {};
+    // The gateway keeps it until the app is updated, and knows its sender.
+    if (opened === 'unjudged') return { isRead: false };
     if (typeof opened === 'string') {
       if (late.isShown(arrival)) return {};
       const place = await late.findPlace(sk, arrival, opened);
@@ -181,6 +183,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       const inGroup = { ...arrival, threadDid: groupId };
       const opening = earlier.then(async () => {
         if (await isFromMember(groupId, arrival, readWhole(envelope.seq) ?? 0)) return open(sk);
+        if (services.groupLogs.needsUpdate(groupId)) return 'unjudged';
         warn('rejecting GROUP_FANOUT from non-member/banned peer:', senderDid, groupId);
         return 'repeat';
       });

@@ -5,6 +5,7 @@
 import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
 import { hasAnswered } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
+import { passageOf } from '../../messaging/messageOrder';
 import { missedPayload, skRequestPayload } from '../../protocol/groups/groupPayloads';
 import { MOST_MISSED_TIMES } from '../../protocol/groups/parseGroupPayload';
 import { withPassage } from '../../protocol/messageEnvelope';
@@ -101,7 +102,7 @@ export function createTextAnswers(
       if (there.some(({ recalled }) => recalled)) unsent.push(at);
       if (!there.length) gone.push(at);
     }
-    const texts = found.map(({ text, takenAt }) => withPassage(text, { takenAt }));
+    const texts = found.map((row) => withPassage(row.text, passageOf(row)));
     for (const some of inPortions(texts)) await payloads.tell(asker, missedPayload(groupId, { texts: some }));
     if (unsent.length || gone.length) await payloads.tell(asker, missedPayload(groupId, { unsent, gone }));
   };

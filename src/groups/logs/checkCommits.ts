@@ -2,7 +2,7 @@
 import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import type { GroupCommit } from '../../gateway/wire';
-import { claimOf } from '../../protocol/groups/groupCommit';
+import { claimOf, newerVersionOf } from '../../protocol/groups/groupCommit';
 import type { GroupDeps } from '../groupServices';
 import type { ReadCommit } from './readOn';
 
@@ -30,6 +30,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
         // What was handed in again was taken at another time.
         top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
         payload: payload_hex,
+        needs: claims[i] ? undefined : newerVersionOf(payload_hex),
       };
     });
   }

@@ -7,9 +7,10 @@ import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { toRecord } from '../../protocol/groups/bans';
 import { toNotes, toPlain } from '../../protocol/groups/notes';
-import { readStoredLog, type StoredLog, toStoredLog } from '../../protocol/groups/storedLog';
+import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../../protocol/groups/storedLog';
 import type { GroupDeps } from '../groupServices';
-import { type GroupEntry, isIn, newEntry, shownRecord } from './groupEntry';
+import { startAgain } from './followLog';
+import { type GroupEntry, isActive, isIn, newEntry, shownRecord } from './groupEntry';
 import type { ReadChange } from './missing';
 
 export const GROUPS_KEY = 'halvex_groups_v1';
@@ -40,14 +41,14 @@ const toStored = (entry: GroupEntry): StoredEntry => ({
   standIn: entry.standIn && toRecord(entry.standIn),
 });
 
-type Deps = Pick<GroupDeps, 'store' | 'kv'> & {
+type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
   /** Something else is stored now, which the other tabs do not know yet. */
   written(id: GroupId): void;
   /** It stands in memory now, or is gone. */
   noted(id: GroupId): void;
 };
 
-export function createGroupEntries({ store, kv, written, noted }: Deps) {
+export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
   const entries = new Map<GroupId, GroupEntry>();
   const next = createQueue();
   let me: Did = '';
@@ -55,11 +56,12 @@ export function createGroupEntries({ store, kv, written, noted }: Deps) {
   function readEntry(stored: unknown): GroupEntry | undefined {
     const { id, log, numbersBefore, ...more } = (readFields(stored) ?? {}) as Partial<StoredEntry>;
     if (typeof id !== 'string' || !log || !readFields(log)) return undefined;
-    return newEntry(id, {
+    const entry = newEntry(id, {
       ...more,
       log: readStoredLog(log),
       numbersBefore: numbersBefore && toNotes(numbersBefore),
     });
+    return isOfOtherRules(log) && isActive(entry) ? startAgain(entry, now()) : entry;
   }
 
   /** The record, and with it the group's entry in the contact list: a deleted chat comes back only with the user themselves. */

@@ -30,10 +30,11 @@ import { type Group, isBanned, toRecord } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
+import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/groupProtocol';
 import { withKnown } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
-import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/protocolVersion';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
+import { PROTOCOL_VERSION } from '../../protocol/protocolVersion';
 import { type ReadChange, sortMissing, wentBy, withMissing } from './missing';
 
 export type OwnChange = { id: string; change: GroupChange; byName: string; at: number; rowId?: MessageId };
@@ -70,6 +71,8 @@ export type GroupEntry = {
   digits: number;
   /** Recognises the last commit that was read: another one in its place means that the gateway has an older log. */
   top?: string;
+  /** The protocol version that the next commit needs, where the app was too old for it. */
+  needs?: number;
   /** The log was read to its end. Until then the group is shown as it was, or as somebody told it. */
   isWhole: boolean;
   standIn?: Group;
@@ -119,6 +122,9 @@ export const isIn = (record: Group | undefined, did: Did): boolean =>
 
 /** The user has left, though the log may not say so yet. */
 export const hasGone = ({ user }: GroupEntry): boolean => user.is === 'left' || user.is === 'leaving';
+
+/** The log goes on with a change for which this app is too old. Until it is updated, the group stays as it is. */
+export const needsUpdate = ({ needs = 0 }: GroupEntry): boolean => needs > PROTOCOL_VERSION;
 
 /** Its log still matters here. */
 export const isActive = (entry: GroupEntry): boolean =>
@@ -183,7 +189,7 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   const members = isPutOut(record, log, me) ? [] : record.members;
   const split = isWhole && entry.split ? { ...entry.split, held: entry.missing.length } : undefined;
   const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
-  const told = { standing, timer, inviteLink, split, waiting };
+  const told = { standing, timer, inviteLink, split, waiting, needsUpdate: needsUpdate(entry) || undefined };
   const name = readLine(record.name, GROUP_NAME_LENGTH) ?? '';
   return { ...toRecord(record), ...told, name, members, epoch, lastCommitSeq: log.seq || undefined };
 }
@@ -209,7 +215,8 @@ export function withOwnChange(
 ): { entry: GroupEntry; verdict: Verdict } {
   const isUnread = !entry.isWhole && entry.user.is !== 'asking';
   const view = own.change.kind === 'leave' && isUnread ? viewOfLeaving : viewOf;
-  const record = hasGone(entry) ? undefined : view(entry, me);
+  const mayChange = !hasGone(entry) && (!needsUpdate(entry) || own.change.kind === 'leave');
+  const record = mayChange ? view(entry, me) : undefined;
   const by: Actor = { did: me, name: own.byName };
   const verdict = record
     ? reduceGroup(record, own.change, by, own.at)

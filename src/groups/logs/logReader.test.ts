@@ -36,7 +36,7 @@ test('what the gateway lost is not given up before it has said what it takes', a
   const store = { get: () => ({ isCryptoLeader: true }) };
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   reader.takeCommit({ group_id: LAB, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
-  await vi.waitFor(() => expect(entry.log.seq).toBe(2));
+  await vi.waitFor(() => expect(entry.log.seq).toBe(2), 60_000);
   expect(entry.missing).toHaveLength(1);
 });
 
@@ -66,12 +66,12 @@ test('the last change is no proof of all before it when somebody has handed it i
       })),
     });
   sync([1, founded, 1], [2, renamed, 2]);
-  await vi.waitFor(() => expect(entry).toMatchObject({ isWhole: true, log: { seq: 2 } }));
+  await vi.waitFor(() => expect(entry).toMatchObject({ isWhole: true, log: { seq: 2 } }), 60_000);
   sync([2, renamed, 2]);
-  await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true));
+  await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true), 60_000);
   expect(entry.isWhole).toBe(true);
   sync([2, renamed, 7]);
-  await vi.waitFor(() => expect(entry.isWhole).toBe(false));
+  await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
 });
 
 test('a change with a number that is taken has the log read anew, since the gateway may have lost what had it', async () => {

@@ -147,7 +147,10 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     // A gateway that was put back numbers its commits anew.
     const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
     early.set(id, left.slice(0, MOST_EARLY));
-    if (left[0]?.seq === last + 1) takeOrAskAgain(id, { pages: [] });
+    if (state === 'stopped') {
+      read.delete(id);
+      letGo(id);
+    } else if (left[0]?.seq === last + 1) takeOrAskAgain(id, { pages: [] });
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
     taken(id);

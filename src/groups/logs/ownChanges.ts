@@ -111,26 +111,37 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     commitDue(id);
   }
 
+  /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more, which they read. */
+  async function dropVain(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
+    const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));
+    const waits = new Set(entries.get(id)?.due.map((own) => own.id));
+    const vain = before.due.filter((own) => !waits.has(own.id) && typeof verdicts.get(own.id) !== 'object');
+    const rows = vain.flatMap(({ rowId }) => rowId ?? []);
+    if (rows.length) void services.stateSaver.deleteMessages(id, rows);
+    const isChosen = (own: OwnChange) => own.change.kind !== 'leave' && !isByLink(own);
+    const isLost = vain.some((own) => isChosen(own) && verdicts.get(own.id) !== 'repeat');
+    if (!isLost || hasGone(before)) return;
+    await loadTexts();
+    services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));
+  }
+
   return {
     commitDue,
-    /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more, which they read. */
-    async dropVain(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
-      const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));
-      const waits = new Set(entries.get(id)?.due.map((own) => own.id));
-      const vain = before.due.filter((own) => !waits.has(own.id) && typeof verdicts.get(own.id) !== 'object');
-      const rows = vain.flatMap(({ rowId }) => rowId ?? []);
-      if (rows.length) void services.stateSaver.deleteMessages(id, rows);
-      const isChosen = (own: OwnChange) => own.change.kind !== 'leave' && !isByLink(own);
-      const isLost = vain.some((own) => isChosen(own) && verdicts.get(own.id) !== 'repeat');
-      if (!isLost || hasGone(before)) return;
-      await loadTexts();
-      services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));
-    },
+    dropVain,
 
     /** The change is offered again every 30 s. The user hears once why it waits. */
     async takeRefusal({ group_id, reason }: GroupRefusal): Promise<void> {
       const id = normalizeDid(group_id);
-      const own = entries.get(id)?.due[0];
+      const entry = entries.get(id);
+      const own = entry?.due[0];
+      if (reason === 'vain' && own) {
+        await entries.update(
+          id,
+          (stored) => stored && { ...stored, due: stored.due.filter((one) => one.id !== own.id) },
+        );
+        await dropVain(id, entry, []);
+        return commitDue(id);
+      }
       if (reason !== 'no room' && reason !== 'too many') return ask(id);
       if (!own || toldOf.has(own.id)) return;
       toldOf.add(own.id);

@@ -5,8 +5,8 @@ import { completeEntry, isSettled, startAgain, withCommit, withSorted } from './
 import { type GroupEntry, isActive, type OwnChange } from './groupEntry';
 import { isKnown, weigh } from './missing';
 
-/** `top` recognises it when it comes again, `id` is known to whoever made it. */
-export type ReadCommit = NextCommit & { top: string; id?: string; payload?: string };
+/** `top` recognises it when it comes again, `id` is known to whoever made it. `needs`: the version of the app that can read it. */
+export type ReadCommit = NextCommit & { top: string; id?: string; payload?: string; needs?: number };
 export type Applied = {
   commit: ReadCommit;
   verdict: Judgement;
@@ -15,7 +15,8 @@ export type Applied = {
   /** Nothing that happened before this device knew the group. */
   isNews: boolean;
 };
-export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | 'more' | 'unknown' };
+/** "stopped": the app is too old for the next commit. */
+export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | 'more' | 'unknown' | 'stopped' };
 
 /** `latest` is the last one that the gateway has for this person, if it said so. */
 export function readOn(
@@ -27,12 +28,13 @@ export function readOn(
   const again = (): Reading => ({ entry: startAgain(entry, now), applied: [], state: 'more' });
   if (latest !== undefined && latest < entry.log.seq) return again();
   const applied: Applied[] = [];
-  let next = entry;
+  let next = entry.needs ? { ...entry, needs: undefined } : entry;
   for (const commit of commits) {
     const { seq } = next.log;
     if (commit.seq === seq && commit.top !== next.top) return again();
     if (commit.seq <= seq) continue;
     if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
+    if (commit.needs) return { entry: { ...next, needs: commit.needs }, applied, state: 'stopped' };
     const { log, verdict } = applyCommit(next.id, next.log, commit);
     const isOld = isKnown(next.missing, commit);
     const { isVoid, missing } = isOld ? { isVoid: false, missing: next.missing } : weigh(next, commit);
@@ -50,6 +52,6 @@ export function readOn(
   }
   if (next.log.seq < latest) return { entry: next, applied, state: 'more' };
   // As at nearly every login.
-  if (!applied.length && isSettled(next, me)) return { entry, applied, state: 'read' };
+  if (!applied.length && isSettled(next, me)) return { entry: next, applied, state: 'read' };
   return { entry: completeEntry(next, me, now), applied, state: 'read' };
 }

@@ -1,19 +1,19 @@
 /** People who use groups, with everything real but the page: crypto, gateway and stores. Call `peopleInGroups` once in a test file. */
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
 import type { GatewayOptions } from '../../../server/gateway';
 import type { Contact, Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
+import { eventually } from '../../messaging/testing/eventually';
 import { person } from '../../messaging/testing/fixtures';
 import { type TestUserOptions, testPeople } from '../../messaging/testing/testPeople';
 import type { TestUser } from '../../messaging/testing/testUser';
 import { decodeEnvelope } from '../../protocol/messageEnvelope';
 
+export { eventually };
+
 type Options = TestUserOptions & { contacts?: readonly Contact[] };
 
-export const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 10 });
-
 export function peopleInGroups(settings: GatewayOptions = {}) {
-  vi.setConfig({ testTimeout: 240_000 });
   // All of them have one address.
   const { gateway, open, endAll } = testPeople({ lookupsPerMinute: 100_000, ...settings });
 

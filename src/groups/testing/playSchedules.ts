@@ -1,16 +1,12 @@
 import { type Chance, createChance, seedsToPlay } from '../../crypto/core/testing/chance';
 
-/**
- * Runs the random schedules that `seedsToPlay` names, and reports every seed that failed in the end. Without `SEED` and `SCHEDULES`
- * these are always the same two, unless `first` says otherwise: a new failure would hold up people who work on something else. `end`
- * runs after each.
- */
+/** Runs the random schedules that `seedsToPlay` names, and reports every seed that failed in the end. `end` runs after each. */
 export async function playSchedules(
   play: (chance: Chance, log: string[]) => Promise<void>,
   end: () => void,
-  { usual = 2, first = 1 } = {},
+  { usual = 2 } = {},
 ): Promise<void> {
-  const seeds = seedsToPlay(usual, first);
+  const seeds = seedsToPlay(usual);
   const failures: { seed: number; what: string; details: string }[] = [];
   for (const seed of seeds) {
     const log: string[] = [];

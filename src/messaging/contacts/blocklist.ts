@@ -1,7 +1,7 @@
 /** The people whom the user blocked. Plain operations over the list; the state holds it. */
 import type { LocalKey } from '../../device/persistedNames';
 import { isUserDid, normalizeDid } from '../../foundation/did';
-import { readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
+import { newerFields, readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { BlockedPeer, Did } from '../../foundation/records';
 import { lastingList } from '../stored/lastingList';
 
@@ -35,12 +35,13 @@ function readBlocklist(value: unknown): Blocklist {
     const did = normalizeDid(readDid(fields.did) ?? '');
     if (!isUserDid(did) || list.has(did)) continue;
     const name = (readText(fields.name) ?? '').trim();
-    list.set(did, {
+    const peer = {
       did,
       name,
       updatedAt: readTime(fields.updatedAt),
       isDeleted: fields.isDeleted === true || undefined,
-    });
+    };
+    list.set(did, { ...peer, ...newerFields(fields, peer) });
   }
   return [...list.values()];
 }

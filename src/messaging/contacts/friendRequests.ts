@@ -10,6 +10,7 @@ import { entryOf } from '../../foundation/entryOf';
 import { normalizeQuorId } from '../../foundation/handle';
 import { readNickname } from '../../foundation/nickname';
 import {
+  newerFields,
   readAsText,
   readDid,
   readFields,
@@ -112,7 +113,7 @@ function readRequest(value: unknown): FriendRequest | null {
   const direction = readOneOf(fields?.direction, ['in', 'out']);
   const did = normalizeDid(readDid(fields?.did) ?? '');
   if (!fields || !direction || !did) return null;
-  return {
+  const request: FriendRequest = {
     did,
     name: readText(fields.name) ?? '',
     avatarEmoji: readFilledText(fields.avatarEmoji) ?? '🙂',
@@ -124,6 +125,7 @@ function readRequest(value: unknown): FriendRequest | null {
     updatedAt: readTime(fields.updatedAt),
     isDeleted: fields.isDeleted === true || undefined,
   };
+  return { ...request, ...newerFields(fields, request) };
 }
 
 /** One that has left is not sent once more because a copy was made before. */

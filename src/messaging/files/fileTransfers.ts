@@ -153,14 +153,21 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       isInThread(store.get().groups, threadDid, did),
     ) === true;
 
-  const download = (manifest: FileManifest, peerDid: Did) =>
-    leads() ? downloads.start(manifest, peerDid) : post({ type: 'download', manifest, peerDid });
+  /** Downloads that this tab asked the leading one for, which has not reported any progress yet. It may lose the lead first. */
+  const requested = new Map<string, { manifest: FileManifest; peerDid: Did }>();
+
+  function download(manifest: FileManifest, peerDid: Did) {
+    if (leads()) return void downloads.start(manifest, peerDid);
+    requested.set(manifest.fileId, { manifest, peerDid });
+    post({ type: 'download', manifest, peerDid });
+  }
 
   function hear(message: Post) {
     if (message.type === 'source') keepSource(message.source, message.offered);
     else if (message.type === 'fetched') noteFetched(message.did, message.fileId, message.share);
     else if (message.type === 'lost') withdraw(message.fileId);
     else if (message.type === 'progress') {
+      requested.delete(message.progress.fileId);
       if (!leads()) keepProgress(message.progress);
     } else if (message.type === 'opened') {
       const { fileTransfers, offeredFiles } = store.get();
@@ -175,6 +182,8 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
   /** What the former leader was at. */
   async function takeOver() {
+    for (const { manifest, peerDid } of requested.values()) void downloads.start(manifest, peerDid);
+    requested.clear();
     for (const { fileId, status } of Object.values(store.get().fileTransfers)) {
       if (status !== 'transferring' && status !== 'assembling') continue;
       const manifest = await fileStore.getManifest(fileId).catch(() => null);
@@ -226,7 +235,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
     /** Begins, or goes on where it stopped. */
     startOrResumeDownload(manifest: FileManifest, peerDid: Did): void {
-      if (isSoundManifest(manifest)) void download(manifest, normalizeDid(peerDid));
+      if (isSoundManifest(manifest)) download(manifest, normalizeDid(peerDid));
     },
 
     pauseTransfer(fileId: string): void {
@@ -278,6 +287,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
         const left = [conversations, overdue].flatMap((all) => Object.values(all).flat());
         if (!left.some(othersOfferOf(fileId))) {
           store.set('fileTransfers', ({ [fileId]: _, ...others }) => others);
+          requested.delete(fileId);
           void downloads.forget(fileId);
         }
         const offered = entryOf(offeredFiles, fileId);
@@ -306,6 +316,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       return () => {
         stopWatching();
         downloads.leave();
+        requested.clear();
         sources.clear();
         for (const timer of fetchEnds.values()) clearTimeout(timer);
         store.set('fileTransfers', {});

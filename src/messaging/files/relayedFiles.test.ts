@@ -1,16 +1,15 @@
 /** Large files through a real gateway, where two devices find no direct way to each other. */
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type Bytes, sha256HexAsync } from '../../foundation/bytes';
 import { createLine } from '../../gateway/testing/tabs';
 import type { FileManifest } from '../../protocol/fileOffer';
 import { messageContent } from '../../protocol/messageContent';
+import { eventually } from '../testing/eventually';
 import { person } from '../testing/fixtures';
 import { type TestUserOptions, testPeople } from '../testing/testPeople';
 import { createFileTransfers } from './fileTransfers';
 import { memoryFileStore } from './testing/memoryFileStore';
 import { hashFile, joinFile } from './wholeFile';
-
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 120_000, interval: 20 });
 
 const { gateway, open } = testPeople();
 

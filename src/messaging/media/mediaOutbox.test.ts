@@ -127,7 +127,7 @@ test('a file that is given up and sent again while a piece is on its way keeps i
   const content = new Blob(['a', 'b', 'c'].map((letter) => letter.repeat(MEDIA_CHUNK_BYTES)));
   await outbox.add({ id: T, text: 'a file' }, BEA, { content, mime: 'text/plain', name: 'abc.txt' });
   for (let i = 0; !body; i++) {
-    await vi.waitFor(() => expect(answers.length > i || body).toBeTruthy());
+    await vi.waitFor(() => expect(answers.length > i || body).toBeTruthy(), 60_000);
     if (i === 1) {
       await outbox.giveUp(BEA, T);
       await outbox.resend(BEA, T);

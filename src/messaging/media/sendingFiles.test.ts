@@ -5,12 +5,10 @@ import type { GroupRecord } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
 import { createMessageActions } from '../../thread/row/messageActions';
+import { eventually } from '../testing/eventually';
 import { BEA, GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import type { TestUser } from '../testing/testUser';
-
-vi.setConfig({ testTimeout: 120_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 
 const { gateway, start } = testPeople();
 

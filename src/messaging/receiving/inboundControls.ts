@@ -6,11 +6,13 @@ import { isGroupDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { ChatMessage } from '../../foundation/records';
 import { type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
+import { withinRecallWindow } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { rankOf } from '../contacts/standing';
 import { applyControl, type FeatureControl, findTarget, kindOf, type SignalTarget } from '../controlKinds';
 import { messagesOf } from '../conversations';
+import { noteRefused } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
 import { systemRow } from '../systemRow';
@@ -76,7 +78,13 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     const spokenOf = (control.kind === 'receipt' && control.groupId) || threadDid;
     if (isAhead(control, arrival) && (!rankOf(store.get(), senderDid) || mayLook(spokenOf)))
       await services.stateSaver.reread([spokenOf]);
-    if (!isAllowed(control, arrival)) return true;
+    if (!isAllowed(control, arrival)) {
+      // Its text is not here. If the gateway had lost it or held it back, it may still come, and nobody is to read it.
+      const isUnsent =
+        control.kind === 'recall' && !isGroupDid(threadDid) && withinRecallWindow(control.msgId, relayedAt);
+      if (isUnsent && !findTarget(control, arrival, store.get())) noteRefused(threadDid, control.msgId);
+      return true;
+    }
     const source = { threadDid, actorDid: senderDid, isSelf: fromMe, rowId: relayedAt };
     if (applyControl(control, source, { store, services }))
       services.otherTabs.post(threadDid, systemRow(senderDid, relayedAt, text, fromMe));

@@ -19,8 +19,9 @@ import {
   encodeSessionNoticeControl,
   encodeTypingControl,
 } from '../../protocol/controlMessage';
-import { encodeRichMessage } from '../../protocol/messageEnvelope';
+import { encodeRichMessage, type Passage, withPassage } from '../../protocol/messageEnvelope';
 import { markFriendGrace } from '../contacts/friendRequests';
+import { shownAt } from '../messageOrder';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
 import { createInboundHarness, type InboundHarness, keyOf, ownerOf } from '../testing/inboundHarness';
 
@@ -317,6 +318,35 @@ describe('what stands in a thread is not rewritten', () => {
     await receive(delivery(BEA, encodeReactionControl(T, '🙏')));
     await settle();
     expect(store.get().conversations[BEA]?.map(({ reactions }) => reactions?.[0]?.emoji)).toEqual(['🙏', '👍']);
+  });
+
+  test('a text that a gateway finds after it was unsent is never shown', async () => {
+    const { store, receive, delivery, settle } = open();
+    await receive(delivery(BEA, encodeRecallControl(T), T + 30_000));
+    await receive(delivery(BEA, text(T, 'lost and found'), T + 20));
+    await receive(delivery(BEA, text(T + 40_000, 'hi'), T + 40_000));
+    await settle();
+    expect(store.get().conversations[BEA]).toMatchObject([{ id: T + 40_000 }]);
+  });
+
+  test('a text stands where its writer says, though not long before the gateway took it, unless it was sent before', async () => {
+    const HOUR = 3_600_000;
+    const cases: [why: string, passage: Passage, takenAt: number, place: number][] = [
+      ['it left at once', {}, T + 20, T],
+      ['it waited for a connection', { place: T + HOUR }, T + HOUR + 5_020, T + HOUR],
+      ['the gateway forgot that it had taken it, and took it again', {}, T + 200_000, T],
+      ['it hung in a dead line for an hour', {}, T + HOUR, T + HOUR - 10_000],
+      ['its reader has a new phone', { takenAt: T + 20 }, T + HOUR, T],
+      ['its writer is dishonest', { place: T + HOUR }, T + 20, T + 20],
+    ];
+    for (const [why, passage, takenAt, place] of cases) {
+      const { store, receive, delivery, settle } = open();
+      vi.setSystemTime(takenAt);
+      await receive(delivery(BEA, withPassage(text(T, why), passage), takenAt));
+      await settle();
+      expect(store.get().conversations[BEA]?.map(shownAt), why).toEqual([place]);
+      tabs.stop();
+    }
   });
 
   test('a text that its writer files above what the reader had written says that it came later', async () => {

@@ -15,7 +15,7 @@ import {
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
 import { isMissing, receiptKey } from '../formerTexts';
-import { placeAnew } from '../messageOrder';
+import { placeTaken, standingAt } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
@@ -86,7 +86,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
      * its message was stored.
      */
     add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
-      const { text: whole, former, takenAt: claimedTime } = splitPassage(sent);
+      const { text: whole, former, place: claimedPlace, takenAt: claimedTime } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
       // While the gateway doubts its clock, its writer has no other time than the id either.
@@ -112,6 +112,12 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
         forget.add({ text });
         return;
       }
+      const left = claimedPlace ?? claimedId ?? id;
+      // In a group only what was missing: a member could slip a question in above an answer that somebody else has given.
+      const keepsPlace = standsById || wasMissing || (claimedTime !== undefined && !groupId);
+      const place = keepsPlace
+        ? Math.min(left, standsById ? now() + MESSAGE_ID_SKEW_MS : arrivedAt)
+        : placeTaken(left, takenAt);
       const { contacts, myIdentity } = store.get();
       show.add({
         threadDid,
@@ -120,7 +126,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
           takenAt,
-          causalEntry: placeAnew(claimedId ?? id, takenAt, placedAt, senderDid),
+          causalEntry: place === (claimedId ?? id) ? undefined : standingAt(place, senderDid),
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,

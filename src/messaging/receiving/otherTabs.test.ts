@@ -37,13 +37,7 @@ test('whom two tabs block at the same moment is blocked in both', async () => {
   // The other one has not seen that.
   writeLocalJson(BLOCKLIST_KEY, [{ did: CAL, name: 'Cal', updatedAt: T }]);
   page.dispatchEvent(Object.assign(new Event('storage'), { key: BLOCKLIST_KEY, newValue: '' }));
-  await vi.waitFor(() =>
-    expect(
-      store
-        .get()
-        .blockedPeers.map(({ did }) => did)
-        .sort(),
-    ).toEqual([BEA, CAL]),
-  );
+  const blocked = () => store.get().blockedPeers.map(({ did }) => did);
+  await vi.waitFor(() => expect(blocked().sort()).toEqual([BEA, CAL]), 60_000);
   stop();
 });

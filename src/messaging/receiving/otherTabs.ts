@@ -34,8 +34,8 @@ export type InboxBroadcast = {
   ensureContact?: { did: Did; name: string };
 };
 
-/** What the user has read in another tab, up to this message. */
-type ReadBroadcast = { type: 'inbox_read'; threadId: Did; upTo: MessageId };
+/** The rows that the user has read in another tab. Ids do not tell the order in which messages came, so each is named. */
+type ReadBroadcast = { type: 'inbox_read'; threadId: Did; ids: readonly MessageId[] };
 
 type Broadcast = InboxBroadcast | ReadBroadcast;
 
@@ -48,7 +48,7 @@ type Deps = {
     unread: {
       bumpUnread(did: Did, options: UnreadOptions): void;
       maybeSendReceiptForThread(did: Did): void;
-      readElsewhere(did: Did, upTo: MessageId): void;
+      readElsewhere(did: Did, ids: readonly MessageId[]): void;
     };
   };
   now(): number;
@@ -86,7 +86,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
       if (broadcast.type === 'inbox_msg') apply(broadcast);
       else {
         showRows.flush();
-        services.unread.readElsewhere(broadcast.threadId, broadcast.upTo);
+        services.unread.readElsewhere(broadcast.threadId, broadcast.ids);
       }
     }
   }
@@ -101,8 +101,8 @@ export function createOtherTabs({ store, services, now }: Deps) {
       tabs.post({ type: 'inbox_msg', threadId, message, ensureContact });
     },
 
-    postRead(threadId: Did, upTo: MessageId): void {
-      tabs.post({ type: 'inbox_read', threadId, upTo });
+    postRead(threadId: Did, ids: readonly MessageId[]): void {
+      tabs.post({ type: 'inbox_read', threadId, ids });
     },
 
     /** Begins to speak and to listen: before stored state is read, or what comes meanwhile would be missed. Returns the undo. */

@@ -32,7 +32,7 @@ test.each([
         const own = await user.services.session!.crypto.publicBundle();
         const there = await (await fetch(`${gateway.origin}/prekeys/${user.did}`)).json();
         expect(there).toEqual(own.bundle);
-      });
+      }, 60_000);
       const isOtherKnown = user.services.otherDevice.isKnown();
       user.close();
       return isOtherKnown;

@@ -3,23 +3,29 @@
  * until the gateway has it, however often the app starts meanwhile. Local storage, since a page that is closed has time for
  * nothing else.
  */
-import { type LocalName, readLocal, writeLocal } from '../../device/localStore';
+import {
+  type LocalName,
+  localNames,
+  readLocal,
+  readLocalJson,
+  removeLocal,
+  writeLocal,
+  writeLocalJson,
+} from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
-import { parseFields, readTime } from '../../foundation/readers';
-import type { MessageId } from '../../foundation/records';
+import { parseFields, readList, readTime } from '../../foundation/readers';
+import type { Did, MessageId } from '../../foundation/records';
 import { byNormalDid } from '../stored/storedMap';
 
 export const LAST_RECEIPT_KEY: LocalKey = 'halvex_last_receipt_v1';
 export const DUE_RECEIPTS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 
-/** The tab in which the user reads writes "read" and "seen", the leading one the others: none writes over another's work. */
+/** The tab in which the user reads writes "read", the leading one the others: none writes over another's work. */
 const NAMES = {
   /** That a message was read, as far as the gateway knows it. */
   told: LAST_RECEIPT_KEY,
   read: `${DUE_RECEIPTS_KEY}:read`,
   arrived: `${DUE_RECEIPTS_KEY}:arrived`,
-  /** That it was read, while its row does not say so yet. */
-  seen: `${DUE_RECEIPTS_KEY}:seen`,
 } as const satisfies Record<string, LocalName>;
 
 /**
@@ -77,3 +83,27 @@ export function createStoredReceipts() {
     },
   };
 }
+
+/** More than a conversation keeps unread. */
+const MOST_SEEN = 10_000;
+const seenName = (did: Did) => `${DUE_RECEIPTS_KEY}:seen:${did}` as const;
+const seenIn = (name: LocalName) => readList(readLocalJson(name), MOST_SEEN, readTime) ?? [];
+
+/**
+ * Rows that the user has read, by conversation, while what is stored may still call them unread. Each by its id: what comes later may have
+ * a smaller one.
+ */
+export const seenRows = {
+  all: (): [Did, readonly MessageId[]][] => {
+    const start = seenName('');
+    return localNames(start).map((name) => [name.slice(start.length), seenIn(name)]);
+  },
+  add: (did: Did, ids: readonly MessageId[]): void =>
+    void writeLocalJson(seenName(did), [...new Set([...seenIn(seenName(did)), ...ids])]),
+  remove(did: Did, ids: readonly MessageId[]): void {
+    const gone = new Set(ids);
+    const left = seenIn(seenName(did)).filter((id) => !gone.has(id));
+    if (left.length) writeLocalJson(seenName(did), left);
+    else removeLocal(seenName(did));
+  },
+};

@@ -7,7 +7,7 @@ import { findContact, updateContact } from '../contactList';
 import { countUnread, markRead, markUnread, messagesOf } from '../conversations';
 import { isBeingRead } from '../isBeingRead';
 import { sharedIdOf } from '../messageReducers';
-import { createStoredReceipts } from './storedReceipts';
+import { seenRows } from './storedReceipts';
 
 export type UnreadOptions = {
   /** The id of the message's row. */
@@ -39,19 +39,17 @@ type Deps = {
 };
 
 export function createUnread({ store, services, isVisible = () => !globalThis.document?.hidden }: Deps) {
-  const stored = createStoredReceipts();
-  /** Two texts of the same moment may stand the other way round. */
-  const newestOf = (messages: readonly ChatMessage[]): MessageId => Math.max(0, ...messages.map(({ id }) => id));
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
 
+  /** Rows that came in while the user was reading their conversation in this tab. The other tabs call them unread. */
+  const cameIntoView = new Map<Did, MessageId[]>();
+
   /** The page may be closed before that is stored. */
-  function keepSeen(did: Did, upTo: MessageId) {
+  function keepSeen(did: Did, ids: readonly MessageId[]) {
     const key = normalizeDid(did);
-    stored.raise('seen', key, upTo);
-    services.stateSaver.onSaved(() => stored.settle('seen', key, upTo));
+    seenRows.add(key, ids);
+    services.stateSaver.onSaved(() => seenRows.remove(key, ids));
   }
-  /** Of what stands in this tab, how far it has been read here. */
-  const readHere = new Map<Did, MessageId>();
 
   return {
     /** Keeps the counts up with the messages, which are all that is stored. Returns the undo. */
@@ -78,7 +76,11 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       if (!key) return;
       services.offlineCatchUp.countMessage(id);
       const isNews = !isRead(key);
-      if (isNews) {
+      if (!isNews) {
+        const others = cameIntoView.get(key);
+        if (others) others.push(id);
+        else cameIntoView.set(key, [id]);
+      } else {
         store.set('contacts', (contacts) =>
           updateContact(contacts, key, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
         );
@@ -93,36 +95,38 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       const { conversations, contacts } = store.get();
       if (findContact(contacts, did)?.isUnread)
         store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, isUnread: undefined })));
-      const newest = newestOf(messagesOf(conversations, did).filter(({ isUnread }) => isUnread));
-      if (!newest) return;
+      const unread = messagesOf(conversations, did).flatMap(({ isUnread, id }) => (isUnread ? [id] : []));
+      if (!unread.length) return;
       store.set('conversations', markRead(conversations, did));
       services.incoming.seen(did);
-      services.otherTabs.postRead(did, newest);
-      keepSeen(did, newest);
+      services.otherTabs.postRead(did, unread);
+      keepSeen(did, unread);
     },
 
     /** Once stored state is there: what a page had no time to store. */
     clearSeen(): void {
-      for (const [did, upTo] of Object.entries(stored.load('seen'))) {
-        store.set('conversations', (all) => markRead(all, did, upTo));
-        services.stateSaver.onSaved(() => stored.settle('seen', did, upTo));
+      for (const [did, ids] of seenRows.all()) {
+        store.set('conversations', (all) => markRead(all, did, new Set(ids)));
+        services.stateSaver.onSaved(() => seenRows.remove(did, ids));
       }
     },
 
-    /** Up to this message, in another tab. */
-    readElsewhere(did: Did, upTo: MessageId): void {
-      store.set('conversations', (all) => markRead(all, did, upTo));
+    /** These rows, in another tab. */
+    readElsewhere(did: Did, ids: readonly MessageId[]): void {
+      store.set('conversations', (all) => markRead(all, did, new Set(ids)));
     },
 
     /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
       services.incoming.seen(did);
-      const upTo = newestOf(messages.filter(({ isSelf }) => !isSelf));
-      services.otherTabs.postRead(did, upTo);
-      // The leading tab may have stored it as unread, and end before it hears that.
-      if (!store.get().isCryptoLeader && upTo > (readHere.get(did) ?? 0)) keepSeen(did, upTo);
-      readHere.set(did, upTo);
+      const seen = cameIntoView.get(normalizeDid(did));
+      if (seen) {
+        cameIntoView.delete(normalizeDid(did));
+        services.otherTabs.postRead(did, seen);
+        // The leading tab may store them as unread, and end before it hears that.
+        if (!store.get().isCryptoLeader) keepSeen(did, seen);
+      }
       const contact = findContact(store.get().contacts, did);
       const isGroup = did.includes(':group:') || contact?.isGroup;
       // Somebody unknown has put the user into it.

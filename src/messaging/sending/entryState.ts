@@ -30,6 +30,10 @@ type Common = QueueJob & {
   /** As it travels: an envelope, or a control message. */
   text: string;
   state: EntryState;
+  /** When it first left. */
+  leftAt?: Time;
+  /** It left for a session that is over, and its reader may have it from there. */
+  isAgain?: true;
   /** How many sessions with its reader have begun since it waits: nobody can read what was encrypted before that. */
   sessions?: number;
 };
@@ -71,7 +75,7 @@ export const newEntry = ({
   notify === false ? { ...job, state, notify, ...(former && { changes: { former } }) } : { ...job, state };
 
 export type EntryEvent =
-  /** It was encrypted, as it was in `from`, and is handed over at this moment. */
+  /** It was encrypted at this time, as it was in `from`, and is handed over. */
   | { name: 'sealed'; from: MessageOutboxEntry; text: string; envelope?: RelayEnvelope; at: Time }
   /** The gateway took it, and its row cannot be stored now. */
   | { name: 'taken'; envelopeId?: string; at: Time }
@@ -96,6 +100,10 @@ export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): stri
   return state.name === 'asking' || state.name === 'taken' ? state.envelopeId : undefined;
 }
 
+/** When it first left, if it leaves now. */
+export const firstLeftAt = ({ state, leftAt = 0 }: MessageOutboxEntry, now: Time): Time =>
+  (state.name !== 'written' && leftAt) || now;
+
 /** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
 const isStill = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
   entry.text === from.text &&
@@ -111,7 +119,7 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
       if (state.name === 'late' || !isStill(entry, event.from)) return entry;
       const { text, envelope, at } = event;
       const sealed: EntryState = envelope && state.name !== 'asking' ? { name: 'sealed', envelope } : state;
-      return { ...entry, text, state: sealed, lastAttemptAt: at };
+      return { ...entry, text, leftAt: firstLeftAt(entry, at), state: sealed, lastAttemptAt: at };
     }
     case 'taken': {
       const { at, envelopeId } = event;
@@ -134,7 +142,7 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
     case 'new session': {
       const renewed = { ...entry, sessions: (entry.sessions ?? 0) + 1 };
       if (state.name !== 'sealed' && state.name !== 'taken') return renewed;
-      return { ...renewed, state: { name: 'owed' }, lastAttemptAt: undefined };
+      return { ...renewed, state: { name: 'owed' }, isAgain: true, lastAttemptAt: undefined };
     }
     case 'edited': {
       // Others may have it, and have to be told.

@@ -7,7 +7,14 @@ import type { Rooms } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
 import { readFilledText } from '../../foundation/readers';
 import type { Did, MessageId, Time } from '../../foundation/records';
-import { changesOf, envelopeIdOf, MESSAGE_OUTBOX_MAX_ATTEMPTS, type MessageOutboxEntry, next } from './entryState';
+import {
+  changesOf,
+  envelopeIdOf,
+  firstLeftAt,
+  MESSAGE_OUTBOX_MAX_ATTEMPTS,
+  type MessageOutboxEntry,
+  next,
+} from './entryState';
 import type { LateChanges } from './lateChanges';
 import type { LeavingRows } from './leavingRows';
 import type { OwnEffects } from './ownEffects';
@@ -58,27 +65,29 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   /**
    * Hands one entry to the gateway. The answer holds the promise of its acceptance, so that the next one need not wait for that.
-   * Null when it was taken back meanwhile.
+   * Null when it was taken back meanwhile, and "not yet" when its reader has begun a new session: what they lack goes first.
    */
-  async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | null> {
+  async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | 'not yet' | null> {
     const { state } = entry;
     if (state.name === 'taken') return { envelopeId: state.envelopeId, accepted: Promise.resolve(state.at) };
     const from = rows.asItLeaves(entry);
-    const { envelope, deliver } = await sealing.seal(from);
+    const at = now();
+    const leftAt = firstLeftAt(entry, at);
+    const { envelope, deliver } = await sealing.seal({ ...from, leftAt });
     const current = await update((entries) => {
       const stored = entries[entry.id];
-      const sealed = stored && next(stored, { name: 'sealed', from: entry, text: from.text, envelope, at: now() });
+      const sealed = stored && next(stored, { name: 'sealed', from: entry, text: from.text, envelope, at });
       if (sealed) entries[entry.id] = sealed;
       return sealed;
     });
     // Taken back, or just being undone, here or in another tab.
     if (!current || current.state.name === 'late') return null;
+    if (current.sessions !== entry.sessions) return 'not yet';
     const envelopeId = readFilledText(envelope?.id);
     // As it is by now: edited, encrypted by another tab, or for a session that is over.
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
     rows.showLeaving(entry, from);
     if (state.name !== 'sealed') resending.leavesAnew(entry);
-    const leftAt = (state.name === 'sealed' && entry.lastAttemptAt) || now();
     return { envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: deliver() };
   }
 
@@ -121,6 +130,10 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       if (await lateChanges.drop(entry)) continue;
       inFlight.add(entry.id);
       const handed = await handOver(entry).catch((error: unknown) => ({ error }));
+      if (handed === 'not yet') {
+        inFlight.delete(entry.id);
+        return [...left, ...(await leaveInOrder(did))];
+      }
       const isHeld = handed !== null && 'error' in handed;
       const settled = isHeld ? settleUnsealed(entry, handed.error) : settle(entry, handed);
       const delivery = settled

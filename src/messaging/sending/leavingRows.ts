@@ -1,10 +1,10 @@
 /** What becomes of a text and its row as it leaves. Its id stays the one that it was given when it was written. */
 import type { Store } from '../../foundation/app';
-import type { ChatMessage, Time } from '../../foundation/records';
+import type { ChatMessage, Did, Time } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, EDIT_WINDOW_MS, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
-import { isWaiting, placeAnew, standingAt } from '../messageOrder';
+import { isWaiting, placeOf, placeTaken, shownAt, standingAt } from '../messageOrder';
 import { findMessage } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
@@ -21,7 +21,8 @@ type Deps = {
   now(): number;
 };
 
-type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'lastAttemptAt'>;
+type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'isAgain'>;
+type Answer = { isDoubted?: boolean; leftAt?: Time; arrivedBefore?: Time };
 
 export function createLeavingRows({ store, services, now }: Deps) {
   /** Signals have none. */
@@ -30,14 +31,14 @@ export function createLeavingRows({ store, services, now }: Deps) {
     return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
   }
 
-  /**
-   * The gateway has forgotten since that it took this text, and names the time of the last attempt. Its reader filed it by an earlier
-   * one, and behind what its writer had sent before.
-   */
-  function timeOfFormer({ id }: ChatMessage, { conversationId, lastAttemptAt = id }: Attempt): number {
-    const thread = messagesOf(store.get().conversations, conversationId);
-    return Math.max(lastAttemptAt, ...thread.map((row) => (row.isSelf && row.id < id && row.takenAt) || 0));
-  }
+  /** What its writer had sent before may stand lower than its readers have it: nobody knows whether they had it since an earlier attempt. */
+  const behindFormer = (place: Time, { id }: ChatMessage, did: Did): Time =>
+    Math.max(
+      place,
+      ...messagesOf(store.get().conversations, did).map((row) =>
+        row.isSelf && row.id < id && row.takenAt ? shownAt(row) : 0,
+      ),
+    );
 
   return {
     /**
@@ -74,7 +75,9 @@ export function createLeavingRows({ store, services, now }: Deps) {
     showFailed({ id, conversationId: did, notify }: Pick<Attempt, 'id' | 'conversationId' | 'notify'>): void {
       const row = rowOf({ id, conversationId: did, notify });
       if (!row || !isWaiting(row)) return;
-      services.stateSaver.changeMessages([{ did, id, to: { causalEntry: standingAt(id, now(), row.senderDid) } }]);
+      services.stateSaver.changeMessages([
+        { did, id, to: { causalEntry: standingAt(placeOf(id, now()), row.senderDid) } },
+      ]);
     },
 
     /** Whether others have yet to hear of an unsending or edit. */
@@ -93,24 +96,32 @@ export function createLeavingRows({ store, services, now }: Deps) {
       return said === 'delivered' || said === 'read' ? now() : undefined;
     },
 
-    /** The row goes where its readers have it. `entry` is as it was before this attempt. */
+    /**
+     * The row goes where its readers have it. `isDoubted`: the gateway doubts its clock. `arrivedBefore`: see `HandedOver`. A text that left
+     * once more keeps its place.
+     */
     noteTaken(
-      entry: Attempt,
+      { id, conversationId: did, notify, isAgain }: Attempt,
       answeredAt: Time,
-      { arrivedBefore = Number.POSITIVE_INFINITY, leftAt = answeredAt }: { arrivedBefore?: Time; leftAt?: Time } = {},
+      { isDoubted = false, leftAt = answeredAt, arrivedBefore = Number.POSITIVE_INFINITY }: Answer,
     ): void {
-      const row = rowOf(entry);
-      // A text that its reader missed keeps its place on both sides.
-      if (!row || (row.takenAt !== undefined && row.status !== 'sending')) return;
-      const { id, senderDid } = row;
+      const row = rowOf({ id, conversationId: did, notify });
+      if (!row) return;
+      if (row.takenAt !== undefined) {
+        // Other tabs have heard that it leaves once more. What is stored says "sent" as it did before that, so they would not see any news there.
+        const to = { status: row.reported ?? 'sent', reported: undefined } as const;
+        if (row.status === 'sending') services.stateSaver.changeMessages([{ did, id, to }]);
+        return;
+      }
+      // The gateway has forgotten since that it took this text, and names a later time than its reader has.
       const isForgotten = arrivedBefore <= answeredAt;
-      const takenAt = isForgotten ? Math.min(answeredAt, timeOfFormer(row, entry)) : answeredAt;
-      const first = row.takenAt ?? takenAt;
-      const isLong = !row.takenAt && takenAt - leftAt > EDIT_WINDOW_MS;
-      const causalEntry = placeAnew(id, first, takenAt, senderDid);
-      if (row.takenAt === first && row.causalEntry?.wallTime === causalEntry?.wallTime) return;
+      const takenAt = isAgain || isForgotten ? Math.min(leftAt, answeredAt) : answeredAt;
+      const left = isDoubted ? placeOf(id, leftAt) : placeTaken(placeOf(id, leftAt), takenAt);
+      const place = isForgotten ? behindFormer(left, row, did) : left;
+      const causalEntry = place === id ? undefined : standingAt(place, row.senderDid);
+      const isLong = takenAt - leftAt > EDIT_WINDOW_MS;
       services.stateSaver.changeMessages([
-        { did: entry.conversationId, id, to: { takenAt: first, leftAt: isLong ? leftAt : row.leftAt, causalEntry } },
+        { did, id, to: { takenAt, causalEntry, leftAt: isLong ? leftAt : undefined } },
       ]);
     },
   };

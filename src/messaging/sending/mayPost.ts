@@ -8,6 +8,7 @@ const WHY_OUTSIDE = {
   linkOver: 'sendErr.linkOver',
   full: 'sendErr.groupFull',
   long: 'sendErr.groupLong',
+  outdated: 'sendErr.groupOutdated',
 } as const;
 
 /** Some reasons are worth a toast besides the error line. */

@@ -112,7 +112,7 @@ test('two tabs that send a text at the same moment do so in one envelope, which 
   await vi.advanceTimersByTimeAsync(0);
   other.world.accepts = () => new Promise(() => {});
   void other.outbox.flush();
-  await vi.waitFor(() => expect(other.world.envelopes).toHaveLength(2));
+  await vi.waitFor(() => expect(other.world.envelopes).toHaveLength(2), 60_000);
   finish();
   expect((await delivery).outcome).toBe('sent');
   expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);
@@ -221,20 +221,22 @@ test('the time of a disappearing text begins when it leaves, and only once', asy
   world.accepts = () => true;
   await vi.advanceTimersByTimeAsync(5_000);
   expect(world.relayed.map((sent) => decodeEnvelope(sent).expireAt)).toEqual([T + 50_000, T + 50_000]);
-  expect(store.get().conversations[BEA]).toMatchObject([{ id: T, text: world.relayed[0], expireAt: T + 50_000 }]);
+  expect(store.get().conversations[BEA]).toMatchObject([
+    { id: T, text: splitPassage(world.relayed[0]!).text, expireAt: T + 50_000 },
+  ]);
 });
 
 test('what was handed into a dying line stands where its reader has it', async () => {
   const hour = 3_600_000;
   const cases: [what: string, takenAt: number, place: number, said?: Partial<ChatMessage>, againAt?: number][] = [
-    ['only an hour later', T + hour, T + hour - 5_000],
+    ['only an hour later', T + hour, T + hour - 10_000],
     ['at once, though the answer was lost', T + 20, T],
     ['at once, though it was killed before it wrote that down', T + hour, T, { status: 'delivered' }],
     ['the same, and its reader spoke of a later one', T + hour, T, { reported: 'read' }],
     [
       'an hour later, of which a tab that closed heard nothing',
       T + hour,
-      T + hour - 5_000,
+      T + hour - 10_000,
       { status: 'read' },
       T + hour + 9,
     ],
@@ -262,6 +264,40 @@ test('what was handed into a dying line stands where its reader has it', async (
     await outbox.flush();
     expect(shownAt(store.get().conversations[BEA]![0]!), what).toBe(place);
   }
+});
+
+test('a text that waited tells its readers where it stands, whatever times the gateway names', async () => {
+  for (const lateMs of [20, 4_000, 100_000]) {
+    vi.setSystemTime(T);
+    const { outbox, store, world, text } = outboxHarness();
+    world.isOnline = false;
+    await outbox.deliver({ ...text(T), text: encodeRichMessage({ id: T, body: 'hi' }) });
+    vi.setSystemTime(T + 3_600_000);
+    world.isOnline = true;
+    world.accepts = () => Date.now() + lateMs;
+    await outbox.flush();
+    const { place } = splitPassage(world.relayed[0]!);
+    expect([place, shownAt(store.get().conversations[BEA]!.find(({ id }) => id === T)!)]).toEqual([
+      T + 3_595_000,
+      T + 3_595_000,
+    ]);
+  }
+});
+
+test('what a new phone lacks leaves before a text that was just being encrypted', async () => {
+  const { outbox, world, text } = outboxHarness();
+  const written = (id: number) => ({ ...text(id), text: encodeRichMessage({ id, body: `${id - T}` }) });
+  await outbox.deliver(written(T));
+  let isOpen = false;
+  world.encrypt = async () => {
+    if (isOpen) return;
+    isOpen = true;
+    await outbox.sendAgain(BEA);
+  };
+  world.relayed.length = 0;
+  await outbox.deliver(written(T + 1));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual(['0', '1']);
 });
 
 test('a text that was minutes in a dead line can no longer be changed, since a gateway that was restarted may have brought it before', async () => {
@@ -597,8 +633,8 @@ test('what was written since then leaves behind it, and stands below it on both 
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual([`text ${T}`, 'last']);
   const rows = store.get().conversations[BEA]!.filter(({ status }) => status === 'sent');
   expect(rows.map((sent) => sent.id)).toEqual([T, id]);
-  // Its reader did not have it until then.
-  expect(shownAt(rows[0]!)).toBe(taken[0]! - 5_000);
+  // Its reader may have had it since then.
+  expect(shownAt(rows[0]!)).toBe(T);
 });
 
 test('texts whose page ended before it heard that they had left keep their order, though their reader speaks up between them', async () => {

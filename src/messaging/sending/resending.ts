@@ -76,8 +76,11 @@ export function createResending({ store, services, now, update }: Deps) {
   }
 
   function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
-    // One of them may just be being encrypted.
-    const sessions = rows.map(({ id }) => entries[id]?.sessions);
+    // One of them may just be being encrypted, or have left without an answer.
+    const before = rows.map(({ id }) => {
+      const { sessions, leftAt, isAgain } = entries[id] ?? {};
+      return { sessions, leftAt, isAgain };
+    });
     // The gateway took these a moment ago, and their record was about to go.
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
@@ -86,7 +89,7 @@ export function createResending({ store, services, now, update }: Deps) {
       const said = withoutWaitingEdits(entries, row);
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
-      entries[id] = { ...common, id, text: said.text, state: { name: 'owed' }, sessions: sessions[i], createdAt };
+      entries[id] = { ...common, id, text: said.text, state: { name: 'owed' }, ...before[i], createdAt };
       const tellBehind = (part: number, text: string) => {
         const behind = { id: id + part, createdAt: createdAt + part };
         entries[behind.id] = { ...common, ...behind, text, notify: false, state: { name: 'written' } };

@@ -8,14 +8,12 @@ import { createMessageActions } from '../../thread/row/messageActions';
 import { updateMessages } from '../conversations';
 import { applyMessageEdit, sharedIdOf } from '../messageReducers';
 import { draftFor } from '../stored/drafts';
+import { eventually } from '../testing/eventually';
 import { GROUP, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import { createTestDisk, type TestUser } from '../testing/testUser';
 import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
 import { takeOverScheduled } from './scheduledMessages';
-
-vi.setConfig({ testTimeout: 120_000 });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 
 const { start } = testPeople();
 beforeEach(() => setLocale('en'));

@@ -114,6 +114,10 @@ export function createScheduledMessages({
     delete job.isLeaving;
   }
 
+  /** Somebody else's message has just come with the id that this one was to have. */
+  const isIdTaken = (id: MessageId, did: Did) =>
+    messagesOf(store.get().conversations, did).some((message) => message.id === id && !message.isSelf);
+
   async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
     const { myIdentity: me, contacts, groups, conversations, blockedPeers } = store.get();
     const thread = findContact(contacts, did);
@@ -135,7 +139,7 @@ export function createScheduledMessages({
         hold(job, refusal);
         return null;
       }
-      if (job.isLeaving) return job;
+      if (job.isLeaving && !isIdTaken(id, did)) return job;
       delete jobs[id];
       const leaving = { ...job, id: freeMessageId(taken, nextMessageId()), isLeaving: true } as const;
       jobs[leaving.id] = leaving;
@@ -143,6 +147,7 @@ export function createScheduledMessages({
     });
     if (!leaving) return 'refused';
     await show();
+    if (isIdTaken(leaving.id, did)) return send(leaving);
     const outcome = await services.messageSender.send(did, {
       body: row ? messageContent(row).body : leaving.text,
       reply: leaving.reply && quoteOf(store.get(), did, leaving.reply, 'told'),

@@ -10,6 +10,7 @@ import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
 import { formerOfLeaving } from '../formerTexts';
+import { passageOf, placeOf } from '../messageOrder';
 import { sharedIdOf } from '../messageReducers';
 import type { Session } from '../session';
 import { refusalText } from '../wording/refusal';
@@ -29,18 +30,20 @@ type Deps = {
   now(): number;
 };
 
+type Leaving = Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify' | 'leftAt' | 'isAgain'>;
+
 export function createSealing({ store, services, now }: Deps) {
   /** A text, with what its reader has to know of its way. */
-  function withWay({
-    conversationId: did,
-    text,
-    notify,
-  }: Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify'>) {
+  function withWay({ conversationId: did, text, notify, leftAt, isAgain }: Leaving) {
     const id = notify === false ? undefined : decodeEnvelope(text).id;
     if (id === undefined) return text;
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
     const row = own.find((one) => sharedIdOf(one) === id);
-    return withPassage(text, { former: formerOfLeaving(did, id, own), takenAt: row?.takenAt });
+    const place = placeOf(id, leftAt ?? id);
+    const passage = row?.takenAt
+      ? passageOf(row)
+      : { place: place === id ? undefined : place, takenAt: isAgain && leftAt };
+    return withPassage(text, { ...passage, former: formerOfLeaving(did, id, own) });
   }
 
   /** Fails where the user has been muted while the text waited. */

@@ -59,7 +59,6 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   async function strikeOff(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
     // Another tab may have sent the text that this one changes, and notes right now when it was taken.
     if (changesOf(entry)) await services.stateSaver.reread([entry.conversationId]);
-    const isLate = lateChanges.isLate(entry, takenAt);
     const result = await update((entries) => {
       const stored = entries[entry.id];
       if (!stored) return 'sent';
@@ -69,7 +68,9 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
         entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
         return 'parked';
       }
-      if (isLate) return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
+      // By what is stored: it may just have been noted that its readers have had it since an earlier attempt.
+      if (lateChanges.isLate(stored, takenAt))
+        return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
       lateChanges.hold(entry, entries);
       delete entries[entry.id];
       return 'sent';
@@ -120,7 +121,7 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     const takenAt = timeOf(entry, accepted);
     if (resending.isForgotten(envelopeId)) {
       // It leaves again, and its reader may have this copy all the same: both sides go by the first time.
-      if (accepted !== true) rows.noteTaken(entry, takenAt);
+      if (accepted !== true) rows.noteTaken(entry, takenAt, { leftAt });
       await update((entries) => {
         const stored = entries[entry.id];
         if (stored) entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
@@ -132,7 +133,8 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     const told = entry.state.name === 'asking' && former ? { ...entry, id: former.id, notify: undefined } : entry;
     // Without a time its readers go by its id, too.
     const notedAt = accepted === true ? Math.min(told.id, now()) : takenAt;
-    if (!lateChanges.hasTakenPlace(entry, takenAt)) rows.noteTaken(told, notedAt, { arrivedBefore, leftAt });
+    if (!lateChanges.hasTakenPlace(entry, takenAt))
+      rows.noteTaken(told, notedAt, { isDoubted: accepted === true, arrivedBefore, leftAt });
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
     rows.showChange(entry, false);
     return strikeOnceStored(entry, takenAt, envelopeId);

@@ -1,9 +1,10 @@
 /** The rows of texts that wait in the outbox. */
-import type { ChatMessage, Conversations, Did, Identity, MessageId } from '../../foundation/records';
+import type { ChatMessage, Conversations, Did, Identity, MessageId, Time } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
 import { decodeEnvelope, envelopeExpiry } from '../../protocol/messageEnvelope';
 import { changeRows } from '../changeRows';
 import { appendMessages, messagesOf } from '../conversations';
+import { placeOf, placeTaken, standingAt } from '../messageOrder';
 import { ownRow } from '../ownRow';
 import type { EntryState } from './entryState';
 
@@ -16,6 +17,7 @@ type Waiting = {
   editedAt?: number;
   isGivenUp?: true;
   state?: EntryState;
+  leftAt?: Time;
 };
 
 /** What the row of a text says. */
@@ -42,16 +44,17 @@ const isBehind = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
 export function withWaiting(conversations: Conversations, waiting: readonly Waiting[], me: Identity): Conversations {
   let result = conversations;
   for (const entry of waiting) {
-    const { id, conversationId: did, text, notify, isGivenUp, state } = entry;
+    const { id, conversationId: did, text, notify, isGivenUp, state, leftAt } = entry;
     // A signal has no row.
     if (notify === false) continue;
     const there = messagesOf(result, did).find((message) => message.isSelf && message.id === id);
     if (there && isBehind(there, entry)) result = changeRows(result, [{ did, id, to: saidBy(entry) }]);
     if (there) continue;
     const row = { ...ownRow(me, id, text), ...saidBy(entry) };
-    const isTaken = state?.name === 'taken';
-    const status = isGivenUp ? 'failed' : isTaken ? 'sent' : row.status;
-    result = appendMessages(result, did, { ...row, status, takenAt: isTaken ? state.at : undefined });
+    const takenAt = state?.name === 'taken' ? state.at : undefined;
+    const status = isGivenUp ? 'failed' : takenAt ? 'sent' : row.status;
+    const causalEntry = takenAt && leftAt && standingAt(placeTaken(placeOf(id, leftAt), takenAt), me.did);
+    result = appendMessages(result, did, { ...row, status, takenAt, causalEntry: causalEntry || undefined });
   }
   return result;
 }

@@ -2,8 +2,9 @@
  * Every field of a contact, and what becomes of it. A new field compiles only with a row of its own.
  */
 import { normalizeDid } from '../../foundation/did';
+import { newerFields } from '../../foundation/readers';
 import type { Contact, Did } from '../../foundation/records';
-import { asIs, whenFilled, whenTrue } from './storedRecords';
+import { asIs, type StoredFields, whenFilled, whenTrue } from './storedRecords';
 
 /** Normalised, each once, in order. */
 export const uniqueDids = (dids: readonly Did[] | undefined): Did[] | undefined =>
@@ -78,11 +79,15 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
 type Rules = readonly [field: keyof Contact, row: Row<unknown>][];
 const rules = Object.entries(contactFields) as unknown as Rules;
 
-/** Those that this device stores, each with the way in which it is written. */
+/** The way in which each is written, where this device stores it. */
 export const storedContactFields = Object.fromEntries(
-  rules.filter(([, { kept }]) => kept !== 'run').map(([field, { tidy }]) => [field, tidy]),
-);
+  rules.map(([field, { kept, tidy }]) => [field, kept === 'run' ? null : tidy]),
+) as StoredFields<Contact>;
 
 /** One contact out of two copies; `next` is the later one. */
 export const meetContacts = (old: Contact, next: Contact): Contact =>
-  Object.fromEntries(rules.map(([field, { meet }]) => [field, meet(old[field], next[field])])) as Contact;
+  ({
+    ...Object.fromEntries(rules.map(([field, { meet }]) => [field, meet(old[field], next[field])])),
+    ...newerFields(old, contactFields),
+    ...newerFields(next, contactFields),
+  }) as Contact;

@@ -2,6 +2,7 @@
  * One person or group as two devices know them. Whether they are in the list, and each thing that the user chose for them, has a
  * date of its own: the later holds, and of equally old ones the copy's, since a device that was away knows nothing new.
  */
+import { newerFields } from '../../foundation/readers';
 import type { Contact, Time } from '../../foundation/records';
 import { contactFields } from './contactFields';
 
@@ -22,7 +23,9 @@ const decidedAtOf = (contact: Contact, field: Field): Time => contact.decidedAt?
 
 /** Written in one way only, so that equal records look equal. */
 function dated(contact: Contact, since: Time, updatedAt: Time, dates: (field: Field) => Time): Contact {
-  const later = decided.flatMap((field) => (dates(field) > since ? [[field, dates(field)] as const] : []));
+  const known = decided.flatMap((field) => (dates(field) > since ? [[field, dates(field)] as const] : []));
+  const newer = Object.entries(newerFields(contact.decidedAt ?? {}, contactFields));
+  const later = [...known, ...newer];
   return {
     ...contact,
     updatedAt: updatedAt || undefined,
@@ -56,7 +59,7 @@ export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
 /** The dates of a record that two tabs have changed. */
 export function laterDates(one: Contact, other: Contact): Pick<Contact, 'updatedAt' | 'since' | 'decidedAt'> {
   const { updatedAt, since, decidedAt } = dated(
-    one,
+    { ...one, decidedAt: { ...one.decidedAt, ...other.decidedAt } },
     Math.max(sinceOf(one), sinceOf(other)),
     Math.max(one.updatedAt ?? 0, other.updatedAt ?? 0),
     (field) => Math.max(decidedAtOf(one, field), decidedAtOf(other, field)),
@@ -76,9 +79,13 @@ const timerOf = (copy: Contact, own: Contact): Pick<Contact, 'expireAfterSec' | 
 const areSettled = (one: Contact, other: Contact): boolean =>
   haveSameDates(one, other) && agreed.every((field) => isSame(one, other, field));
 
-/** `seen` is the one of the two that knows their name, their photo, and whatever else nobody chose here. */
+/**
+ * `seen` is the one of the two that knows their name, their photo, and whatever else nobody chose here. What a newer build has added
+ * changes only on other devices, so the copy knows it better.
+ */
 export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact {
-  if (areSettled(copy, own)) return seen;
+  const newer = { ...newerFields(own, contactFields), ...newerFields(copy, contactFields) };
+  if (areSettled(copy, own)) return Object.keys(newer).length ? { ...seen, ...newer } : seen;
   const updatedAt = Math.max(copy.updatedAt ?? 0, own.updatedAt ?? 0);
   if (copy.isDeleted || own.isDeleted) {
     const later = sinceOf(own) > sinceOf(copy) ? own : copy;
@@ -86,13 +93,13 @@ export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact
   }
   const laterOf = (field: Field) => (decidedAtOf(own, field) > decidedAtOf(copy, field) ? own : copy);
   const joined = {
-    // Newer versions may know more.
-    ...copy,
     ...Object.fromEntries(
       fields.map((field) => [field, (contactFields[field].isDecided ? laterOf(field) : seen)[field]]),
     ),
     ...timerOf(copy, own),
     unverifiedAt: Math.max(copy.unverifiedAt ?? 0, own.unverifiedAt ?? 0) || undefined,
+    decidedAt: { ...own.decidedAt, ...copy.decidedAt },
+    ...newer,
   } as Contact;
   const since = Math.max(sinceOf(copy), sinceOf(own));
   return dated(joined, since, updatedAt, (field) => decidedAtOf(laterOf(field), field));

@@ -3,7 +3,7 @@ import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localSt
 import { laterThan } from '../../foundation/clock';
 import { isDefaultNickname } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
-import { readFields, readOneOf, readTime, readTrimmed } from '../../foundation/readers';
+import { newerFields, readFields, readOneOf, readTime, readTrimmed } from '../../foundation/readers';
 import type { OwnProfile, PresenceMode } from '../../foundation/records';
 import { readMediaDescriptor } from '../../protocol/media';
 
@@ -22,7 +22,9 @@ export function readOwnProfile(value: unknown): OwnProfile {
   const [namedAt, picturedAt] = [readTime(fields?.namedAt), readTime(fields?.picturedAt)];
   const presence = readOneOf<PresenceMode>(fields?.presence, ['mutual', 'fuzzy', 'hidden']);
   const presenceAt = readTime(fields?.presenceAt);
+  const known = { nickname, namedAt, avatarEmoji: emoji, avatarRef, picturedAt, presence, presenceAt };
   return {
+    ...newerFields(fields ?? {}, known),
     ...(nickname && { nickname }),
     ...(namedAt && { namedAt }),
     ...(emoji && emoji !== DEFAULT_EMOJI && { avatarEmoji: emoji }),

@@ -4,7 +4,7 @@ import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelop
 import { setOutgoingStatus } from '../conversations';
 import { applyMessageEdit, applyRecall } from '../messageReducers';
 import { BEA, CAL, ME, message, T } from '../testing/fixtures';
-import { joinThread, normalizeConversations } from './storedConversations';
+import { joinThread, normalizeConversations, toStoredThread } from './storedConversations';
 
 type ChatMessages = readonly ChatMessage[];
 
@@ -30,6 +30,14 @@ test('what people did to one message in several tabs at the same moment is joine
   const read = joinThread(row({}), row({}, { readByDids: [BEA] }), row({}, { readByDids: [CAL] }));
   expect(read?.[0]?.readByDids?.toSorted()).toEqual([BEA, CAL].toSorted());
   expect(reactionsIn(joinThread(row({}), row({}, { recalled: true }), row({ [ME]: '❤️' })))).toEqual({ [ME]: '❤️' });
+});
+
+test('an older tab stores what a newer build has added to a message, and takes over what that changes', () => {
+  const of = (stars: number, more: Partial<ChatMessage> = {}) => [{ ...message(T, 'tea'), stars, ...more }];
+  expect(toStoredThread(of(1, { recalledText: 'only shown' }))).toEqual(
+    toStoredThread([message(T, 'tea')]).map((one) => ({ ...one, stars: 1 })),
+  );
+  expect(joinThread(of(1), of(2), of(1, { pinned: true }))).toMatchObject([{ stars: 2, pinned: true }]);
 });
 
 test('what its writer said last holds, though another tab had stored a message before it heard of that', () => {

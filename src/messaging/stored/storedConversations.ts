@@ -7,7 +7,7 @@ import { compareMessages, sortMessagesCausally } from '../messageOrder';
 import { findMessage, isSameMessage, sharedIdOf, withReaction } from '../messageReducers';
 import { advanceStatus } from '../messageStatus';
 import { placeMessages } from '../placeMessages';
-import { asIs, type StoredFields, storedRecords, whenFilled, whenTrue } from './storedRecords';
+import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
 
 type Thread = readonly ChatMessage[];
 
@@ -80,7 +80,9 @@ const records = storedRecords<ChatMessage>(
     isChangeWaiting: whenTrue,
     editedAt: (editedAt) => editedAt || undefined,
     editHistory: whenFilled,
-  } satisfies Required<StoredFields<StoredMessage>>,
+    recalledText: null,
+    thinkingTrace: null,
+  },
   (message) => message.id,
   (given, mine, theirs, before) => {
     const joined = { ...given, ...saidLast(mine, theirs, before) };

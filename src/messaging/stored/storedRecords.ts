@@ -4,8 +4,8 @@
  * stored now (`theirs`) and what it holds now (`mine`).
  */
 
-/** How each stored field is written. What is not in the table lives only while the app runs. */
-export type StoredFields<T> = { readonly [F in keyof T]?: (value: T[F]) => T[F] | undefined };
+/** How each field is written. Null: it lives only while the app runs. */
+export type StoredFields<T> = { readonly [F in keyof Required<T>]: ((value: T[F]) => T[F] | undefined) | null };
 
 export const asIs = <V>(value: V): V => value;
 export const whenTrue = (value: boolean | undefined): boolean | undefined => value || undefined;
@@ -19,7 +19,7 @@ const isSame = (a: unknown, b: unknown): boolean =>
   a === b || (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
 
 export type StoredRecords<T> = {
-  /** The fields that have a value, in the order of the table. */
+  /** The fields that have a value, in the order of the table, and behind them those of a newer build, which this one does not know. */
   toStored(record: T): T;
   /** `mine` with everything that the others did; the same list when they did nothing. A deletion beats a change. */
   join(before: readonly T[], theirs: readonly T[], mine: readonly T[]): readonly T[];
@@ -33,7 +33,9 @@ export function storedRecords<T extends object>(
   /** Has the last word on a record that changed here and elsewhere, or was added in both places: then there is no `before`. */
   settle: (joined: T, mine: T, theirs: T, before?: T) => T = asIs,
 ): StoredRecords<T> {
-  const rules = Object.entries(fields) as [string, (value: unknown) => unknown][];
+  type Rule = (value: unknown) => unknown;
+  const rules = Object.entries(fields).filter((entry): entry is [string, Rule] => entry[1] !== null);
+  const newerIn = (record: T) => Object.keys(record).filter((name) => !Object.hasOwn(fields, name));
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));
 
   const changedFields = (from: T, to: T): string[] => {
@@ -43,7 +45,8 @@ export function storedRecords<T extends object>(
       const [old, next] = [(from as Values)[name], (to as Values)[name]];
       if (old !== next && !isSame(rule(old), rule(next))) changed.push(name);
     }
-    return changed;
+    const newer = [...newerIn(to), ...newerIn(from).filter((name) => !Object.hasOwn(to, name))];
+    return [...changed, ...newer.filter((name) => !isSame((from as Values)[name], (to as Values)[name]))];
   };
   /** In the same order, as nearly always. */
   const isInStep = (a: readonly T[], b: readonly T[]) =>
@@ -56,6 +59,7 @@ export function storedRecords<T extends object>(
         const value = rule((record as Values)[name]);
         if (value !== undefined) stored[name] = value;
       }
+      for (const name of newerIn(record)) stored[name] = (record as Values)[name];
       return stored as T;
     },
 

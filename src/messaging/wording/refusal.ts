@@ -13,6 +13,7 @@ const REASONS: readonly TextKey[] = [
   'sendErr.linkOver',
   'sendErr.groupFull',
   'sendErr.groupLong',
+  'sendErr.groupOutdated',
   'group.muteAllActiveToast',
   'groupErr.mutedPermanent',
   'groupErr.mutedUntil',

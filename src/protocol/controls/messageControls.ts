@@ -14,6 +14,7 @@ import {
 } from '../../foundation/readers';
 import type { Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
+import { PROTOCOL_VERSION } from '../protocolVersion';
 import { encodeControl } from './encodeControl';
 
 /** Longest text of an edit; a longer message cannot be edited. */
@@ -118,10 +119,15 @@ export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; s
     : { kind: 'expire', ttlSec: clampExpireSeconds(ttl), setAt: readTime(fields.at) || undefined };
 }
 
+/**
+ * `v` tells friends what this app understands. They hear it after each update, since the text is another one then, and answer with their
+ * own profile.
+ */
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
   encodeControl('profile', {
     n: readNickname(nickname) ?? 'QuorUser',
     av: avatar?.type === 'media_v1' && avatar.cid && avatar.key && avatar.iv ? avatar : undefined,
+    v: PROTOCOL_VERSION,
   });
 
 export function parseProfile(fields: Fields): { kind: 'profile'; nickname: string; avatar?: MediaDescriptor } | null {

@@ -31,3 +31,23 @@ export type GroupChange =
   /** None: revoked. */
   | { kind: 'link'; link?: CommittedLink }
   | { kind: 'dissolve' };
+
+/**
+ * The `PROTOCOL_VERSION` that it takes to read each kind. An older app cannot tell what such a change makes of the group, so it stops reading
+ * the log there until it is updated. These numbers stay as they are: what a new field would change takes a new kind.
+ */
+export const VERSION_NEEDED: Readonly<Record<GroupChange['kind'], number>> = {
+  create: 1,
+  add: 1,
+  kick: 1,
+  leave: 1,
+  rename: 1,
+  avatar: 1,
+  notice: 1,
+  admins: 1,
+  transfer: 1,
+  mute_all: 1,
+  mute: 1,
+  link: 1,
+  dissolve: 1,
+};

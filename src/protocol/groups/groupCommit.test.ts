@@ -14,7 +14,7 @@ function read(...commits: readonly (readonly [number: number, change: object])[]
   for (const [number, change] of [[1, FOUNDED] as const, ...commits]) {
     const proof = { id: 'x', number, identityKey: 'a'.repeat(64), signature: 'b'.repeat(128) };
     const payload = toHex(
-      utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, groupId: LAB, change, proof })),
+      utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, needs: 1, groupId: LAB, change, proof })),
     );
     const claim = claimOf(LAB, payload);
     const said = claim && { change: claim.change, number: claim.proof.number };

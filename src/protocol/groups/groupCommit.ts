@@ -15,8 +15,9 @@ import {
   readWhole,
 } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
-import type { GroupChange } from './groupChange';
-import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './protocolVersion';
+import { PROTOCOL_VERSION } from '../protocolVersion';
+import { type GroupChange, VERSION_NEEDED } from './groupChange';
+import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './groupProtocol';
 import { readGroupChange } from './readGroupChange';
 
 /** What makes a commit its sender's own, and new. */
@@ -53,7 +54,8 @@ function signedText({ proof, ...body }: Fields): string {
 
 /** `sign` answers with the signature in hex. */
 export async function encodeCommit(commit: UnsignedCommit, sign: (text: string) => Promise<string>): Promise<string> {
-  const body = { kind: KIND, protocolVersion: GROUP_PROTOCOL_VERSION, ...commit };
+  const needs = VERSION_NEEDED[commit.change.kind];
+  const body = { kind: KIND, protocolVersion: GROUP_PROTOCOL_VERSION, needs, ...commit };
   const signature = await sign(signedText(body));
   return toHex(utf8(JSON.stringify({ ...body, proof: { ...body.proof, signature } })));
 }
@@ -70,12 +72,26 @@ function readProof(value: unknown): CommitProof | undefined {
 /** What a commit is worth to whoever keeps a log. `signed` is the text under the signature. */
 export type Claim = { change: GroupChange; byName: string; proof: CommitProof; signed: string };
 
-/** Null when it says nothing about this group. */
-export function claimOf(groupId: GroupId, payloadHex: string): Claim | null {
+function bodyOf(payloadHex: string): Fields | null {
   const bytes = fromHex(payloadHex);
-  const fields = parseFields((bytes && fromUtf8(bytes)) ?? '');
+  return parseFields((bytes && fromUtf8(bytes)) ?? '');
+}
+
+/**
+ * The protocol version that a commit needs, where this app is older. The gateway has read it, so it is no member's invention; a gateway that
+ * lies about it could as well keep the log to itself.
+ */
+export function newerVersionOf(payloadHex: string): number | undefined {
+  const needs = readWhole(bodyOf(payloadHex)?.needs);
+  return needs !== undefined && needs > PROTOCOL_VERSION ? needs : undefined;
+}
+
+/** Null when it says nothing about this group, or needs another version than it says. */
+export function claimOf(groupId: GroupId, payloadHex: string): Claim | null {
+  const fields = bodyOf(payloadHex);
   if (fields?.kind !== KIND || !sameDid(readGroupId(fields.groupId), groupId) || !isFlat(fields)) return null;
   const [change, proof] = [readGroupChange(fields.change), readProof(fields.proof)];
   if (!change || !proof || !checkGroupProtocolVersion(fields.protocolVersion).ok) return null;
+  if (fields.needs !== VERSION_NEEDED[change.kind]) return null;
   return { change, proof, byName: readLine(fields.byName, MAX_TOLD_NAME_LENGTH) ?? '', signed: signedText(fields) };
 }

@@ -6,7 +6,7 @@ import { normalizeDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import type { Did, GroupId, GroupTimer, InviteLink, MediaDescriptor, Time } from '../../foundation/records';
 import type { Group } from './bans';
-import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion } from './protocolVersion';
+import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion } from './groupProtocol';
 
 export const GROUP_NAME_LENGTH = 32;
 export const NOTICE_LENGTH = 1_000;

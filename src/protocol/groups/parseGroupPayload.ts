@@ -22,7 +22,7 @@ import {
 import type { Did, GroupTimer, InviteLink } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { GROUP_NAME_LENGTH, type GroupTag, NOTICE_LENGTH } from './groupPayloads';
-import { checkGroupProtocolVersion, parseGroupProtocolVersion } from './protocolVersion';
+import { checkGroupProtocolVersion, parseGroupProtocolVersion } from './groupProtocol';
 import { readEnd } from './readEnd';
 import { readNotice } from './readNotice';
 import { readOfChain } from './readOfChain';

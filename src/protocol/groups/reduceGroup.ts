@@ -24,7 +24,7 @@ import {
   renamePayload,
   transferPayload,
 } from './groupPayloads';
-import { GROUP_PROTOCOL_VERSION } from './protocolVersion';
+import { GROUP_PROTOCOL_VERSION } from './groupProtocol';
 import {
   canDissolveGroup,
   canEditGroupInfo,

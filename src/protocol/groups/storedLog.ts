@@ -5,7 +5,14 @@ import { toRecord } from './bans';
 import type { Gone, Said } from './lastWord';
 import { type Plain, toNotes, toPlain } from './notes';
 
+/**
+ * By which rules a log is read. Raise it whenever the same commits would make another group than before, as with a new kind of change: what
+ * other rules have made of a log is stored no longer, and the log is read again.
+ */
+const LOG_RULES = 1;
+
 export type StoredLog = {
+  rules: number;
   record?: GroupRecord;
   seq: number;
   numbers: Plain<number>;
@@ -18,6 +25,7 @@ export type StoredLog = {
 
 export const toStoredLog = (log: LoggedGroup): StoredLog => ({
   ...log,
+  rules: LOG_RULES,
   record: log.record && toRecord(log.record),
   numbers: toPlain(log.numbers),
   went: toPlain(log.went),
@@ -27,7 +35,9 @@ export const toStoredLog = (log: LoggedGroup): StoredLog => ({
   lastWords: toPlain(log.lastWords),
 });
 
-export const readStoredLog = (log: StoredLog): LoggedGroup => ({
+export const isOfOtherRules = ({ rules }: StoredLog): boolean => rules !== LOG_RULES;
+
+export const readStoredLog = ({ rules: _, ...log }: StoredLog): LoggedGroup => ({
   ...log,
   numbers: toNotes(log.numbers),
   went: toNotes(log.went),

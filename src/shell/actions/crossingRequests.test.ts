@@ -1,13 +1,13 @@
 /** Two people who say different things of one request in the same moment, with everything real but the page. */
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { setLocale, translate } from '../../foundation/translate';
 import { buildFriendRequestEnvelope } from '../../messaging/contacts/friendRequests';
+import { eventually } from '../../messaging/testing/eventually';
 import { person } from '../../messaging/testing/fixtures';
 import { testPeople } from '../../messaging/testing/testPeople';
 import type { TestUser } from '../../messaging/testing/testUser';
 import { createFriendActions } from './friendActions';
 
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 });
 const { start } = testPeople();
 beforeEach(() => setLocale('en'));
 

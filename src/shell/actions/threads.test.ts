@@ -130,15 +130,14 @@ test.each([
   expect(store.get()).toMatchObject({ inThread: true, unreadDividerId, focusMsgId });
 });
 
-test('what is read here is read in every tab, also two texts of one moment', () => {
-  const isUnread = true;
-  const texts = [
-    message(T + 1, 'a', { senderDid: BEA, claimedId: T, isUnread }),
-    message(T, 'b', { senderDid: CAL, isUnread }),
-  ];
-  const { threads, otherTabs } = start({ conversations: { [GROUP]: texts } });
+test('what comes before the eyes of the user here is read in every tab, and nothing else', () => {
+  const texts = [message(T + 1, 'a', { senderDid: BEA }), message(T, 'b', { senderDid: CAL })];
+  const { threads, unread, otherTabs } = start({ conversations: { [GROUP]: texts }, isCryptoLeader: true });
   threads.openThread(GROUP);
-  expect(otherTabs.postRead).toHaveBeenCalledWith(GROUP, T + 1);
+  unread.bumpUnread(GROUP, { id: T + 1 });
+  unread.maybeSendReceiptForThread(GROUP);
+  // The other one is just arriving, though its id is smaller.
+  expect(otherTabs.postRead.mock.calls).toEqual([[GROUP, [T + 1]]]);
 });
 
 test('the senders learn how far was read, and nothing while nobody can see it', async () => {

@@ -10,6 +10,7 @@ import { followBackNavigation } from './followBackNavigation';
 import { followDisk } from './followDisk';
 import { followOpenThread } from './followOpenThread';
 import { followPresence } from './followPresence';
+import { followUpgrade } from './followUpgrade';
 import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
@@ -28,6 +29,7 @@ const whileRunning = [
   followOpenThread,
   followDisk,
   followPresence,
+  followUpgrade,
   keepAccountCopy,
   keepLists,
   lockInBackground,

@@ -135,7 +135,7 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
     contact,
     preview: draft
       ? cut(draft)
-      : asked
+      : asked && asked !== 'outdated' // Its messages still come.
         ? translate(
             (
               {

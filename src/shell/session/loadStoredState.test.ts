@@ -4,7 +4,7 @@ import { createMemoryKv } from '../../device/testing/memoryKv';
 import { stubPage } from '../../device/testing/stubPage';
 import type { Conversations } from '../../foundation/records';
 import { appendMessages, markRead } from '../../messaging/conversations';
-import { createStoredReceipts } from '../../messaging/receiving/storedReceipts';
+import { seenRows } from '../../messaging/receiving/storedReceipts';
 import { createUnread } from '../../messaging/receiving/unread';
 import { createContactStore } from '../../messaging/stored/contactStore';
 import { createHistoryStore, HISTORY_KEY } from '../../messaging/stored/historyStore';
@@ -89,11 +89,11 @@ function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox
     list,
     whole,
     end: () => session.abort(),
-    isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull()),
+    isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull(), 60_000),
     /** One piece more, or all. */
     readOn: async (pieces = 1) => {
       for (let i = 0; i < pieces; i++) {
-        await vi.waitFor(() => expect(held).not.toEqual([]));
+        await vi.waitFor(() => expect(held).not.toEqual([]), 60_000);
         held.shift()?.();
       }
     },
@@ -133,7 +133,7 @@ test('the list stands there before the threads, which then take in what happened
 
 test('what the last page had no time to store as read is not unread for a moment', async () => {
   const disk = await fillDisk();
-  createStoredReceipts().raise('seen', CAL, T + 5);
+  seenRows.add(CAL, [T + 4, T + 5]);
   const { list, isListed, readAll } = start(disk);
   await isListed();
   expect(list()[0]).toEqual(['z', 0]);
@@ -147,14 +147,18 @@ test('nor is what was read beside the leading tab, which had stored it as unread
   const store = messagingStore({ ...thread, conversations: { [CAL]: [message(T + 5, 'z')] } });
   const services = {
     incoming: { seen() {} },
+    offlineCatchUp: { countMessage() {} },
     otherTabs: { postRead() {} },
     receipts: { readAll() {} },
     stateSaver: { onSaved() {} },
   };
-  createUnread({ store, services, isVisible: () => true } as never).maybeSendReceiptForThread(CAL);
+  const other = createUnread({ store, services, isVisible: () => true } as never);
+  other.bumpUnread(CAL, { id: T + 5 });
+  other.maybeSendReceiptForThread(CAL);
   const { list, readAll } = start(disk);
   await readAll();
-  expect(list()[0]).toEqual(['z', 0]);
+  // One that came with a smaller id, and was not shown there, is still unread.
+  expect(list()[0]).toEqual(['z', 1]);
 });
 
 test('a text that another tab numbers anew and sends meanwhile stands there once', async () => {
@@ -175,7 +179,7 @@ test('a chat that is tapped meanwhile is read before the others, and nobody hear
   store.set('wantedThread', CAL);
   // One was on its way.
   await readOn(2);
-  await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }));
+  await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }), 60_000);
   expect(store.get()).toMatchObject({ storedStateLoaded: false, unreadDividerId: T + 4 });
   expect(texts(store.get().conversations, CAL)).toEqual(['x', 'y', 'z']);
   store.set('composer', (now) => ({ ...now, text: 'I am' }));

@@ -73,6 +73,7 @@ const WHY_CLOSED: Record<Closure, TextKey> = {
   linkOver: 'sendErr.linkOver',
   full: 'sendErr.groupFull',
   long: 'sendErr.groupLong',
+  outdated: 'sendErr.groupOutdated',
   removed: 'sendErr.groupRemovedComposer',
   dissolved: 'sendErr.groupDissolvedComposer',
   readOnly: 'channel.readOnly',

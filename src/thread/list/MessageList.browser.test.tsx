@@ -185,6 +185,10 @@ test('the reader stays at the end, or where they are while messages come, and se
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
   const seen = many.findLast(isInView)!;
   const before = row(seen)!.getBoundingClientRect().top;
+  // The key for these came late, and they stand above.
+  add(...[10, 20, 30].map((i) => message(many[i]!.id + MINUTE, `late ${i}`)));
+  await new Promise(requestAnimationFrame);
+  await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
   add(...Array.from({ length: 150 }, (_, i) => next(i + 2)));
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest (150 new)');
   await expect.element(jumpButton).toHaveTextContent('99+ new');

@@ -18,6 +18,17 @@ type Options = {
   drawNewest(): void;
 };
 
+/** The place of the first message that ends below the visible part of the list. */
+function firstBelow(list: HTMLElement | null, messages: readonly ChatMessage[]): number {
+  const edge = list?.getBoundingClientRect().bottom ?? 0;
+  const rows = [...(list?.querySelectorAll<HTMLElement>('[data-msg-id]') ?? [])];
+  const id = Number(rows.find((row) => row.getBoundingClientRect().bottom > edge)?.dataset.msgId);
+  return Math.max(
+    0,
+    messages.findIndex((message) => message.id === id),
+  );
+}
+
 export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Options) {
   const [showJumpBottom, setShowJumpBottom] = useState(false);
   const [pendingBelow, setPendingBelow] = useState(0);
@@ -57,11 +68,13 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
     seen.current = messages;
     if (!arrived.length) return;
     if (isAtBottom.current || arrived.some(({ isSelf }) => isSelf)) return scrollMsgsToBottom();
-    const incoming = arrived.filter(({ isSystem }) => !isSystem).length;
+    // Texts that came late may stand above the reader.
+    const below = new Set(messages.slice(firstBelow(scroller.current, messages)));
+    const incoming = arrived.filter((message) => !message.isSystem && below.has(message)).length;
     if (!incoming) return;
     setPendingBelow((count) => count + incoming);
     setShowJumpBottom(true);
-  }, [messages, scrollMsgsToBottom]);
+  }, [messages, scroller, scrollMsgsToBottom]);
 
   return { isAtBottom, showJumpBottom, pendingBelow, scrollMsgsToBottom, onMsgsScroll };
 }

@@ -229,8 +229,12 @@ export function createMessageActions(deps: Deps) {
       const ids = new Set(msgIds);
       if (!ids.size) return;
       const gone = messagesOf(store.get().conversations, did).filter(({ id }) => ids.has(id));
+      const { messageOutbox, stateSaver } = services;
       for (const { id, status } of gone)
-        if (status === 'sending' || status === 'failed') void services.messageOutbox.takeBack(id);
+        if (status === 'sending' || status === 'failed')
+          stateSaver
+            .storeFirst(() => messageOutbox.takeBack(id))
+            .catch((error) => console.warn('[MessageActions] a deleted message is not taken back yet', error));
       void services.stateSaver.deleteMessages(did, [...ids]);
       toast('toast.batchDeleted');
     },

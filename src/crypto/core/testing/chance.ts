@@ -26,13 +26,16 @@ export function createChance(seed: number): Chance {
 }
 
 /**
- * The seeds of the random schedules to run. `SEED=123` names a single one, `SCHEDULES=5000` asks for that many new ones, and both
- * together for those from 123 on. Without either there are `usual` new ones, or those from `first` on.
+ * The seeds of the random schedules to run. `SEED=123` names a single one, `SEED=123,456` several, `SCHEDULES=5000` asks for that many new
+ * ones, and both together for those from 123 on. Without either they are always the same: a new failure would hold up people who work on
+ * something else.
  */
-export function seedsToPlay(usual: number, first = Date.now() % 1e9): number[] {
+export function seedsToPlay(usual: number): number[] {
   const { SEED, SCHEDULES } = process.env;
-  const start = Number(SEED ?? (SCHEDULES ? Date.now() % 1e9 : first));
-  return Array.from({ length: Number(SCHEDULES ?? (SEED ? 1 : usual)) }, (_, i) => start + i);
+  const named = SEED?.split(',').map(Number);
+  if (named && !SCHEDULES) return named;
+  const first = named?.[0] ?? (SCHEDULES ? Date.now() % 1e9 : 1);
+  return Array.from({ length: Number(SCHEDULES ?? usual) }, (_, i) => first + i);
 }
 
 export function runSchedules(usual: number, run: (chance: Chance) => void): void {

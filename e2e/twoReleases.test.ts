@@ -1,0 +1,129 @@
+/** People with this release and the next one, whose gateway is updated after the page. Nothing is lost, in either direction. */
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { BrowserContextOptions, Page } from 'playwright';
+import { expect, onTestFinished, test } from 'vitest';
+import { replaceBuild } from '../scripts/build.mjs';
+import { startGateway } from '../server/gateway';
+import { defaultSettings } from '../server/settings';
+import { appIn } from './appInPage';
+import { sharedBrowser } from './browser';
+import { buildNextRelease } from './nextRelease';
+import { PATIENCE_MS } from './patience';
+import { bringDevice, FRIENDS, peoplesGateway } from './people';
+import { comeBackLater, leaveThread, makeGroup, message, openThread, write } from './steps';
+
+const buildOf = (page: Page) =>
+  page.evaluate(() => document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')?.content);
+
+/** What the next release knows of a group and of a friend, wherever this page has it from. */
+const newsIn = async (page: Page) =>
+  (await appIn(page)).evaluate(({ store }) => {
+    const [group, friend] = [store.get().groups[0], store.get().contacts.find(({ isGroup }) => !isGroup)];
+    return { ...(group as { topic?: string }), ...(friend as { waves?: number }) };
+  });
+
+/** By what the next release has, though no screen offers it. */
+const changeTopic = async (page: Page, text: string) =>
+  (await appIn(page)).evaluate(
+    ({ store, services }, text) =>
+      services.groupLogs.change(store.get().groups[0]!.id, { kind: 'topic', text } as never),
+    text,
+  );
+const wave = async (page: Page) =>
+  (await appIn(page)).evaluate(async ({ store, services }) => {
+    const friend = store.get().contacts.find(({ isGroup }) => !isGroup)!;
+    await services.sendControl(friend.did, '__hv:ctrl:v1:{"k":"wave"}');
+  });
+
+test('both releases go on together while page and gateway are updated, and back', async () => {
+  const next = await buildNextRelease();
+  const folder = mkdtempSync(join(tmpdir(), 'halvex-releases-'));
+  const [appDir, dataDir] = [join(folder, 'app'), join(folder, 'data')];
+  cpSync(defaultSettings().appDir, appDir, { recursive: true });
+  cpSync(peoplesGateway, dataDir, { recursive: true });
+  let gateway = await startGateway({ host: '::1', dataDir, appDir });
+  onTestFinished(async () => {
+    await gateway.stop();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  const { port } = gateway;
+  const origin = `http://[::1]:${port}`;
+  function publish(build: string) {
+    cpSync(build, `${appDir}.next`, { recursive: true, filter: (path) => !path.endsWith('.former') });
+    replaceBuild(appDir, `${appDir}.next`);
+  }
+
+  const browser = await sharedBrowser();
+  async function open(name: string, options: BrowserContextOptions = {}): Promise<Page> {
+    const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...options });
+    onTestFinished(() => context.close());
+    context.setDefaultTimeout(PATIENCE_MS);
+    const page = await context.newPage();
+    await bringDevice(page, name, origin);
+    await page.goto(origin);
+    return page;
+  }
+  const [adaName, benName] = FRIENDS;
+  // Ben gets whichever build the gateway has: no service worker keeps one for him.
+  const [ada, ben] = await Promise.all([open(adaName), open(benName, { serviceWorkers: 'block' })]);
+  const other = await ada.context().newPage();
+  await other.goto(origin);
+  await makeGroup(ada, 'Lab', [benName]);
+  await write(ada, 'founded');
+  await openThread(ben, 'Lab');
+  await message(ben, 'founded').waitFor();
+
+  // The page comes first. Ada loads it in one tab, and the other one follows.
+  const former = await buildOf(ada);
+  publish(next.appDir);
+  await comeBackLater(ada);
+  await ada.getByRole('button', { name: 'Update Now' }).click();
+  for (const page of [ada, other]) await expect.poll(() => buildOf(page).catch(() => former)).not.toBe(former);
+  await openThread(ada, 'Lab');
+  await write(ada, 'by the next release');
+  await message(ben, 'by the next release').waitFor();
+  // This gateway cannot read it: it waits, and stops nobody.
+  await changeTopic(ada, 'Tea');
+  await wave(ada);
+  await write(ben, 'by this release');
+  await message(ada, 'by this release').waitFor();
+
+  await gateway.stop();
+  gateway = await next.startGateway({ host: '::1', dataDir, appDir, port });
+  await ben.getByText('Halvex needs an update for this group').waitFor();
+  await ben.getByText('Update Halvex to write in this group').waitFor();
+  await write(ada, 'behind the topic');
+  await message(ben, 'behind the topic').waitFor();
+  await leaveThread(ben);
+  await openThread(ben, adaName);
+  await write(ben, 'What is that?');
+  await leaveThread(ada);
+  await openThread(ada, benName);
+  await message(ada, 'What is that?').waitFor();
+
+  // Ben follows.
+  await ben.reload();
+  await expect.poll(() => newsIn(ben)).toMatchObject({ topic: 'Tea' });
+  await wave(ada);
+  await expect.poll(() => newsIn(ben)).toMatchObject({ topic: 'Tea', waves: 1 });
+  await openThread(ben, 'Lab');
+  await write(ben, 'I see');
+
+  // The host takes the page back. Whatever this release does not know stays.
+  publish(defaultSettings().appDir);
+  await ben.reload();
+  await openThread(ben, 'Lab');
+  await ben.getByText('Update Halvex to write in this group').waitFor();
+  await leaveThread(ben);
+  await openThread(ben, adaName);
+  await write(ben, 'back again');
+  await message(ada, 'back again').waitFor();
+  publish(next.appDir);
+  await ben.reload();
+  await expect.poll(() => newsIn(ben)).toMatchObject({ topic: 'Tea', waves: 1 });
+  await openThread(ben, 'Lab');
+  for (const text of ['founded', 'by the next release', 'by this release', 'behind the topic', 'I see'])
+    await message(ben, text).waitFor();
+});

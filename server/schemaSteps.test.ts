@@ -1,0 +1,81 @@
+/** The next release changes the tables, while they are full and, with PostgreSQL, while gateways of this release go on. */
+import { expect, inject, test } from 'vitest';
+import { groupIdOf } from '../src/protocol/groups/groupId';
+import { schema as postgresSchema } from './store/postgres/schema';
+import { schema as sqliteSchema } from './store/sqlite/schema';
+import { commit, founding } from './testing/groupCommits';
+import { createDatabase } from './testing/postgres';
+import { runGateway, temporaryFolder } from './testing/runGateway';
+import { connectTestClient, createTestIdentity, testEnvelope } from './testing/testClient';
+
+const server = inject('postgresUrl');
+const schema = (server ? postgresSchema : sqliteSchema) as string[];
+const nextStep = server
+  ? // Whatever is read or written by gateways that do not know it yet has one more column.
+    `DO $$ DECLARE name TEXT; BEGIN FOR name IN SELECT tablename FROM pg_tables WHERE schemaname = 'public' LOOP
+       EXECUTE format('ALTER TABLE %I ADD COLUMN later TEXT NOT NULL DEFAULT ''''', name); END LOOP; END $$;
+     CREATE TABLE later AS SELECT did, mode FROM presence;`
+  : 'CREATE TABLE later AS SELECT did, mode FROM presence;';
+
+/** Starts a gateway of the next release. Those that start afterwards are of this one. */
+async function startNext(...options: Parameters<typeof runGateway>) {
+  schema.push(nextStep);
+  try {
+    return await runGateway(...options);
+  } finally {
+    schema.pop();
+  }
+}
+
+/** Whatever the gateway does for two people, one of whom comes later. */
+async function live(
+  origin: string,
+  { ann, bob }: Record<'ann' | 'bob', ReturnType<typeof createTestIdentity>>,
+  n: number,
+) {
+  const writer = await connectTestClient(origin, { identity: ann });
+  await writer.befriend(bob.did);
+  const ferns = groupIdOf(ann.did, 'r');
+  await commit(writer, ferns, n === 1 ? founding([bob.did]) : { kind: 'rename', name: `Ferns ${n}` });
+  await writer.next('GROUP_COMMIT', ({ data }) => data.seq === n);
+  writer.relay(testEnvelope(ann.did, bob.did, { ct: `letter ${n}` }));
+  expect(await writer.receipt()).toBeUndefined();
+  const handle = { quor_id: `ann_${n}`, did: ann.did, nickname: 'Ann', avatar: '' };
+  expect((await writer.post('/quorid/register', handle)).status).toBe(200);
+  return writer;
+}
+
+async function finds(origin: string, identity: ReturnType<typeof createTestIdentity>, last: number) {
+  const reader = await connectTestClient(origin, { identity });
+  const letters = () => reader.mail().map(({ envelope }) => envelope.ct);
+  await expect.poll(letters).toEqual(Array.from({ length: last }, (_, i) => `letter ${i + 1}`));
+}
+
+test('a step runs on a filled database, and nothing is lost', async () => {
+  const dataDir = temporaryFolder();
+  const databaseUrl = server && (await createDatabase(server));
+  const people = { ann: createTestIdentity(), bob: createTestIdentity() };
+  const before = await runGateway({ dataDir, databaseUrl });
+  await (await live(before.origin, people, 1)).close();
+  await before.stop();
+
+  const next = await startNext({ dataDir, databaseUrl });
+  expect(await next.store.query('SELECT mode FROM later')).toEqual([{ mode: 'mutual' }]);
+  await live(next.origin, people, 2);
+  await finds(next.origin, people.bob, 2);
+});
+
+test.runIf(server)('a gateway of the release before goes on beside it, and starts again', async () => {
+  const databaseUrl = await createDatabase(server!);
+  const people = { ann: createTestIdentity(), bob: createTestIdentity() };
+  const before = await runGateway({ databaseUrl });
+  // Each of its connections to the database remembers what it has asked.
+  for (let n = 1; n <= 10; n++) await live(before.origin, people, n);
+  const next = await startNext({ databaseUrl });
+  for (let n = 11; n <= 20; n++) await live(before.origin, people, n);
+  await live(next.origin, people, 21);
+  await before.stop();
+  const again = await runGateway({ databaseUrl });
+  await live(again.origin, people, 22);
+  for (const { origin } of [next, again]) await finds(origin, people.bob, 22);
+});

@@ -1,0 +1,114 @@
+/** What becomes of groups when apps are updated, one after the other. */
+import { expect, onTestFinished, test } from 'vitest';
+import { fromHex, fromUtf8, toHex, utf8 } from '../foundation/bytes';
+import { translate } from '../foundation/translate';
+import { closureOf } from '../messaging/conversationKind';
+import type { TestUser } from '../messaging/testing/testUser';
+import { VERSION_NEEDED } from '../protocol/groups/groupChange';
+import { encodeCommit } from '../protocol/groups/groupCommit';
+import {
+  eventually,
+  foundAndSeen,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
+
+const people = peopleInGroups();
+
+test('a log that was read by other rules is read again, and shown as before until then', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  await ann.services.groupActions.handleUpdateGroupNotice(lab, 'Bring tea');
+  await seesGroup(bob, lab, { notice: 'Bring tea' });
+  bob.close();
+  await bob.disk.app.update(`halvex_groups_v1:${lab}`, (stored) => {
+    const { log, ...entry } = stored as { log: { record: object } };
+    return { ...entry, log: { ...log, rules: 0, record: { ...log.record, name: 'Laboratory', notice: undefined } } };
+  });
+
+  const updated = await people.start('Bob', { disk: bob.disk });
+  expect(groupOf(updated, lab)).toMatchObject({ name: 'Laboratory' });
+  await updated.connect();
+  await seesGroup(updated, lab, { name: 'Lab', notice: 'Bring tea' });
+  expect(groupOf(updated, lab)?.split).toBeUndefined();
+  await write(updated, lab, 'as ever');
+  await eventually(() => expect(texts(ann, lab)).toEqual(['as ever']));
+});
+
+/** A change as the next release would sign it: this one cannot read it. */
+async function newerChange({ services }: TestUser, groupId: string, name: string, number: number) {
+  const { crypto } = services.session!;
+  const proof = { id: name, number, identityKey: crypto.ed25519Hex };
+  const known = await encodeCommit({ groupId, change: { kind: 'rename', name }, proof }, crypto.signCommit);
+  const body = JSON.parse(fromUtf8(fromHex(known)!)!);
+  return { known, newer: toHex(utf8(JSON.stringify({ ...body, needs: 2 }))) };
+}
+
+test('an app that is too old for a change keeps its group, says so, and reads on after the update', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const { query } = people.gateway().store;
+  const { known, newer } = await newerChange(ann, lab, 'Laboratory', 2);
+  goOffline(bob);
+  await write(cal, lab, 'still here');
+  await eventually(() => expect(texts(ann, lab)).toEqual(['still here']));
+  // As a newer gateway has taken it, which shares the database.
+  await query('INSERT INTO commits VALUES (?, 2, ?, ?, ?)', lab, ann.did, Date.now(), newer);
+  goOnline(bob);
+
+  await eventually(() => expect(groupOf(bob, lab)).toMatchObject({ name: 'Lab', needsUpdate: true }));
+  const contact = bob.store.get().contacts.find(({ did }) => did === lab)!;
+  expect(closureOf(bob.store.get(), contact)).toBe('outdated');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['still here']));
+  await expect(bob.services.groupActions.handleMuteGroupMember(lab, cal.did, 0)).rejects.toThrow(
+    translate('chats.groupOutdated'),
+  );
+  expect(await bob.services.groupLogs.change(lab, { kind: 'rename', name: 'Bobs' })).toBe('refused');
+
+  bob.close();
+  await query('UPDATE commits SET payload_hex = ? WHERE group_id = ? AND seq = 2', known, lab);
+  const updated = await people.start('Bob', { disk: bob.disk });
+  expect(groupOf(updated, lab)).toMatchObject({ name: 'Lab', needsUpdate: true });
+  await updated.connect();
+  await seesGroup(updated, lab, { name: 'Laboratory' });
+  expect(groupOf(updated, lab)).toMatchObject({ needsUpdate: undefined, split: undefined });
+  await write(updated, lab, 'back again');
+  await eventually(() => expect(texts(cal, lab)).toEqual(['still here', 'back again']));
+});
+
+test('no member stops the others by a change that claims to be newer than it is', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const { newer } = await newerChange(ann, lab, 'Laboratory', 2);
+  ann.services.session!.gateway.submitGroupCommit(lab, 1, newer);
+  await ann.services.groupActions.handleRenameGroup(lab, 'Ferns');
+  await seesGroup(bob, lab, { name: 'Ferns' });
+  expect([bob.services.groupLogs.seqOf(lab), groupOf(bob, lab)?.needsUpdate]).toEqual([2, undefined]);
+});
+
+test('a change of a new kind that its maker has no right to any more stops nobody, and goes from their app', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
+  await seesGroup(bob, lab, { admins: [bob.did] });
+  goOffline(bob);
+  const versions = VERSION_NEEDED as Record<string, number>;
+  onTestFinished(() => {
+    versions.notice = 1;
+  });
+  versions.notice = 2;
+  await bob.services.groupActions.handleUpdateGroupNotice(lab, 'Bring tea');
+  await seesGroup(bob, lab, { notice: 'Bring tea' });
+  await ann.services.groupActions.handleSetGroupAdmins(lab, []);
+  await seesGroup(ann, lab, { admins: [] });
+  await eventually(() => expect(ann.services.groupLogs.seqOf(lab)).toBe(3));
+  goOnline(bob);
+  await seesGroup(bob, lab, { admins: [], notice: '' });
+  await eventually(() => expect(bob.toasts).toContain(translate('group.changeLost', { name: 'Lab' })));
+  expect(ann.services.groupLogs.seqOf(lab)).toBe(3);
+});

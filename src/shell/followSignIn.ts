@@ -1,0 +1,23 @@
+import { isMovingIn } from '../accounts/facetoface/quorSyncState';
+import { accountEnded } from '../crypto/endAccountElsewhere';
+import type { Services, Store } from '../foundation/app';
+
+type Deps = { store: Store; services: { accountVault: Pick<Services['accountVault'], 'hasVault' | 'isSignedOut'> } };
+
+/** Whether a page opens the account that is here without asking for its password. */
+export const isSignedIn = ({ accountVault }: Deps['services']): boolean =>
+  accountVault.hasVault() && !accountVault.isSignedOut();
+
+/** For a page without an open account: once the user has signed in in another tab, `begin` starts it anew. Returns the undo. */
+export function followSignIn({ store, services }: Deps, begin: () => void): () => void {
+  const stopped = new AbortController();
+  const mayFollow = () => !stopped.signal.aborted && !store.get().vaultUnlocked && isSignedIn(services);
+  async function look() {
+    if (!mayFollow()) return;
+    // The other tab may still be writing the account.
+    await accountEnded();
+    if (mayFollow() && !isMovingIn(store.get())) begin();
+  }
+  addEventListener('storage', () => void look(), { signal: stopped.signal });
+  return () => stopped.abort();
+}
