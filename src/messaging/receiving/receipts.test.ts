@@ -23,7 +23,11 @@ beforeEach(() => {
 });
 
 /** One start of the app: what is stored stays. */
-function start(isCryptoLeader = true, blockedPeers: readonly BlockedPeer[] = []) {
+function start(
+  isCryptoLeader = true,
+  blockedPeers: readonly BlockedPeer[] = [],
+  onSaved: (then: () => void) => void = (then) => then(),
+) {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Us', { isGroup: true })];
   const sendControl = async (did: Did, text: string) => {
     if (gateway.takes) gateway.got.push([did, text]);
@@ -35,7 +39,7 @@ function start(isCryptoLeader = true, blockedPeers: readonly BlockedPeer[] = [])
     services: {
       ...{ sendControl, session: { gateway }, otherDevice: onlyDevice, discretion: inTheOpen },
       mailLanes: { isOpen: (id) => id === 'waits for its turn' },
-      stateSaver: { onSaved: (then) => then() },
+      stateSaver: { onSaved },
     },
     now: Date.now,
   });
@@ -277,4 +281,23 @@ test('however many write, what is kept of them leaves room for everything else, 
   expect(gateway.got.splice(0).at(-1)).toEqual([members.at(-1), read(T + 39, groups.at(-1))]);
   await start().send();
   expect(gateway.got).toEqual([]);
+});
+
+test('a text that came and is not stored yet is missing only on the next page', async () => {
+  const saves: (() => void)[] = [];
+  const receipts = start(true, [], (then) => void saves.push(then));
+  // What was written before is of no interest here.
+  receipts.follow(BEA, T, T - 1, undefined, () => undefined);
+  for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
+  receipts.arrived(BEA, T + 2);
+  receipts.follow(CAL, T, 0);
+  for (const save of saves.slice(0, -1)) save();
+  await settle();
+  expect(gateway.got).toEqual([[BEA, delivered(T + 2)]]);
+
+  const next = start();
+  next.follow(CAL, T + 1, T);
+  next.arrived(CAL, T + 1);
+  await settle();
+  expect(gateway.got.at(-1)).toEqual([CAL, delivered(T + 1, [[0, T]])]);
 });
