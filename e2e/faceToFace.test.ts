@@ -222,7 +222,10 @@ test.concurrent('a transfer that breaks off, or finds no gateway, says so, chang
   await old.page.getByText('The new device has stored everything.').waitFor();
 });
 
-/** Writes four texts a second until it is told to stop, and says then what it has written. */
+/**
+ * Writes a text each second until it is told to stop, and says then what it has written. What a new device lacks comes in portions of
+ * 30, each up to a minute after the last one, and on a busy machine many texts would gather.
+ */
 async function keepWriting({ page }: Person): Promise<() => Promise<string[]>> {
   const writing = await (await appIn(page)).evaluateHandle(({ store, services }) => {
     const written: string[] = [];
@@ -231,7 +234,7 @@ async function keepWriting({ page }: Person): Promise<() => Promise<string[]>> {
       const body = `text ${written.length + 1}`;
       written.push(body);
       void services.messageSender.send(did, { body });
-    }, 250);
+    }, 1_000);
     return { written, stop: () => clearInterval(timer) };
   });
   return () =>

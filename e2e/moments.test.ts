@@ -69,7 +69,8 @@ test('a post with photos for one friend reaches them, and what the gateway refus
     .click();
   await composer(page).getByRole('checkbox', { name: ben.name }).click();
 
-  const relayed = () => app.gateway.frames.filter(({ did, action }) => did !== '' && action.startsWith('Relay')).length;
+  const me = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
+  const relayed = () => app.gateway.frames.filter(({ did, action }) => did === me && action.startsWith('Relay')).length;
   const before = relayed();
   app.gateway.switches.blobAnswers = [
     {},

@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { replaceBuild } from '../scripts/build.mjs';
 import { startGateway } from '../server/gateway';
 import { defaultSettings } from '../server/settings';
+import { freePort } from '../server/testing/postgres';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
 import { buildNextRelease } from './nextRelease';
@@ -20,7 +21,8 @@ const buildOf = (page: Page) =>
 /** What the next release knows of a group and of a friend, wherever this page has it from. */
 const newsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => {
-    const [group, friend] = [store.get().groups[0], store.get().contacts.find(({ isGroup }) => !isGroup)];
+    const group = store.get().groups.find(({ name }) => name === 'Lab');
+    const friend = store.get().contacts.find(({ isGroup }) => !isGroup);
     return { ...(group as { topic?: string }), ...(friend as { waves?: number }) };
   });
 
@@ -31,6 +33,14 @@ const changeTopic = async (page: Page, text: string) =>
       services.groupLogs.change(store.get().groups[0]!.id, { kind: 'topic', text } as never),
     text,
   );
+/** Adds the only friend to a group only after it was changed in the new way. */
+const makeChangedGroup = async (page: Page, name: string) =>
+  (await appIn(page)).evaluate(async ({ store, services }, name) => {
+    await services.groupActions.handleCreateGroup(name, []);
+    const { id } = store.get().groups.find((group) => group.name === name)!;
+    await services.groupLogs.change(id, { kind: 'topic', text: 'Cake' } as never);
+    await services.groupActions.handleAddMembers(id, [store.get().contacts.find(({ isGroup }) => !isGroup)!.did]);
+  }, name);
 const wave = async (page: Page) =>
   (await appIn(page)).evaluate(async ({ store, services }) => {
     const friend = store.get().contacts.find(({ isGroup }) => !isGroup)!;
@@ -43,12 +53,12 @@ test('both releases go on together while page and gateway are updated, and back'
   const [appDir, dataDir] = [join(folder, 'app'), join(folder, 'data')];
   cpSync(defaultSettings().appDir, appDir, { recursive: true });
   cpSync(peoplesGateway, dataDir, { recursive: true });
-  let gateway = await startGateway({ host: '::1', dataDir, appDir });
+  const port = await freePort();
+  let gateway = await startGateway({ host: '::1', dataDir, appDir, port });
   onTestFinished(async () => {
     await gateway.stop();
     rmSync(folder, { recursive: true, force: true });
   });
-  const { port } = gateway;
   const origin = `http://[::1]:${port}`;
   function publish(build: string) {
     cpSync(build, `${appDir}.next`, { recursive: true, filter: (path) => !path.endsWith('.former') });
@@ -103,11 +113,24 @@ test('both releases go on together while page and gateway are updated, and back'
   await openThread(ada, benName);
   await message(ada, 'What is that?').waitFor();
 
+  // He cannot tell yet whether he belongs to this one.
+  await leaveThread(ada);
+  await makeChangedGroup(ada, 'Den');
+  await write(ada, 'Welcome');
+  await leaveThread(ben);
+  await openThread(ben, 'Den');
+  await ben.getByText('Update Halvex to write in this group').waitFor();
+  await leaveThread(ada);
+  await openThread(ada, benName);
+
   // Ben follows.
   await ben.reload();
   await expect.poll(() => newsIn(ben)).toMatchObject({ topic: 'Tea' });
   await wave(ada);
   await expect.poll(() => newsIn(ben)).toMatchObject({ topic: 'Tea', waves: 1 });
+  await openThread(ben, 'Den');
+  await message(ben, 'Welcome').waitFor();
+  await leaveThread(ben);
   await openThread(ben, 'Lab');
   await write(ben, 'I see');
 

@@ -186,7 +186,7 @@ test('waiting pushes take room of who wrote, who has it back once the phones are
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
   const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;
-  expect(await waiting()).toBeGreaterThan(4);
+  await expect.poll(waiting).toBeGreaterThan(4);
   expect(await waiting()).toBeLessThan(20);
 
   service.state.isAway = false;

@@ -293,7 +293,12 @@ const steps = {
         ({ status }) => status,
         () => 500,
       );
-    const status = isBroken ? await put() : await post(world, by, '/quorid/vault/put', body);
+    let status = isBroken ? await put() : await post(world, by, '/quorid/vault/put', body);
+    // After a kill the clock may go on from a little earlier, and pass the date of the former password meanwhile.
+    if (status === 412 && isNew && !isBroken) {
+      body.password_set_at = await timeAt(world, by);
+      status = await post(world, by, '/quorid/vault/put', body);
+    }
     if (status === 200) by.copy = copy;
     else if (!isBroken) world.problems.push(`the account copy of ${by.name} is refused: ${status}`);
   },

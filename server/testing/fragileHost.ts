@@ -7,7 +7,7 @@ import { createServer, connect as openSocket, type Socket } from 'node:net';
 import pg from 'pg';
 import { inject, onTestFinished } from 'vitest';
 import { type Gateway, type GatewayOptions, startGateway } from '../gateway';
-import { createDatabase } from './postgres';
+import { createDatabase, freePort } from './postgres';
 import { asIfKilled, temporaryFolder } from './runGateway';
 
 export type Trouble = 'full' | 'read-only';
@@ -130,14 +130,14 @@ export async function startFragileHost(options: GatewayOptions) {
   const named = new Set<string>();
   let dataDir = temporaryFolder();
 
-  async function start(i: number, wrongByMs = clocks[i]?.wrongByMs ?? 0, port = 0) {
+  async function start(i: number, wrongByMs = clocks[i]?.wrongByMs ?? 0, port?: number) {
     const clock = { wrongByMs };
     clocks[i] = clock;
     const line = databaseUrl ? await openLine(databaseUrl) : undefined;
     if (line) lines[i] = line;
     gateways[i] = await startGateway({
       ...options,
-      port,
+      port: port ?? (await freePort()),
       dataDir: databaseUrl ? temporaryFolder() : dataDir,
       databaseUrl: line?.url,
       clock: () => Date.now() + clock.wrongByMs,

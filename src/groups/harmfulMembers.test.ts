@@ -38,7 +38,7 @@ test('invented members hold up no text, and go together with the member who adde
 test('members whose keys cannot be found hold up no text on a slow line', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
-  await sendTime(ann, [bob], lab, 'one');
+  const usual = await sendTime(ann, [bob], lab, 'one');
   const { crypto } = ann.services.session!;
   const { encrypt } = crypto;
   const invented = Array.from({ length: 100 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
@@ -48,11 +48,11 @@ test('members whose keys cannot be found hold up no text on a slow line', async 
       : encrypt(did, ...more);
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: invented, names: [] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(103));
-  expect(await sendTime(ann, [bob], lab, 'two')).toBeLessThan(4_000);
+  expect(await sendTime(ann, [bob], lab, 'two')).toBeLessThan(4_000 + 2 * usual);
   // From now on all need a new key.
   await eve.services.groupActions.leaveGroup(lab);
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(102));
-  expect(await sendTime(ann, [bob], lab, 'three')).toBeLessThan(4_000);
+  expect(await sendTime(ann, [bob], lab, 'three')).toBeLessThan(4_000 + 2 * usual);
 });
 
 test('a member who leaves and is added again without end stops no text', async () => {

@@ -1,7 +1,9 @@
 /** A new phone reads what a busy group wrote while its owner had none, also what is older than the keys that it is handed. */
 import { expect, test, vi } from 'vitest';
+import { watchedKv } from '../device/testing/watchedKv';
 import type { GroupId } from '../foundation/records';
-import type { TestUser } from '../messaging/testing/testUser';
+import { person } from '../messaging/testing/fixtures';
+import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
 import { skRequestPayload } from '../protocol/groups/groupPayloads';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
@@ -123,4 +125,29 @@ test('a member who came later gets nothing older, whatever they ask for', async 
     ]),
   );
   expect(heard.mock.calls.join()).not.toContain('secret');
+});
+
+test('what was written to a group waits until a full phone has room for the group', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(ann, 'Family', [bob]);
+  const seedHex = await ann.services.session!.crypto.exportPrivateKey();
+  ann.close();
+  await write(bob, lab, 'hello');
+
+  const disk = createTestDisk();
+  let refused = 0;
+  let isFull = true;
+  const app = watchedKv(disk.app, async (put) => {
+    if (!isFull) return put();
+    refused++;
+    throw new DOMException('Full', 'QuotaExceededError');
+  });
+  const phone = await people.start('Ann', { seedHex, contacts: [person(bob.did, 'Bob')], disk: { ...disk, app } });
+  await phone.connect();
+  await eventually(() => expect(refused).toBeGreaterThan(0));
+  isFull = false;
+  // With a new login everything comes once more.
+  goOffline(phone);
+  goOnline(phone);
+  await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(['hello']));
 });

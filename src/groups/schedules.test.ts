@@ -26,7 +26,6 @@ import {
   goOnline,
   groupOf,
   peopleInGroups,
-  seesGroup,
   texts,
   viewOf,
   write,
@@ -36,7 +35,15 @@ import { playSchedules } from './testing/playSchedules';
 const people = peopleInGroups();
 const NAMES = ['Ann', 'Bob', 'Cal', 'Dan', 'Eve'] as const;
 
-type Sent = { by: Did; body: string; to: readonly Did[]; sk: GroupCiphertext; outside: readonly Did[] };
+type Sent = {
+  by: Did;
+  body: string;
+  to: readonly Did[];
+  sk: GroupCiphertext;
+  outside: readonly Did[];
+  /** The gateway has lost it. */
+  isForgotten: boolean;
+};
 type World = {
   host: FragileHost;
   /** Does something on the device of this person. */
@@ -68,6 +75,7 @@ function observe(user: TestUser, world: World) {
     // Who leaves after this moment may still get the key: the text is encrypted before its key is handed out.
     const outside = [...gone.keys()].filter((did) => !groupLogs.logged(lab)?.members.includes(did));
     const built = await build(id, text, options);
+    const { isForgotten } = world;
     // Who is removed may not.
     outside.push(...(groupOf(user, lab)?.bannedDids ?? []));
     const { body } = decodeEnvelope(text);
@@ -77,7 +85,14 @@ function observe(user: TestUser, world: World) {
     const isRefused = thread && mayPost(thread, groups, user.did, Date.now());
     // The token of the link goes the same way.
     if (!body.startsWith('{') && !isRefused)
-      sent.push({ by: user.did, body, to: built.recipients, sk: built.fanout.sk as GroupCiphertext, outside });
+      sent.push({
+        by: user.did,
+        body,
+        to: built.recipients,
+        sk: built.fanout.sk as GroupCiphertext,
+        outside,
+        isForgotten,
+      });
     return built;
   };
   groupLogs.onCommitted(({ change, by, seq }: Committed) => {
@@ -316,11 +331,18 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
 
   // Nobody has left the owner without a say.
   const owner = members.find(({ did }) => did === truth!.owner);
-  if (owner) await as(users.indexOf(owner), () => owner.services.groupActions.handleRenameGroup(lab, 'In order'));
-  for (const member of owner ? members : []) await seesGroup(member, lab, { name: 'In order' });
+  if (owner)
+    await eventually(async () => {
+      // What a changed app of theirs has sent may still arrive and take the number of this change. Then they read so, and try again.
+      if (groupOf(owner, lab)?.name !== 'In order')
+        await as(users.indexOf(owner), () => owner.services.groupActions.handleRenameGroup(lab, 'In order'));
+      for (const member of members) expect(groupOf(member, lab)?.name, member.name).toBe('In order');
+    });
 
-  for (const { by, body, to } of world.sent) {
+  for (const { by, body, to, isForgotten } of world.sent) {
     if (world.gone.has(by) || world.forgetful.has(by)) continue;
+    // Readers learn that a text was lost when its writer sends the next one.
+    if (isForgotten && !speakers.some(({ did }) => did === by)) continue;
     for (const reader of members)
       if (to.includes(reader.did) && !world.gone.has(reader.did) && !world.forgetful.has(reader.did))
         await eventually(() => expect(texts(reader, lab), `${reader.name} reads`).toContain(body));

@@ -6,6 +6,8 @@ import { closureOf } from '../messaging/conversationKind';
 import type { TestUser } from '../messaging/testing/testUser';
 import { VERSION_NEEDED } from '../protocol/groups/groupChange';
 import { encodeCommit } from '../protocol/groups/groupCommit';
+import { newEntry } from './logs/groupEntry';
+import { type ReadCommit, readOn } from './logs/readOn';
 import {
   eventually,
   foundAndSeen,
@@ -79,6 +81,15 @@ test('an app that is too old for a change keeps its group, says so, and reads on
   expect(groupOf(updated, lab)).toMatchObject({ needsUpdate: undefined, split: undefined });
   await write(updated, lab, 'back again');
   await eventually(() => expect(texts(cal, lab)).toEqual(['still here', 'back again']));
+});
+
+test('a group stays closed to an old app when later changes come before the one that it cannot read', () => {
+  const later: ReadCommit = { seq: 9, by: { did: 'did:quor:ann' }, at: 1, top: 'x' };
+  const stopped = newEntry(`did:quor:group:${'1'.repeat(16)}`, { needs: 2 });
+  expect(readOn(stopped, { commits: [later] }, 'did:quor:bob', 1)).toMatchObject({
+    state: 'more',
+    entry: { needs: 2 },
+  });
 });
 
 test('no member stops the others by a change that claims to be newer than it is', async () => {

@@ -130,11 +130,13 @@ test('what has left while there was no room for its conversation still stands th
 });
 
 test('what has left while there was no room for its conversation reaches the new phone of its reader, never fails, and comes back to nobody who deleted it', async () => {
-  const phone = diskWithLimit();
-  const [ann, old] = await friends({ Ann: phone });
+  const [phone, formerPhone] = [diskWithLimit(), diskWithLimit()];
+  const [ann, old] = await friends({ Ann: phone, Bob: formerPhone });
   clearUpGone({ ...ann, services: { ...ann.services, fileTransfers: { forget: () => {} } } } as never);
   await ann.services.stateSaver.saveOrFail();
   phone.isFullForThreads = true;
+  // What the former phone stores would not come again.
+  formerPhone.isFullForThreads = true;
   for (const body of ['one', 'two', 'three']) await ann.services.messageSender.send(old.did, { body });
   await eventually(() => expect(texts(old, ann)).toEqual(['one', 'two', 'three']));
   expect(await findUnheard(phone.disk.app)).toEqual(new Map());

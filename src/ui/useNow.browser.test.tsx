@@ -8,7 +8,7 @@ test('today is the day on which messages are dated, though the device’s own cl
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   onTestFinished(() => root.unmount());
   root.render(<Today />);
-  await expect.poll(() => document.body.textContent).toContain(new Date().toDateString());
+  await expect.poll(() => document.body.textContent?.includes(new Date().toDateString())).toBe(true);
   const ts = Date.now() + 3 * 86_400_000;
   sharedClock.ask()({ ts });
   await expect.poll(() => document.body.textContent).toContain(new Date(ts).toDateString());

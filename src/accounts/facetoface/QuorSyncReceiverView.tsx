@@ -68,6 +68,7 @@ function PasswordForm({ newVaultPassphrase, setNewVaultPassphrase, onOpenScanner
         hideLabel
         placeholder={t('quorSync.passwordPlaceholder')}
         autoComplete="current-password"
+        autoFocus
         value={newVaultPassphrase}
         onChange={setNewVaultPassphrase}
         error={hasFailed && t('quorSync.needPassword')}

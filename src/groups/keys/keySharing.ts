@@ -19,11 +19,12 @@ import {
   among,
   chainOf,
   closed,
-  hasHolders,
   isHeldBy,
   type OwnChain,
   waitingFor,
   wasFor,
+  wasHandedOut,
+  wasHandedTo,
   withChain,
   withDue,
   withHanded,
@@ -121,8 +122,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
     const lately = all.slice(-LATEST_CHAINS);
-    const isFirst = !lately.some(hasHolders);
-    const isKnown = (did: Did) => isFirst || lately.some((chain) => isHeldBy(chain, did));
+    const isFirst = !lately.some(wasHandedOut);
+    const isKnown = (did: Did) => isFirst || lately.some((chain) => wasHandedTo(chain, did));
     const isDue = (did: Did) => (!logged || logged.has(did)) && isKnown(did) === (share === 'known members');
     for (const chain of all) {
       const waiting = inCircle(waitingFor(chain).filter(isDue), normalizeDid(store.get().myIdentity?.did ?? ''));

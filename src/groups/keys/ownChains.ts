@@ -78,8 +78,10 @@ export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =
 export const isHeldBy = ({ holders, had }: OwnChain, did: Did): boolean =>
   holders[did] === 'has' || (had?.includes(did) ?? false);
 
-export const hasHolders = ({ holders, had }: OwnChain): boolean =>
-  Boolean(had) || Object.values(holders).includes('has');
+/** They may be given it once more, since they have lost it. */
+export const wasHandedTo = (chain: OwnChain, did: Did): boolean => isHeldBy(chain, did) || chain.answered.includes(did);
+export const wasHandedOut = ({ holders, had, answered }: OwnChain): boolean =>
+  Boolean(had) || answered.length > 0 || Object.values(holders).includes('has');
 
 /** Whether a text was meant for this member, by the time at which the gateway took it. */
 export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean {

@@ -50,6 +50,8 @@ type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
 
 export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
   const entries = new Map<GroupId, GroupEntry>();
+  /** Begun here and not stored yet, for example because the disk is full. */
+  const begun = new Map<GroupId, GroupEntry>();
   const next = createQueue();
   let me: Did = '';
 
@@ -63,6 +65,10 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
     });
     return isOfOtherRules(log) && isActive(entry) ? startAgain(entry, now()) : entry;
   }
+
+  /** A group that was begun here holds, unless another tab has stored it meanwhile. */
+  const current = (id: GroupId, stored: GroupEntry | undefined): GroupEntry | undefined =>
+    stored && isActive(stored) ? stored : (begun.get(id) ?? stored);
 
   /** The record, and with it the group's entry in the contact list: a deleted chat comes back only with the user themselves. */
   function show(id: GroupId, entry: GroupEntry | undefined) {
@@ -100,6 +106,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       me = normalizeDid(did);
       const stored = await kv.getMany({ prefix: EVERY_GROUP });
       entries.clear();
+      begun.clear();
       const records: GroupRecord[] = [];
       for (const value of stored.values()) {
         const entry = readEntry(value);
@@ -114,11 +121,14 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
     /** Another tab has changed it. */
     reread: (id: GroupId): Promise<void> =>
       next(async () => {
-        note(id, readEntry(await kv.get(keyOf(id))));
+        note(id, current(id, readEntry(await kv.get(keyOf(id)))));
       }),
 
     /** Shown at once, and stored by the next `update`. */
-    note: (entry: GroupEntry): void => note(entry.id, entry),
+    note(entry: GroupEntry): void {
+      begun.set(entry.id, entry);
+      note(entry.id, entry);
+    },
 
     /** Stored for the session that begins next, and not shown. */
     keep: (entry: GroupEntry): Promise<unknown> =>
@@ -132,7 +142,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
         let [old, entry]: (GroupEntry | undefined)[] = [];
         await kv.updateMany([key], (stored) => {
           old = readEntry(stored.get(key));
-          entry = change(old);
+          entry = change(current(id, old));
           if (entry === old) return [];
           const [before, after] = [signedIn(old), signedIn(entry)];
           const came = commits.flatMap(({ by, id: commit = '', payload }): [KvRecordKey, string][] => {
@@ -142,6 +152,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
           const gone = [...before].flatMap((key): [KvRecordKey, null][] => (after.has(key) ? [] : [[key, null]]));
           return [[key, entry ? toStored(entry) : null], ...came, ...gone];
         });
+        begun.delete(id);
         note(id, entry);
         if (entry !== old) written(id);
         return entry;

@@ -28,7 +28,7 @@ export function readOn(
   const again = (): Reading => ({ entry: startAgain(entry, now), applied: [], state: 'more' });
   if (latest !== undefined && latest < entry.log.seq) return again();
   const applied: Applied[] = [];
-  let next = entry.needs ? { ...entry, needs: undefined } : entry;
+  let next = entry;
   for (const commit of commits) {
     const { seq } = next.log;
     if (commit.seq === seq && commit.top !== next.top) return again();
@@ -38,7 +38,7 @@ export function readOn(
     const { log, verdict } = applyCommit(next.id, next.log, commit);
     const isOld = isKnown(next.missing, commit);
     const { isVoid, missing } = isOld ? { isVoid: false, missing: next.missing } : weigh(next, commit);
-    const after = withCommit({ ...next, missing }, { ...commit, log, verdict, isVoid }, me);
+    const after = withCommit({ ...next, missing, needs: undefined }, { ...commit, log, verdict, isVoid }, me);
     // Whoever asked to join reads the log only once they are in: what was before that was not for them.
     const wasOut = after.entry.user.is === 'asking';
     const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVoid && !wasOut;
@@ -51,6 +51,7 @@ export function readOn(
     return { entry: next.isWhole ? withSorted(next, me).entry : next, applied, state: 'unknown' };
   }
   if (next.log.seq < latest) return { entry: next, applied, state: 'more' };
+  if (next.needs) next = { ...next, needs: undefined };
   // As at nearly every login.
   if (!applied.length && isSettled(next, me)) return { entry: next, applied, state: 'read' };
   return { entry: completeEntry(next, me, now), applied, state: 'read' };
