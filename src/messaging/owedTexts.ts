@@ -19,7 +19,9 @@ export function owedTexts(thread: Thread, gaps: readonly Gap[], memberDid?: Did)
     memberDid
       ? (status === 'sent' || status === 'read') && !includesDid(readByDids, memberDid) && !isInGap(absences, id)
       : status === 'sent';
-  return thread.filter((row) => row.isSelf && !row.recalled && isInGap(gaps, sharedIdOf(row)) && isFor(row));
+  return thread.filter(
+    (row) => row.isSelf && !row.isSystem && !row.recalled && isInGap(gaps, sharedIdOf(row)) && isFor(row),
+  );
 }
 
 /**

@@ -3,6 +3,7 @@
  * in which it was written.
  */
 import type { Store } from '../../foundation/app';
+import { normalizeDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
 import { readFilledText } from '../../foundation/readers';
@@ -57,6 +58,8 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   /** On their way from this tab right now. */
   const inFlight = new Set<MessageId>();
   const fresh = new Map<MessageId, Fresh>();
+  /** Their new session has begun, and what they lack has yet to take its place here. */
+  const held = new Map<Did, Promise<void>>();
 
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry): Time =>
@@ -82,7 +85,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     });
     // Taken back, or just being undone, here or in another tab.
     if (!current || current.state.name === 'late') return null;
-    if (current.sessions !== entry.sessions) return 'not yet';
+    if (current.sessions !== entry.sessions || held.has(normalizeDid(entry.conversationId))) return 'not yet';
     const envelopeId = readFilledText(envelope?.id);
     // As it is by now: edited, encrypted by another tab, or for a session that is over.
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
@@ -118,9 +121,14 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     const left: Promise<Delivery>[] = [];
     const { entries, isEarly } = await look();
     for (const entry of entries) {
-      if (entry.conversationId !== did || inFlight.has(entry.id) || !canBeSent(entry) || isEarly(entry)) continue;
+      if (entry.conversationId !== did || !canBeSent(entry) || isEarly(entry)) continue;
+      if (inFlight.has(entry.id)) {
+        // Its reader has begun a new session since. It leaves once more when the gateway has answered, ahead of all others.
+        if (entry.state.name === 'owed') break;
+        continue;
+      }
       const own = fresh.get(entry.id);
-      if (!isReady() || (own && !own.isStored)) break;
+      if (!isReady() || held.has(normalizeDid(did)) || (own && !own.isStored)) break;
       if (dueAt(entry) > now()) {
         // None overtakes it, unless it would have been given up by then.
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) break;
@@ -152,6 +160,14 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   return {
     beginPortions: portions.begin,
+    /** Nothing leaves for them until `work` is done. */
+    async whileHeld(did: Did, work: () => Promise<void>): Promise<void> {
+      const key = normalizeDid(did);
+      const working = work();
+      held.set(key, working);
+      // They may begin another one meanwhile.
+      await working.finally(() => held.get(key) === working && held.delete(key));
+    },
     /** Entries in this set do not leave from this tab. */
     hold: inFlight,
 

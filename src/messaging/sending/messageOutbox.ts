@@ -234,11 +234,13 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
 
     /** Their device cannot read what it had not received yet. Fails when that cannot be stored. */
     async sendAgain(did: Did): Promise<void> {
-      await clock.whenKnown();
-      // Another tab may just have written to them.
-      await services.stateSaver.reread([did]);
-      leaving.beginPortions(did);
-      await resending.waitAgain(did);
+      await leaving.whileHeld(did, async () => {
+        await clock.whenKnown();
+        // Another tab may just have written to them.
+        await services.stateSaver.reread([did]);
+        leaving.beginPortions(did);
+        await resending.waitAgain(did);
+      });
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
     },
 
