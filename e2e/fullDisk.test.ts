@@ -98,7 +98,10 @@ test('a phone that is full goes on, says so, and gets what came meanwhile once t
 
   expect(await statuses(late.length)).toEqual(new Set(['sent']));
   await ben.page.getByRole('button', { name: 'Make room' }).click();
-  await ben.page.getByRole('button', { name: 'Clear media cache' }).click();
+  const clear = ben.page.getByRole('button', { name: 'Clear media cache' });
+  // Above the tab bar, without any scrolling.
+  await expect.poll(async () => (await clear.boundingBox())?.y).toBeLessThan(700);
+  await clear.click();
   // No gateway has it.
   const more = { name: /^Delete \d+ more$/ };
   await ben.page.getByRole('button', more).click();

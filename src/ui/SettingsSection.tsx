@@ -17,13 +17,18 @@ export function SettingsSection({ id, intro, children, ...row }: SettingsSection
   const isOpen = useApp((state) => state.settingsSection === id);
   const body = useRef<HTMLDivElement>(null);
 
-  // What closes above takes the row with it, perhaps out of sight.
+  const wasPressed = useRef(false);
+
+  // What closes above takes the row with it, perhaps out of sight. Where a button elsewhere leads here, the body may still grow.
   useEffect(() => {
-    if (isOpen) body.current?.parentElement?.parentElement?.scrollIntoView({ block: 'nearest' });
+    const section = body.current?.parentElement?.parentElement;
+    if (isOpen) section?.scrollIntoView({ block: wasPressed.current ? 'nearest' : 'start' });
+    wasPressed.current = false;
   }, [isOpen]);
 
   function toggle() {
     Haptics.light();
+    wasPressed.current = true;
     store.set('settingsSection', isOpen ? null : id);
   }
 
