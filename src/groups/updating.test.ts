@@ -99,11 +99,11 @@ test('an app that is too old for a group can still leave it', async () => {
   await eventually(async () => expect([...(await stored()).values()]).toMatchObject([{ user: { is: 'left' } }]));
 });
 
-test('a group stays closed to an old app when later changes come before the one that it cannot read', () => {
+test('a group stays closed to an old app when later changes come, and its log is not fetched again for each', () => {
   const later: ReadCommit = { seq: 9, by: { did: 'did:quor:ann' }, at: 1, top: 'x' };
   const stopped = newEntry(`did:quor:group:${'1'.repeat(16)}`, { needs: 2 });
   expect(readOn(stopped, { commits: [later] }, 'did:quor:bob', 1)).toMatchObject({
-    state: 'more',
+    state: 'stopped',
     entry: { needs: 2 },
   });
 });

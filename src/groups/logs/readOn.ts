@@ -3,7 +3,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { applyCommit, type Judgement, type NextCommit } from '../../protocol/groups/applyCommit';
 import { completeEntry, isSettled, startAgain, withCommit, withSorted } from './followLog';
-import { dueLeave, type GroupEntry, isActive, type OwnChange } from './groupEntry';
+import { dueLeave, type GroupEntry, isActive, needsUpdate, type OwnChange } from './groupEntry';
 import { isKnown, weigh } from './missing';
 import { goneEntry } from './standing';
 
@@ -38,7 +38,8 @@ export function readOn(
     const { seq } = next.log;
     if (commit.seq === seq && commit.top !== next.top) return again();
     if (commit.seq <= seq) continue;
-    if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
+    // What lies between is what this app cannot read, if it is too old.
+    if (commit.seq > seq + 1) return { entry: next, applied, state: needsUpdate(next) ? 'stopped' : 'more' };
     if (commit.needs) return { entry: { ...next, needs: commit.needs }, applied, state: 'stopped' };
     const { log, verdict } = applyCommit(next.id, next.log, commit);
     const isOld = isKnown(next.missing, commit);
