@@ -10,6 +10,7 @@ import { newEntry } from './logs/groupEntry';
 import { type ReadCommit, readOn } from './logs/readOn';
 import {
   eventually,
+  found,
   foundAndSeen,
   goOffline,
   goOnline,
@@ -97,6 +98,31 @@ test('an app that is too old for a group can still leave it', async () => {
   await eventually(async () => expect(await makers()).toEqual([{ sender: bob.did }]));
   const stored = () => bob.disk.app.getMany({ prefix: `halvex_groups_v1:${lab}` });
   await eventually(async () => expect([...(await stored()).values()]).toMatchObject([{ user: { is: 'left' } }]));
+});
+
+test('strangers leave nothing on a device that is too old for their group, and their texts come after the update', async () => {
+  const [eve, bob] = [await people.start('Eve'), await people.start('Bob')];
+  await eve.connect();
+  const { query } = people.gateway().store;
+  const lab = await found(eve, 'Lab', []);
+  await eventually(() => expect(eve.services.groupLogs.seqOf(lab)).toBe(1));
+  const { known, newer } = await newerChange(eve, lab, 'Laboratory', 2);
+  eve.services.session!.gateway.submitGroupCommit(lab, 1, known);
+  await seesGroup(eve, lab, { name: 'Laboratory' });
+  await eve.services.groupLogs.change(lab, { kind: 'add', dids: [bob.did], names: ['Bob'] });
+  await write(eve, lab, 'Buy this');
+  await eventually(() => expect(eve.thread(lab).at(-1)?.status).toBe('sent'));
+  await query('UPDATE commits SET payload_hex = ? WHERE group_id = ? AND seq = 2', newer, lab);
+  await bob.connect();
+  await eventually(() => expect(bob.services.groupLogs.needsUpdate(lab)).toBe(true));
+  const stored = () => bob.disk.app.getMany({ prefix: `halvex_groups_v1:${lab}` });
+  await eventually(async () => expect((await stored()).size).toBe(0));
+
+  bob.close();
+  await query('UPDATE commits SET payload_hex = ? WHERE group_id = ? AND seq = 2', known, lab);
+  const updated = await people.start('Bob', { disk: bob.disk });
+  await updated.connect();
+  await eventually(() => expect(texts(updated, lab)).toEqual(['Buy this']));
 });
 
 test('a group stays closed to an old app when later changes come, and its log is not fetched again for each', () => {
