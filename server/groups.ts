@@ -9,6 +9,7 @@ import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
 import { VERSION_NEEDED } from '../src/protocol/groups/groupChange';
 import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
+import { isNew } from '../src/protocol/groups/lastWord';
 import { noteOf } from '../src/protocol/groups/notes';
 import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
@@ -235,7 +236,9 @@ export function createGroups(deps: Deps) {
       // Members hand in what others have made and the log has lost. It counts once, since its number does.
       if (maker !== did && log.record === before.record) return;
       // Older apps stop reading at a change of a new kind, so only those who may make one can bring that about.
-      if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1) return 'vain';
+      if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1)
+        // A number that is used up says nothing of their right: it came twice, or another device was quicker.
+        return isNew(before, claim.change, maker, claim.proof.number) ? 'vain' : undefined;
       if (!budgets.hasRoom(groupId, maker, isRemoval(before, log))) return 'too many';
       // Written already, if the connection broke before the database could say so.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';

@@ -87,9 +87,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return reader.hasRead(id) || isOver(id);
   }
 
+  /** Strangers can speak of any number of groups that this app is too old for. Nothing of these is stored. */
+  const forgottenOutdated = new Set<GroupId>();
   function mustUpdate(groupId: GroupId): boolean {
     const entry = entries.get(groupId);
-    return entry !== undefined && needsUpdate(entry);
+    return entry ? needsUpdate(entry) : forgottenOutdated.has(normalizeDid(groupId));
   }
 
   const whenRead = (groupId: GroupId): Promise<void> =>
@@ -400,6 +402,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
 
     async forget(groupId) {
       const id = normalizeDid(groupId);
+      if (mustUpdate(id)) forgottenOutdated.add(id);
+      else forgottenOutdated.delete(id);
       await entries.update(id, (entry) => entry && forgetEntry(entry));
       // Nobody need wait for its log.
       reader.isRead(id);

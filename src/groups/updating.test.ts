@@ -10,6 +10,7 @@ import { newEntry } from './logs/groupEntry';
 import { type ReadCommit, readOn } from './logs/readOn';
 import {
   eventually,
+  found,
   foundAndSeen,
   goOffline,
   goOnline,
@@ -83,11 +84,52 @@ test('an app that is too old for a change keeps its group, says so, and reads on
   await eventually(() => expect(texts(cal, lab)).toEqual(['still here', 'back again']));
 });
 
-test('a group stays closed to an old app when later changes come before the one that it cannot read', () => {
+test('an app that is too old for a group can still leave it', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const { query } = people.gateway().store;
+  const { newer } = await newerChange(ann, lab, 'Laboratory', 2);
+  goOffline(bob);
+  await query('INSERT INTO commits VALUES (?, 2, ?, ?, ?)', lab, ann.did, Date.now(), newer);
+  goOnline(bob);
+  await eventually(() => expect(groupOf(bob, lab)?.needsUpdate).toBe(true));
+  await bob.services.groupActions.leaveGroup(lab);
+  const makers = () => query('SELECT sender FROM commits WHERE group_id = ? AND seq > 2', lab);
+  await eventually(async () => expect(await makers()).toEqual([{ sender: bob.did }]));
+  const stored = () => bob.disk.app.getMany({ prefix: `halvex_groups_v1:${lab}` });
+  await eventually(async () => expect([...(await stored()).values()]).toMatchObject([{ user: { is: 'left' } }]));
+});
+
+test('strangers leave nothing on a device that is too old for their group, and their texts come after the update', async () => {
+  const [eve, bob] = [await people.start('Eve'), await people.start('Bob')];
+  await eve.connect();
+  const { query } = people.gateway().store;
+  const lab = await found(eve, 'Lab', []);
+  await eventually(() => expect(eve.services.groupLogs.seqOf(lab)).toBe(1));
+  const { known, newer } = await newerChange(eve, lab, 'Laboratory', 2);
+  eve.services.session!.gateway.submitGroupCommit(lab, 1, known);
+  await seesGroup(eve, lab, { name: 'Laboratory' });
+  await eve.services.groupLogs.change(lab, { kind: 'add', dids: [bob.did], names: ['Bob'] });
+  await write(eve, lab, 'Buy this');
+  await eventually(() => expect(eve.thread(lab).at(-1)?.status).toBe('sent'));
+  await query('UPDATE commits SET payload_hex = ? WHERE group_id = ? AND seq = 2', newer, lab);
+  await bob.connect();
+  await eventually(() => expect(bob.services.groupLogs.needsUpdate(lab)).toBe(true));
+  const stored = () => bob.disk.app.getMany({ prefix: `halvex_groups_v1:${lab}` });
+  await eventually(async () => expect((await stored()).size).toBe(0));
+
+  bob.close();
+  await query('UPDATE commits SET payload_hex = ? WHERE group_id = ? AND seq = 2', known, lab);
+  const updated = await people.start('Bob', { disk: bob.disk });
+  await updated.connect();
+  await eventually(() => expect(texts(updated, lab)).toEqual(['Buy this']));
+});
+
+test('a group stays closed to an old app when later changes come, and its log is not fetched again for each', () => {
   const later: ReadCommit = { seq: 9, by: { did: 'did:quor:ann' }, at: 1, top: 'x' };
   const stopped = newEntry(`did:quor:group:${'1'.repeat(16)}`, { needs: 2 });
   expect(readOn(stopped, { commits: [later] }, 'did:quor:bob', 1)).toMatchObject({
-    state: 'more',
+    state: 'stopped',
     entry: { needs: 2 },
   });
 });
@@ -122,4 +164,24 @@ test('a change of a new kind that its maker has no right to any more stops nobod
   await seesGroup(bob, lab, { admins: [], notice: '' });
   await eventually(() => expect(bob.toasts).toContain(translate('group.changeLost', { name: 'Lab' })));
   expect(ann.services.groupLogs.seqOf(lab)).toBe(3);
+});
+
+test('a change of a new kind that reaches the gateway twice takes none with it that waits behind it', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const versions = VERSION_NEEDED as Record<string, number>;
+  onTestFinished(() => {
+    versions.notice = 1;
+  });
+  versions.notice = 2;
+  const { gateway } = ann.services.session!;
+  const submit = gateway.submitGroupCommit.bind(gateway);
+  gateway.submitGroupCommit = (...commit) => {
+    submit(...commit);
+    return submit(...commit);
+  };
+  await ann.services.groupActions.handleUpdateGroupNotice(lab, 'Bring tea');
+  await ann.services.groupActions.handleUpdateGroupNotice(lab, 'Bring cake');
+  await seesGroup(bob, lab, { notice: 'Bring cake' });
+  expect(ann.toasts).not.toContain(translate('group.changeLost', { name: 'Lab' }));
 });

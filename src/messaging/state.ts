@@ -80,6 +80,8 @@ export interface MessagingState {
   composer: Composer;
   /** The user is speaking a voice note. */
   isRecording: boolean;
+  /** Files that the user has sent, until they are stored: nobody has them anywhere else. */
+  unstoredFiles: number;
   /** The message the thread scrolls to. */
   focusMsgId: MessageId | null;
   /** Nothing is saved before stored state has been read. */
@@ -122,6 +124,7 @@ export const emptyMessagingState: MessagingState = {
   isCovered: false,
   composer: emptyComposer,
   isRecording: false,
+  unstoredFiles: 0,
   focusMsgId: null,
   storedStateLoaded: false,
 };

@@ -82,9 +82,9 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
         const areIn = isWelcome && wereIn(groupId, arrival);
         if (areIn) await groupLogs.reveal(groupId);
         if (isShown(groupId)) return true;
-        if (areIn || !isWelcome || !groupLogs.logged(groupId))
+        if (areIn || !isWelcome || !groupLogs.logged(groupId) || groupLogs.needsUpdate(groupId))
           lookedUp.set(word, Math.max(seq, lookedUp.get(word) ?? 0));
-        if (!groupLogs.needsUpdate(groupId)) await groupLogs.forget(groupId);
+        await groupLogs.forget(groupId);
         return false;
       },
     });

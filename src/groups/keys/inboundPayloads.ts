@@ -79,8 +79,9 @@ export function createInboundPayloads(
     const { groupLogs } = services;
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
     await hearsay.readUpTo(groupId, seq, senderDid);
-    // Only an update can tell whether the user is in.
-    if (groupLogs.needsUpdate(groupId)) return;
+    // Only an update can tell whether the user is in. A stranger's group is not shown before.
+    if (groupLogs.needsUpdate(groupId))
+      return findGroup(store.get().groups, groupId) ? undefined : groupLogs.forget(groupId);
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
     // Whoever is removed while this is being read has seen the group already: a friend's is shown before its log is there.

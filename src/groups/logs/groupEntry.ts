@@ -243,17 +243,24 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
   isProvisional: true,
 });
 
+/** Of members behind a change that this app cannot read it knows nothing: by naming them it could bring back who was removed there. */
+const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
+
 /** Before an own change leaves for the first time. Whatever the gateway files before it meanwhile, it says the same when it comes again. */
 export const withSaid = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
   due: entry.due.map((own) =>
-    own.id === id ? { ...own, change: withKnown(own.change, { record: loggedRecord(entry) }) } : own,
+    own.id === id ? { ...own, change: withKnown(own.change, { record: readRecord(entry) }) } : own,
   ),
 });
 
+/** An app that is too old for the log can still leave the group. */
+export const dueLeave = (entry: GroupEntry): OwnChange | undefined =>
+  needsUpdate(entry) ? entry.due.find(({ change }) => change.kind === 'leave') : undefined;
+
 /** What has to be committed next: first what the log lacks. */
 export const nextToCommit = (entry: GroupEntry, me: Did): ReadChange | OwnChange | undefined =>
-  (entry.isWhole && sortMissing(entry.log, entry.missing, me).next) || entry.due[0];
+  dueLeave(entry) ?? ((entry.isWhole && sortMissing(entry.log, entry.missing, me).next) || entry.due[0]);
 
 /** A link with its token. Whichever of them the log names is shown, and no other pushes it out. */
 export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {

@@ -15,6 +15,7 @@ import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
 import {
+  dueLeave,
   type GroupEntry,
   hasGone,
   loggedRecord,
@@ -65,7 +66,8 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     const last = sent.get(id);
     const record = entry && viewOf(entry, entries.me());
     // Whoever leaves names all members, and may not have read the log to its end.
-    if (!next || !record || !session || !entry.isWhole || !hasRead(id) || last?.id === next.id) return;
+    if (!next || !record || !session || last?.id === next.id) return;
+    if (!dueLeave(entry) && (!entry.isWhole || !hasRead(id))) return;
     if (!entry.due.length && !hasAnswered(store.get(), id)) return;
     if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
       const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
@@ -134,11 +136,10 @@ export function createOwnChanges({ store, services, now, entries, connected, has
       const id = normalizeDid(group_id);
       const entry = entries.get(id);
       const own = entry?.due[0];
-      if (reason === 'vain' && own) {
-        await entries.update(
-          id,
-          (stored) => stored && { ...stored, due: stored.due.filter((one) => one.id !== own.id) },
-        );
+      if (reason === 'vain') {
+        const vain = sent.get(id)?.id;
+        if (!entry?.due.some((one) => one.id === vain)) return;
+        await entries.update(id, (stored) => stored && { ...stored, due: stored.due.filter((one) => one.id !== vain) });
         await dropVain(id, entry, []);
         return commitDue(id);
       }

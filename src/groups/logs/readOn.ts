@@ -1,9 +1,11 @@
 /** A few more commits of a group's log. */
+import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { applyCommit, type Judgement, type NextCommit } from '../../protocol/groups/applyCommit';
 import { completeEntry, isSettled, startAgain, withCommit, withSorted } from './followLog';
-import { type GroupEntry, isActive, type OwnChange } from './groupEntry';
+import { dueLeave, type GroupEntry, isActive, needsUpdate, type OwnChange } from './groupEntry';
 import { isKnown, weigh } from './missing';
+import { goneEntry } from './standing';
 
 /** `top` recognises it when it comes again, `id` is known to whoever made it. `needs`: the version of the app that can read it. */
 export type ReadCommit = NextCommit & { top: string; id?: string; payload?: string; needs?: number };
@@ -27,13 +29,17 @@ export function readOn(
 ): Reading {
   const again = (): Reading => ({ entry: startAgain(entry, now), applied: [], state: 'more' });
   if (latest !== undefined && latest < entry.log.seq) return again();
+  const leave = dueLeave(entry);
+  const left = leave && commits.find(({ id, by }) => id === leave.id && normalizeDid(by.did) === me);
+  if (left) return { entry: goneEntry(entry, left.seq), applied: [], state: 'read' };
   const applied: Applied[] = [];
   let next = entry;
   for (const commit of commits) {
     const { seq } = next.log;
     if (commit.seq === seq && commit.top !== next.top) return again();
     if (commit.seq <= seq) continue;
-    if (commit.seq > seq + 1) return { entry: next, applied, state: 'more' };
+    // What lies between is what this app cannot read, if it is too old.
+    if (commit.seq > seq + 1) return { entry: next, applied, state: needsUpdate(next) ? 'stopped' : 'more' };
     if (commit.needs) return { entry: { ...next, needs: commit.needs }, applied, state: 'stopped' };
     const { log, verdict } = applyCommit(next.id, next.log, commit);
     const isOld = isKnown(next.missing, commit);

@@ -73,18 +73,30 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     return (await Promise.all(adding)).every(Boolean) && !large.length;
   }
 
+  /** The page does not load itself anew meanwhile. */
+  async function untilStored<T>(count: number, work: Promise<T>): Promise<T> {
+    store.set('unstoredFiles', (all) => all + count);
+    try {
+      return await work;
+    } finally {
+      store.set('unstoredFiles', (all) => all - count);
+    }
+  }
+
   return {
-    send,
+    send: (did: Did, files: readonly File[], notice?: string) => untilStored(files.length, send(did, files, notice)),
 
     /**
      * Nobody has it anywhere else. So where it was broken off, or nothing may be written any more, it stands in the thread with the
      * reason, until the user sends or deletes it.
      */
     async sendVoice(did: Did, file: File, interruption?: string): Promise<void> {
-      await whenLoaded(store);
-      const whyNot = interruption ?? services.messageSender.whyNot(did);
-      if (whyNot === undefined) await send(did, [file]);
-      else await sendOne(did, file, whyNot);
+      const add = async () => {
+        await whenLoaded(store);
+        const whyNot = interruption ?? services.messageSender.whyNot(did);
+        return whyNot === undefined ? send(did, [file]) : sendOne(did, file, whyNot);
+      };
+      await untilStored(1, add());
     },
   };
 }

@@ -63,6 +63,21 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
 });
 
+test('a file counts as unstored from the moment that it is sent until the outbox has it', async () => {
+  const [ann, bob] = await twoFriends();
+  const { attachments, mediaOutbox } = ann.services;
+  const counts: [unstored: number, kept: number][] = [];
+  const note = async () => void counts.push([ann.store.get().unstoredFiles, (await mediaOutbox.getAll()).length]);
+  const sending = attachments.sendVoice(bob.did, pdf(bytesOfSize(10)));
+  await note();
+  await sending;
+  await note();
+  expect(counts).toEqual([
+    [1, 0],
+    [0, 1],
+  ]);
+});
+
 test('a photo that was seen leaves with its time, though the page ended before its message was stored', async () => {
   const [ann, bob] = await twoFriends();
   ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 300 }]);

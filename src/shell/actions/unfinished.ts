@@ -27,14 +27,14 @@ export function createUnfinished({ store }: { store: Store }) {
 
   return {
     what(): Unfinished | null {
-      const { callUi, meetingUi, isRecording, hasDrawing, openSheets } = store.get();
+      const { callUi, meetingUi, isRecording, hasDrawing, openSheets, unstoredFiles } = store.get();
       if (isGivenUp) return null;
       if (callUi || meetingUi) return 'call';
       if (isRecording) return 'voice';
       if (hasDrawing) return 'drawing';
       // What was typed there, perhaps before the user was led elsewhere. A post is kept by itself.
       if (openSheets.some(({ isBegun, name }) => isBegun && name !== 'moments')) return 'sheet';
-      return isFileUnderway() ? 'file' : null;
+      return unstoredFiles || isFileUnderway() ? 'file' : null;
     },
     giveUp(): void {
       isGivenUp = true;
