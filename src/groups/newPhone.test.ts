@@ -81,7 +81,7 @@ test('what a member wrote who is away comes once they are back, also after a new
 
   let phone = await signIn();
   const waiting = () => phone.thread(lab).filter(({ canSyncGroup }) => canSyncGroup).length;
-  await looksUntil(phone, () => expect(waiting()).toBe(200));
+  await looksUntil(phone, () => expect(waiting()).toBe(written.length));
   await phone.services.groupKeys.handleSyncGroupKey(lab);
   expect(phone.toasts.at(-1)).toBe('这些群消息仍无法解密，请等其他成员上线后再试');
   // Long enough for Bob to hand over the key, and no longer.

@@ -47,21 +47,43 @@ test('a device without the key leaves what it cannot read to the one that has it
   await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(true));
   goOffline(laptop);
   await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(false));
-  // One more than have a place on the phone.
-  const places = GROUP_RETRY_MAX_PER_SENDER;
-  await Promise.all(Array.from({ length: places + 1 }, () => write(bob, trip, 'for the laptop')));
+  // One more than a key reaches back.
+  const count = GROUP_RETRY_MAX_PER_SENDER + 1;
+  await Promise.all(Array.from({ length: count }, () => write(bob, trip, 'for the laptop')));
   const waits = () => phone.thread(trip).filter(({ canSyncGroup }) => canSyncGroup).length;
-  await eventually(() => expect(waits()).toBe(places));
+  await eventually(() => expect(waits()).toBe(count));
   goOffline(phone);
   goOnline(phone);
   await phone.services.session!.gateway.waitForAuth(20_000);
   await new Promise((done) => setTimeout(done, 300));
-  expect(waits()).toBe(places);
+  expect(waits()).toBe(count);
 
   goOnline(laptop);
   await eventually(() => expect(texts(laptop, trip)).toContain('for the laptop'));
   await phone.touch();
   await eventually(() => expect(texts(phone, trip)).toContain('for the laptop'));
+});
+
+test('a phone gets all that the laptop beside it reads of a group, also what the key does not reach', async () => {
+  const [laptop, bob] = await people.friends('Ann', 'Bob');
+  const trip = await foundAndSeen(laptop, 'Trip', [bob]);
+  const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
+  const phone = await people.start('Ann', { seedHex, contacts: laptop.store.get().contacts });
+  await phone.connect();
+  await seesGroup(phone, trip, { name: 'Trip' });
+  await laptop.touch();
+
+  const written = Array.from({ length: 2 * GROUP_RETRY_MAX_PER_SENDER + 30 }, (_, i) => `text ${i}`);
+  await Promise.all(written.map((body) => write(bob, trip, body)));
+  await eventually(() => expect(texts(laptop, trip)).toEqual(written));
+  await laptop.services.stateSaver.save();
+
+  await phone.touch();
+  await eventually(() => {
+    phone.services.otherDevice.touched();
+    expect(texts(phone, trip)).toEqual(written);
+  });
+  expect(phone.services.otherDevice.isThere()).toBe(true);
 });
 
 /** What one device says of people and groups reaches the other by the gateway's copy of the account. */

@@ -157,8 +157,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     if (opened === 'unjudged') return { isRead: false };
     if (typeof opened === 'string') {
       if (late.isShown(arrival)) return {};
-      const place = await late.findPlace(sk, arrival, opened);
-      if (place !== 'free') return { isRead: false };
+      if (await late.isWaiting(sk, arrival)) return { isRead: false };
       return { isStored: late.keep(sk, arrival, opened), isRead: !services.otherDevice.isKnown() };
     }
     if (late.isAhead(opened.text, arrival.senderDid, arrival.threadDid))

@@ -3,12 +3,13 @@ import type { GroupCiphertext } from '../../crypto/actions';
 import type { Kv } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
 import type { SharedClock } from '../../foundation/clock';
-import { normalizeDid, sameDid } from '../../foundation/did';
+import { normalizeDid } from '../../foundation/did';
 import { readBoolean, readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
+/** A key that is handed over late opens no more messages than these from before. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
 /** In characters, however many there are: all of a group lie in one record, which would otherwise take no message of the others any more. */
 const MOST_OF_SENDER = 4_000_000;
@@ -32,8 +33,10 @@ export type GroupRetryEntry = {
   fromMe: boolean;
   /** Opened already, and about a message that waits for its key. */
   text?: string;
-  /** Its key has come and opens only later ones: its writer is asked for the text. */
+  /** Its key opens only later ones: its writer is asked for the text. */
   isOlder?: true;
+  /** It has no row, and nobody is asked for it. */
+  isSignal?: true;
   /** Its row says so. Remembered as long as the gateway may bring it again. */
   isGivenUp?: true;
 };
@@ -53,6 +56,7 @@ function readEntry(value: unknown): GroupRetryEntry | null {
     fromMe: readBoolean(fields?.fromMe) ?? false,
     text: readText(fields?.text),
     isOlder: fields?.isOlder === true || undefined,
+    isSignal: fields?.isSignal === true || undefined,
     isGivenUp: fields?.isGivenUp === true || undefined,
   };
 }
@@ -64,20 +68,22 @@ export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
   return { ...entry, sk: { id, group_id, chain_id, sender_did }, isOlder: true };
 };
 
-/** Those that wait for their key have so many places. */
-export const isFull = (entries: readonly GroupRetryEntry[], senderDid: Did): boolean =>
-  entries.filter((entry) => !entry.isOlder && sameDid(entry.senderDid, senderDid)).length >= GROUP_RETRY_MAX_PER_SENDER;
-
-/** Keeps the newest ones of each sender. */
+/**
+ * Keeps the ciphertext of each sender's newest messages. Their key will open no others, so the sender's app is asked for older texts. They
+ * cannot wait at the gateway instead, because it deletes them as soon as another device of the user has read them.
+ */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
   const kept = new Map<Did, { count: number; size: number }>();
   return entries
     .toReversed()
-    .filter((entry) => {
+    .flatMap((entry) => {
       const { count, size } = kept.get(entry.senderDid) ?? { count: 0, size: 0 };
-      const next = { count: count + Number(!entry.isOlder), size: size + JSON.stringify(entry).length };
+      const isSurplus = !entry.isOlder && count >= GROUP_RETRY_MAX_PER_SENDER;
+      if (isSurplus && entry.isSignal) return [];
+      const left = isSurplus ? asOlder(entry) : entry;
+      const next = { count: count + Number(!left.isOlder), size: size + JSON.stringify(left).length };
       kept.set(entry.senderDid, next);
-      return (entry.isOlder || next.count <= GROUP_RETRY_MAX_PER_SENDER) && next.size <= MOST_OF_SENDER;
+      return next.size <= MOST_OF_SENDER ? left : [];
     })
     .toReversed();
 }

@@ -20,12 +20,10 @@ import { splitPassage } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import { createKeyRequests, type Key } from './keyRequests';
-import { asOlder, createLateMessageStore, type GroupRetryEntry, isFull } from './lateMessageStore';
+import { asOlder, createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
 import { createTextRequests } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/** Several keys often come together. */
-const FETCH_AFTER_MS = 3_000;
 /** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. "older": it opens only later messages. */
 export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable' | 'older';
 
@@ -42,9 +40,6 @@ export function createLateMessages(
   const waiting = createLateMessageStore(kv, clock);
   const keyRequests = createKeyRequests({ store, services }, payloads);
   const textRequests = createTextRequests({ store, services }, { payloads, waiting });
-  /** Members of whose texts more wait at the gateway than here. */
-  const overfull = new Set<string>();
-  let fetching: ReturnType<typeof setTimeout> | undefined;
   /** Shown by now, but not stored yet. */
   const settling = new Set<MessageId>();
 
@@ -65,9 +60,18 @@ export function createLateMessages(
     };
   }
 
-  const entryOf = (sk: GroupCiphertext, arrival: Arrival, msgLocalId = nextMessageId()): GroupRetryEntry => {
+  const entryOf = (sk: GroupCiphertext, arrival: Arrival, row: ChatMessage | null = null): GroupRetryEntry => {
     const { senderDid, relayedAt: receivedAt, fromMe, delivery } = arrival;
-    return { senderDid, sk, msgLocalId, receivedAt, arrivedAt: now(), deliveryId: delivery.delivery_id, fromMe };
+    return {
+      senderDid,
+      sk,
+      msgLocalId: row?.id ?? nextMessageId(),
+      receivedAt,
+      arrivedAt: now(),
+      deliveryId: delivery.delivery_id,
+      fromMe,
+      isSignal: !row || undefined,
+    };
   };
 
   /** Their messages cannot be read yet. */
@@ -104,15 +108,6 @@ export function createLateMessages(
     await take(opened.text, { delivery, senderDid, threadDid: groupId, relayedAt, fromMe });
   }
 
-  /** There is room again for what had to wait at the gateway, which brings it with the next login. */
-  function fetchRest(groupId: GroupId, settled: readonly GroupRetryEntry[]) {
-    if (!settled.some(({ senderDid }) => overfull.delete(`${groupId} ${senderDid}`))) return;
-    clearTimeout(fetching);
-    fetching = setTimeout(() => {
-      if (services.session?.gateway.isReady()) services.session.gateway.forceReconnect();
-    }, FETCH_AFTER_MS);
-  }
-
   /** First their rows are stored, then they wait no longer, then nobody need keep their texts. */
   function finish(groupId: GroupId, entries: readonly GroupRetryEntry[]) {
     const ids = entries.map(({ msgLocalId }) => msgLocalId);
@@ -123,7 +118,6 @@ export function createLateMessages(
       services.session?.gateway.confirmSaved(entries.filter(isRead).flatMap(({ deliveryId }) => deliveryId ?? []));
       await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
-      fetchRest(groupId, entries);
       await services.session?.crypto.confirmSaved(entries.map(({ sk }) => keptName(sk.id, sk.sender_did, sk.group_id)));
     }
     // What could not be noted is done at the next start.
@@ -158,7 +152,6 @@ export function createLateMessages(
       groupId,
       signals.map((entry) => ({ ...entry, deliveryId: undefined })),
     );
-    fetchRest(groupId, texts);
     textRequests.askSoon(groupId);
   }
 
@@ -183,7 +176,7 @@ export function createLateMessages(
       if (why === 'older' && !row) return;
       // Other tabs read it from the disk. If each added it by itself, it would be back once this one removes it.
       if (row) placeRows(store, [{ threadDid: groupId, message: row }]);
-      const entry = entryOf(sk, arrival, row?.id);
+      const entry = entryOf(sk, arrival, row);
       if (why === 'older') {
         textRequests.askSoon(groupId);
         return waiting.enqueue(groupId, asOlder(entry));
@@ -194,20 +187,11 @@ export function createLateMessages(
     },
 
     /**
-     * Whether there is a place for a message. Of each sender only so many have one, and the gateway keeps the others. Where it keeps all, for
-     * another device, they come again with each login, also after this device has given them up.
+     * Whether this message came before. While the gateway keeps it for another device, it comes again with each login, also after this
+     * device has given it up.
      */
-    async findPlace(
-      sk: GroupCiphertext,
-      { threadDid: groupId, senderDid }: Arrival,
-      why: 'keyless' | 'unreadable' | 'older',
-    ): Promise<'free' | 'has one' | 'full'> {
-      const entries = await waiting.peek(groupId);
-      if (entries.some((entry) => entry.sk.id === sk.id && sameDid(entry.senderDid, senderDid))) return 'has one';
-      if (why === 'older' || !isFull(entries, senderDid)) return 'free';
-      overfull.add(`${groupId} ${senderDid}`);
-      return 'full';
-    },
+    isWaiting: async (sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> =>
+      (await waiting.peek(groupId)).some((entry) => entry.sk.id === sk.id && sameDid(entry.senderDid, senderDid)),
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
@@ -248,6 +232,7 @@ export function createLateMessages(
             ...entry,
             msgLocalId: nextMessageId(),
             deliveryId: undefined,
+            isSignal: true,
             text: late.text,
           });
           settled.push(entry);
