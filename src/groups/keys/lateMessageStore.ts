@@ -94,8 +94,10 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   let pauseMs = BURST_MS;
   /** A burst is written once. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
-  /** What `peek` answers, until something else than an addition changes it. */
-  const present = new Map<GroupId, Promise<GroupRetryEntry[]>>();
+  /** By name, since `has` is asked for each message that comes. Read again when entries were changed or removed. */
+  const present = new Map<GroupId, Promise<Set<string>>>();
+  const nameOf = ({ senderDid, sk }: Pick<GroupRetryEntry, 'senderDid' | 'sk'>) =>
+    `${normalizeDid(senderDid)} ${sk.id}`;
 
   const update = (groupId: GroupId, change: (entries: GroupRetryEntry[]) => GroupRetryEntry[]) =>
     kv.update(keyOf(groupId), (stored) => {
@@ -119,7 +121,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   return {
     /** Resolves once it is stored. */
     enqueue(groupId: GroupId, entry: GroupRetryEntry): Promise<void> {
-      void present.get(groupId)?.then((entries) => entries.push(entry));
+      void present.get(groupId)?.then((names) => names.add(nameOf(entry)));
       const burst = added.get(groupId);
       if (burst) {
         burst.entries.push(entry);
@@ -138,11 +140,11 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     list,
 
-    /** The same for each message that comes: read once, and with those that are just being stored. */
-    peek(groupId: GroupId): Promise<readonly GroupRetryEntry[]> {
-      const entries = present.get(groupId) ?? list(groupId);
-      present.set(groupId, entries);
-      return entries;
+    /** Whether this message is among them, or just being stored. */
+    async has(groupId: GroupId, message: Pick<GroupRetryEntry, 'senderDid' | 'sk'>): Promise<boolean> {
+      const names = present.get(groupId) ?? list(groupId).then((entries) => new Set(entries.map(nameOf)));
+      present.set(groupId, names);
+      return (await names).has(nameOf(message));
     },
 
     /** Another tab may have changed it before this one got the connection. */

@@ -190,8 +190,8 @@ export function createLateMessages(
      * Whether this message came before. While the gateway keeps it for another device, it comes again with each login, also after this
      * device has given it up.
      */
-    isWaiting: async (sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> =>
-      (await waiting.peek(groupId)).some((entry) => entry.sk.id === sk.id && sameDid(entry.senderDid, senderDid)),
+    isWaiting: (sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> =>
+      waiting.has(groupId, { senderDid, sk }),
 
     keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
       waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
