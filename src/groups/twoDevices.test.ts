@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { memoryStorage, stubDevices } from '../device/testing/stubPage';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { createContactStore } from '../messaging/stored/contactStore';
 import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
@@ -64,23 +65,25 @@ test('a device without the key leaves what it cannot read to the one that has it
   await eventually(() => expect(texts(phone, trip)).toContain('for the laptop'));
 });
 
-test('a phone gets all that the laptop beside it reads of a group, also what the key does not reach', async () => {
+test('a phone gets the texts of a group that the laptop beside it has read, also those that its key does not open', async () => {
+  const { onDevice } = stubDevices();
+  const onPhone = <R>(work: () => R): R => onDevice(storage, work);
+  const storage = memoryStorage();
   const [laptop, bob] = await people.friends('Ann', 'Bob');
   const trip = await foundAndSeen(laptop, 'Trip', [bob]);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
-  const phone = await people.start('Ann', { seedHex, contacts: laptop.store.get().contacts });
-  await phone.connect();
+  const { contacts } = laptop.store.get();
+  const phone = await onPhone(() => people.start('Ann', { seedHex, contacts }));
+  await onPhone(phone.connect);
   await seesGroup(phone, trip, { name: 'Trip' });
-  await laptop.touch();
 
   const written = Array.from({ length: 2 * GROUP_RETRY_MAX_PER_SENDER + 30 }, (_, i) => `text ${i}`);
   await Promise.all(written.map((body) => write(bob, trip, body)));
   await eventually(() => expect(texts(laptop, trip)).toEqual(written));
   await laptop.services.stateSaver.save();
 
-  await phone.touch();
   await eventually(() => {
-    phone.services.otherDevice.touched();
+    onPhone(phone.services.otherDevice.touched);
     expect(texts(phone, trip)).toEqual(written);
   });
   expect(phone.services.otherDevice.isThere()).toBe(true);
