@@ -32,7 +32,7 @@ export type GroupRetryEntry = {
   fromMe: boolean;
   /** Opened already, and about a message that waits for its key. */
   text?: string;
-  /** Its key has come and opens only later ones: its writer is asked for the text. */
+  /** Its key opens only later ones, or was lost with its writer's phone: the writer is asked for the text. */
   isOlder?: true;
   /** Its row says so. Remembered as long as the gateway may bring it again. */
   isGivenUp?: true;
