@@ -79,7 +79,8 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     try {
       return await work;
     } finally {
-      store.set('unstoredFiles', (all) => all - count);
+      // The account may have left meanwhile, and its state with it.
+      store.set('unstoredFiles', (all) => Math.max(0, all - count));
     }
   }
 
