@@ -110,12 +110,6 @@ export function formerOfLeaving(did: Did, id: MessageId, own: readonly ChatMessa
 /** Whether it was encrypted in this session, in whichever tab. */
 export const hasLeft = (did: Did, id: MessageId): boolean => readLeft(did).includes(id);
 
-/** Whether its readers already miss this text: the gateway has taken another one that left after it. */
-export function isMissed(did: Did, id: MessageId, isTaken: (other: MessageId) => boolean): boolean {
-  const left = readLeft(did);
-  return left.includes(id) && left.slice(left.indexOf(id) + 1).some(isTaken);
-}
-
 /** Nothing that left before is missed in the next session. */
 export const beginTexts = (did: Did): void => keep('left', normalizeDid(did), []);
 

@@ -9,6 +9,8 @@ import { openSheet } from '../foundation/sheets';
 import { setLocale } from '../foundation/translate';
 import { sweepExpired } from '../messaging/overdue';
 import { MESSAGE_OUTBOX_KEY } from '../messaging/sending/messageOutbox';
+import { emptyLog } from '../protocol/groups/applyCommit';
+import { toStoredLog } from '../protocol/groups/storedLog';
 import { serializeMediaDescriptor } from '../protocol/media';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
@@ -416,9 +418,10 @@ test('the timer counts what went while the conversation was open, and a split gr
     [GROUP]: [message(at - 2, 'gone soon', { expireAt: at + 5_000 }), message(at - 1, 'later', { expireAt: at + 2e6 })],
   });
   store.set('contacts', (all) => all.map((contact) => ({ ...contact, expireAfterSec: 300 })));
-  const record = { id: GROUP, members: [ME, BEA, CAL], createdBy: ME, bannedDids: [] };
+  const record = { ...hikers, createdBy: ME };
   const split = { at, seq: 17, missing: 3, strange: 0 };
-  await kv.put(`halvex_groups_v1:${GROUP}`, { id: GROUP, isWhole: true, log: { record, seq: 17 }, split });
+  const log = toStoredLog({ ...emptyLog, record, seq: 17 });
+  await kv.put(`halvex_groups_v1:${GROUP}`, { id: GROUP, isWhole: true, log, split });
   await services.groupLogs.load(ME);
   const fork = page.getByText('The gateway showed another history of this group');
   await expect.element(page.getByText('Disappearing messages are on')).toBeVisible();

@@ -113,8 +113,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
         return;
       }
       const left = claimedPlace ?? claimedId ?? id;
-      // In a group only what was missing: a member could slip a question in above an answer that somebody else has given.
-      const keepsPlace = standsById || wasMissing || (claimedTime !== undefined && !groupId);
+      // Not in a group: a member could slip a question in above an answer that somebody else has given.
+      const keepsPlace = standsById || (claimedTime !== undefined && !groupId);
       const place = keepsPlace
         ? Math.min(left, standsById ? now() + MESSAGE_ID_SKEW_MS : arrivedAt)
         : placeTaken(left, takenAt);

@@ -4,7 +4,6 @@ import type { ChatMessage, Did, Time } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, EDIT_WINDOW_MS, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
-import { isMissed } from '../formerTexts';
 import { isWaiting, placeOf, placeTaken, shownAt, standingAt } from '../messageOrder';
 import { findMessage } from '../messageReducers';
 import { isFleeting } from '../messageRules';
@@ -117,13 +116,7 @@ export function createLeavingRows({ store, services, now }: Deps) {
       // The gateway has forgotten since that it took this text, and names a later time than its reader has.
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isAgain || isForgotten ? Math.min(leftAt, answeredAt) : answeredAt;
-      const thread = messagesOf(store.get().conversations, did);
-      // What they miss they put where it would have stood.
-      const isLate = isMissed(did, id, (other) =>
-        thread.some((own) => own.isSelf && own.id === other && own.takenAt !== undefined),
-      );
-      const leftFrom = placeOf(id, leftAt);
-      const left = isDoubted ? leftFrom : isLate ? Math.min(leftFrom, takenAt) : placeTaken(leftFrom, takenAt);
+      const left = isDoubted ? placeOf(id, leftAt) : placeTaken(placeOf(id, leftAt), takenAt);
       const place = isForgotten ? behindFormer(left, row, did) : left;
       const causalEntry = place === id ? undefined : standingAt(place, row.senderDid);
       const isLong = takenAt - leftAt > EDIT_WINDOW_MS;

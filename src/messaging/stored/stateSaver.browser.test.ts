@@ -3,7 +3,8 @@ import { createStores, deleteIdbDatabase, sharedIdb } from '../../device/idb';
 import { createKv } from '../../device/kv';
 import { ENVELOPE_PREFIX, limitText } from '../../protocol/messageEnvelope';
 import { appendMessages } from '../conversations';
-import { BEA, CAL, message, messagingStore, person, T } from '../testing/fixtures';
+import { standingAt } from '../messageOrder';
+import { BEA, CAL, ME, message, messagingStore, person, T } from '../testing/fixtures';
 import { createContactStore } from './contactStore';
 import { createHistoryStore } from './historyStore';
 import { createStateSaver } from './stateSaver';
@@ -156,7 +157,7 @@ test('where an own message stands once the gateway has it, all tabs show', async
     store.set('conversations', (all) => appendMessages(all, BEA, message(T, 'mine', { isSelf: true })));
   a.append(T + 5);
   await expect.poll(b.ids).toEqual([T, T + 5]);
-  a.saver.changeMessages([{ did: BEA, id: T, to: { takenAt: T + 60_000 } }]);
+  a.saver.changeMessages([{ did: BEA, id: T, to: { causalEntry: standingAt(T + 60_000, ME) } }]);
   await expect.poll(b.ids).toEqual([T + 5, T]);
   await b.saved();
   expect(await stored()).toEqual([T + 5, T]);
