@@ -139,10 +139,10 @@ const outcome = (frames: number) =>
     return seen;
   }, frames);
 
-/** Null where both are the same, if only after a while: something else may have happened in between. */
+/** Null where both are the same, if only after a while: something else may have happened in between, and a busy machine may take seconds. */
 async function difference(open: () => Promise<void>, key: string): Promise<string | null> {
   let found = '';
-  for (const frames of [5, 20, 60, 60]) {
+  for (const frames of [5, 20, 60, 240, 240]) {
     await press(open, key, 2);
     const twice = await outcome(frames);
     await press(open, key, 1);

@@ -1,18 +1,19 @@
 /** Who can read what in a group, whatever the gateway, a member or an old copy of a device does. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext } from '../crypto/actions';
 import type { Kv } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import { toHex, utf8 } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
-import type { GroupCommit } from '../gateway/wire';
+import type { GroupCommit, InboundDelivery } from '../gateway/wire';
 import { countUnread } from '../messaging/conversations';
 import type { TestDisk, TestUser } from '../messaging/testing/testUser';
 import { encodeReactionControl } from '../protocol/controlMessage';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { encodeCommit } from '../protocol/groups/groupCommit';
 import { joinPayload } from '../protocol/groups/groupPayloads';
+import { createMessageActions } from '../thread/row/messageActions';
 import {
   didsOf,
   eventually,
@@ -211,6 +212,31 @@ test.each([
     );
   },
 );
+
+test('a reaction that came before its message shows as soon as that has come', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  for (const one of [ann, cal]) await write(one, lab, `from ${one.name}`);
+  await eventually(() => expect(texts(bob, lab)).toHaveLength(2));
+  // For a moment after a login, all that waits is tried again anyway.
+  await pause(2_000);
+  // As when Bob's disk was full for a moment, and the gateway brings the message once more.
+  const held: InboundDelivery[] = [];
+  const { gateway } = bob.services.session!;
+  gateway.onIncomingMessage(async (delivery) => {
+    if (delivery.envelope.type === 'GROUP_FANOUT' && !held.length) held.push(delivery);
+    else await bob.services.inboundDispatcher(delivery);
+  });
+  await write(ann, lab, 'hello');
+  await reads(cal, lab, 'hello');
+  const taken = vi.spyOn(bob.services.session!.crypto, 'groupDecrypt');
+  const message = cal.thread(lab).find(({ text }) => text.includes('hello'))!;
+  await createMessageActions({ ...cal, now: Date.now }).sendReaction(lab, message.id, '👍');
+  await eventually(() => expect(taken).toHaveBeenCalledOnce());
+  await pause(100);
+  await bob.services.inboundDispatcher(held[0]!);
+  await eventually(() => expect(bob.thread(lab).at(-1)?.reactions).toEqual([{ emoji: '👍', dids: [cal.did] }]));
+});
 
 test('whoever has lost a key gets one that opens what was sent with it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');

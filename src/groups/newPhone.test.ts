@@ -27,14 +27,15 @@ const writeAll = (user: TestUser, groupId: GroupId, bodies: readonly string[]) =
 const rowOf = (user: TestUser, groupId: GroupId, body: string) =>
   user.thread(groupId).find(({ text }) => decodeEnvelope(text).body === body)!;
 
-/** The old phone is lost. What others need to let the new one in is what any account brings along. */
-async function loses(user: TestUser) {
+/** The old phone is lost. What others need to let the new one in is what any account brings along, perhaps with the chats. */
+async function loses(user: TestUser, { withChats = false } = {}) {
   await user.services.stateSaver.save();
-  const { contacts } = user.store.get();
+  const { contacts, conversations } = user.store.get();
   const seedHex = await user.services.session!.crypto.exportPrivateKey();
   user.close();
   return async () => {
     const phone = await people.start(user.name, { seedHex, contacts });
+    if (withChats) phone.store.set('conversations', conversations);
     await phone.connect();
     await phone.touch();
     return phone;
@@ -125,6 +126,33 @@ test('a member who came later gets nothing older, whatever they ask for', async 
     ]),
   );
   expect(heard.mock.calls.join()).not.toContain('secret');
+});
+
+test('a new phone reads what was encrypted with a key that its writer has lost with their own phone since', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  await write(ann, lab, 'before Cal');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['before Cal']));
+  const bobSignsIn = await loses(bob);
+  await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
+  await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
+  await writeAll(ann, lab, ['one', 'two', 'unsent']);
+  await eventually(() => expect(texts(cal, lab)).toHaveLength(3));
+  await createMessageActions({ ...ann, now: Date.now }).sendRecall(lab, rowOf(ann, lab, 'unsent'));
+  await eventually(() => expect(ann.thread(lab).filter(({ takenAt }) => takenAt)).toHaveLength(4));
+
+  const annsPhone = await (await loses(ann, { withChats: true }))();
+  const bobsPhone = await bobSignsIn();
+  await looksUntil(bobsPhone, () => {
+    annsPhone.services.otherDevice.touched();
+    expect(texts(bobsPhone, lab)).toEqual(['one', 'two']);
+  });
+
+  // Her new phone knows as well who was there when.
+  const { takenAt } = rowOf(annsPhone, lab, 'before Cal');
+  const heard = vi.spyOn(cal.services.groupKeys, 'takePayload');
+  await cal.services.groupKeys.tell(ann.did, skRequestPayload(lab, { taken: [takenAt!] }));
+  await eventually(() => expect(heard.mock.calls.map(([text]) => text)).toEqual([expect.stringContaining('gone')]));
 });
 
 test('what was written to a group waits until a full phone has room for the group', async () => {

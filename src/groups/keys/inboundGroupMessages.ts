@@ -147,6 +147,11 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   /** Tries again what waits for a key, for one that has come or for any. */
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
 
+  /** Reactions and changes that came before this message. */
+  async function drainAwaiting(text: string, sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival) {
+    if (await late.isAwaited(groupId, text)) await drain(groupId, { senderDid, chainId: String(sk.chain_id) });
+  }
+
   async function takeOpened(
     opened: Opened | 'unjudged',
     sk: GroupCiphertext,
@@ -163,6 +168,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     if (late.isAhead(opened.text, arrival.senderDid, arrival.threadDid))
       return { isStored: late.keepAhead(sk, arrival, opened.text) };
     await take(opened.text, arrival);
+    void drainAwaiting(opened.text, sk, arrival).catch((error) => warn('late messages not read', error));
     return {};
   }
 

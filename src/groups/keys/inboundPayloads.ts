@@ -11,7 +11,13 @@ import { placeRows } from '../../messaging/placeMessages';
 import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
 import { isBanned } from '../../protocol/groups/bans';
-import { invitedPayload, kickPayload, type LetterTag, unsupportedPayload } from '../../protocol/groups/groupPayloads';
+import {
+  invitedPayload,
+  kickPayload,
+  type LetterTag,
+  missedPayload,
+  unsupportedPayload,
+} from '../../protocol/groups/groupPayloads';
 import { type GroupPayload, type PayloadOf, parsePayload, readSoFar } from '../../protocol/groups/parseGroupPayload';
 import { readOfChain } from '../../protocol/groups/readOfChain';
 import { isGroupMember } from '../../protocol/groups/roles';
@@ -149,8 +155,10 @@ export function createInboundPayloads(
       warn('rejecting sk_request from banned peer:', senderDid);
       const name = givenName(senderDid, store.get().contacts);
       await payloads.tell(senderDid, kickPayload(groupId, senderDid, name, me(), ''));
-    } else if (group && isGroupMember(group, senderDid)) await sharing.answer(group, senderDid, chainId);
-    else warn('rejecting sk_request from non-member:', senderDid);
+    } else if (group && isGroupMember(group, senderDid)) {
+      if (!(await sharing.answer(group, senderDid, chainId)))
+        await payloads.tell(senderDid, missedPayload(groupId, { lostKey: chainId }));
+    } else warn('rejecting sk_request from non-member:', senderDid);
   }
 
   return async (text: string, arrival: Arrival): Promise<void> => {

@@ -6,10 +6,12 @@ import type { GroupCiphertext } from '../../crypto/actions';
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { createQueues } from '../../foundation/queues';
-import type { Did, GroupId, GroupRecord, Time } from '../../foundation/records';
+import type { ChatMessage, Did, GroupId, GroupRecord, Time } from '../../foundation/records';
+import { absencesFrom } from '../../messaging/absences';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import type { Postman } from '../../messaging/sending/postman';
+import { isInGap } from '../../protocol/controls/messageControls';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../groupServices';
@@ -252,15 +254,17 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
     /**
      * Somebody cannot read what was sent with a chain. If they were given it once more already, this device has been put back to
-     * an older state, and numbers its messages as others before: then everybody needs a new one.
+     * an older state, and numbers its messages as others before: then everybody needs a new one. False if this device does not know the
+     * chain: it was lost with the user's former phone.
      */
-    async answer(group: GroupRecord, did: Did, chainId?: string): Promise<void> {
+    async answer(group: GroupRecord, did: Did, chainId?: string): Promise<boolean> {
       const asker = normalizeDid(did);
       const { id, answered } = await prepare(group, [asker]);
       // What they have not got yet comes anyway. Whoever lacks a former one may lack the present one, too.
       const isWanted = (chain: OwnChain) =>
         chain.id === chainId || (chain.id === id && (!chainId || !answered.includes(asker)));
-      const theirs = (await chains.read(group.id)).filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
+      const all = await chains.read(group.id);
+      const theirs = all.filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
       const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
       if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
@@ -271,6 +275,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
       finishSoon(group.id);
+      return !chainId || all.some((chain) => chain.id === chainId);
     },
 
     /** The same where the user writes no more: whoever read their texts there may have to do so on another device. */
@@ -297,10 +302,11 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
         }),
       ),
 
-    /** Which of the user's texts were meant for a member, by the times at which the gateway took them. */
-    async textsFor(groupId: GroupId, did: Did): Promise<(takenAt: Time) => boolean> {
+    /** Which of the user's texts were meant for a member. For those that a former phone encrypted, the notices of the chat say who was there. */
+    async textsFor(groupId: GroupId, did: Did): Promise<(row: ChatMessage) => boolean> {
       const all = await chains.read(groupId);
-      return (takenAt) => wasFor(all, normalizeDid(did), takenAt);
+      const absences = absencesFrom(messagesOf(store.get().conversations, groupId)).get(normalizeDid(did));
+      return ({ id, takenAt = 0 }) => wasFor(all, normalizeDid(did), takenAt) ?? !isInGap(absences, id);
     },
 
     /** How many members still lack a key. */

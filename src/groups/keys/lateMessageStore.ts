@@ -6,6 +6,7 @@ import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
 import { readBoolean, readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
+import { parsePeerControl } from '../../protocol/controlMessage';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
@@ -33,7 +34,7 @@ export type GroupRetryEntry = {
   fromMe: boolean;
   /** Opened already, and about a message that waits for its key. */
   text?: string;
-  /** Its key opens only later ones: its writer is asked for the text. */
+  /** Its key opens only later ones, or was lost with its writer's phone: the writer is asked for the text. */
   isOlder?: true;
   /** It has no row, and nobody is asked for it. */
   isSignal?: true;
@@ -94,10 +95,16 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   let pauseMs = BURST_MS;
   /** A burst is written once. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
-  /** By name, since `has` is asked for each message that comes. Read again when entries were changed or removed. */
+  /** By name, since each message that comes asks for them. Read again when entries were changed or removed. */
   const present = new Map<GroupId, Promise<Set<string>>>();
   const nameOf = ({ senderDid, sk }: Pick<GroupRetryEntry, 'senderDid' | 'sk'>) =>
     `${normalizeDid(senderDid)} ${sk.id}`;
+  /** The message that a reaction or change waits for. */
+  function awaitedBy({ text = '' }: GroupRetryEntry): string[] {
+    const control = parsePeerControl(text);
+    return control && 'msgId' in control ? [`${control.msgId}`] : [];
+  }
+  const namesOf = (entry: GroupRetryEntry) => [nameOf(entry), ...awaitedBy(entry)];
 
   const update = (groupId: GroupId, change: (entries: GroupRetryEntry[]) => GroupRetryEntry[]) =>
     kv.update(keyOf(groupId), (stored) => {
@@ -118,10 +125,18 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   const isExpired = ({ arrivedAt, isOlder }: GroupRetryEntry): boolean =>
     isOver(arrivedAt + (isOlder ? MAIL_LIFETIME_MS : GROUP_RETRY_TTL_MS));
 
+  function namesIn(groupId: GroupId): Promise<Set<string>> {
+    const names = present.get(groupId) ?? list(groupId).then((entries) => new Set(entries.flatMap(namesOf)));
+    present.set(groupId, names);
+    return names;
+  }
+
   return {
     /** Resolves once it is stored. */
     enqueue(groupId: GroupId, entry: GroupRetryEntry): Promise<void> {
-      void present.get(groupId)?.then((names) => names.add(nameOf(entry)));
+      void present.get(groupId)?.then((names) => {
+        for (const name of namesOf(entry)) names.add(name);
+      });
       const burst = added.get(groupId);
       if (burst) {
         burst.entries.push(entry);
@@ -141,11 +156,11 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
     list,
 
     /** Whether this message is among them, or just being stored. */
-    async has(groupId: GroupId, message: Pick<GroupRetryEntry, 'senderDid' | 'sk'>): Promise<boolean> {
-      const names = present.get(groupId) ?? list(groupId).then((entries) => new Set(entries.map(nameOf)));
-      present.set(groupId, names);
-      return (await names).has(nameOf(message));
-    },
+    has: async (groupId: GroupId, message: Pick<GroupRetryEntry, 'senderDid' | 'sk'>): Promise<boolean> =>
+      (await namesIn(groupId)).has(nameOf(message)),
+
+    /** Whether a reaction or change waits for the message with this id. */
+    isAwaited: async (groupId: GroupId, id: MessageId): Promise<boolean> => (await namesIn(groupId)).has(`${id}`),
 
     /** Another tab may have changed it before this one got the connection. */
     beginAnew: (): void => present.clear(),

@@ -16,7 +16,7 @@ import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { PayloadOf } from '../../protocol/groups/parseGroupPayload';
-import { splitPassage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, splitPassage } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import { createKeyRequests, type Key } from './keyRequests';
@@ -100,7 +100,9 @@ export function createLateMessages(
     if (opened === 'expired' || opened === 'gone') {
       await loadTexts();
       const text = translate(opened === 'gone' ? 'groupErr.textGone' : 'groupErr.keyExpired');
-      return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, canSyncGroup: undefined }]);
+      // So it is known where the gateway brings the message again: see `isShown`.
+      const takenAt = relayedAt;
+      return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, takenAt, canSyncGroup: undefined }]);
     }
     changeRow(groupId, msgLocalId, () => []);
     if (typeof opened === 'string') return;
@@ -137,7 +139,7 @@ export function createLateMessages(
     return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
   }
 
-  /** The key that has come opens only later ones. Nothing is shown of signals, and nobody is asked for them. */
+  /** The key that has come opens only later ones, or none will come. Nothing is shown of signals, and nobody is asked for them. */
   async function leaveToWriters(groupId: GroupId, entries: readonly GroupRetryEntry[]): Promise<void> {
     if (!entries.length) return;
     const shown = new Set(placeholdersIn(groupId));
@@ -162,6 +164,12 @@ export function createLateMessages(
 
   return {
     isAhead,
+
+    /** A reaction or change came before this message, and waits for it. */
+    async isAwaited(groupId: GroupId, message: string): Promise<boolean> {
+      const { id } = decodeEnvelope(message);
+      return id !== undefined && waiting.isAwaited(groupId, id);
+    },
 
     /** Its text stands here already. The gateway brings it again where it has not heard so, as when another tab takes the connection. */
     isShown: ({ threadDid: groupId, senderDid, relayedAt }: Arrival): boolean =>
@@ -251,12 +259,18 @@ export function createLateMessages(
      */
     async takeAgain(
       groupId: GroupId,
-      { texts, unsent, gone }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
+      { texts, unsent, gone, lostKey }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
       arrival: Arrival,
     ): Promise<void> {
-      const isAsked = ({ isOlder, isGivenUp, senderDid }: GroupRetryEntry) =>
-        isOlder && !isGivenUp && sameDid(senderDid, arrival.senderDid);
-      const asked = (await waiting.list(groupId)).filter(isAsked);
+      const { senderDid } = arrival;
+      const isTheirs = (entry: GroupRetryEntry) => !entry.isGivenUp && sameDid(entry.senderDid, senderDid);
+      const theirs = (await waiting.list(groupId)).filter(isTheirs);
+      if (lostKey) {
+        keyRequests.answered(groupId, { senderDid, chainId: lostKey });
+        const isLost = ({ sk, text, isOlder }: GroupRetryEntry) => sk.chain_id === lostKey && !text && !isOlder;
+        return leaveToWriters(groupId, theirs.filter(isLost));
+      }
+      const asked = theirs.filter(({ isOlder }) => isOlder);
       const settled: GroupRetryEntry[] = [];
       const find = (takenAt: Time | undefined) => {
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));

@@ -1,6 +1,7 @@
 /**
- * A key that somebody is handed late opens only the last messages that were sent with it. What is older waits on a new phone for its
- * writer's app, which sends the texts again to this member alone. `lateMessages` puts them where the gateway had brought them.
+ * A key that somebody is handed late opens only the last messages that were sent with it, and a key that was lost with its writer's phone
+ * opens none. What it does not open waits for its writer's app, which sends the texts again to this member alone. `lateMessages` puts them
+ * where the gateway had brought them.
  */
 import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
 import { hasAnswered } from '../../messaging/contactList';
@@ -96,7 +97,7 @@ export function createTextAnswers(
     for (const row of own) rowsAt.set(row.takenAt, [...(rowsAt.get(row.takenAt) ?? []), row]);
     const [found, unsent, gone]: [ChatMessage[], Time[], Time[]] = [[], [], []];
     for (const at of new Set(taken)) {
-      const there = isForThem(at) ? (rowsAt.get(at) ?? []) : [];
+      const there = (rowsAt.get(at) ?? []).filter(isForThem);
       if (there.length && !isDue(`${groupId} ${asker} ${at}`)) continue;
       found.push(...there.filter(({ recalled }) => !recalled));
       if (there.some(({ recalled }) => recalled)) unsent.push(at);

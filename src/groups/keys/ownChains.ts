@@ -83,11 +83,15 @@ export const wasHandedTo = (chain: OwnChain, did: Did): boolean => isHeldBy(chai
 export const wasHandedOut = ({ holders, had, answered }: OwnChain): boolean =>
   Boolean(had) || answered.length > 0 || Object.values(holders).includes('has');
 
-/** Whether a text was meant for this member, by the time at which the gateway took it. */
-export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean {
+/**
+ * Whether a text was meant for this member, by the time at which the gateway took it. Undefined if its key is not known here, because the
+ * user has a new phone since.
+ */
+export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean | undefined {
   const chain = chains.findLast(({ after = Number.POSITIVE_INFINITY }) => after < takenAt);
-  const isKnown = chain && (chain.holders[did] !== undefined || isHeldBy(chain, did));
-  return isKnown === true && takenAt > (chain?.cameAfter?.[did] ?? 0);
+  if (!chain) return undefined;
+  const isKnown = chain.holders[did] !== undefined || isHeldBy(chain, did);
+  return isKnown && takenAt > (chain.cameAfter?.[did] ?? 0);
 }
 
 /** Notes who has to get a chain and has not got it yet. `after`: when the gateway took the last text so far. */

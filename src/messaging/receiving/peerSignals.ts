@@ -76,6 +76,8 @@ function withReport(
   const id = sharedIdOf(message);
   if (!message.isSelf || id > upTo || isInGap(missing, id) || (message.status === 'failed' && id !== upTo))
     return message;
+  // Its writer learns from the gateway whether an unsent text had ever left.
+  if (message.status === 'sending' && message.recalled && id !== upTo) return message;
   if (message.status === 'sending' && id !== upTo)
     return message.reported === status || message.reported === 'read' ? message : { ...message, reported: status };
   const next = advanceStatus(message.status, status);

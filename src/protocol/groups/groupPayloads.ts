@@ -96,11 +96,11 @@ export const skRequestPayload = (
 
 /**
  * Texts that went to the whole group, for one member who could not read them. Of those that they asked for, `unsent` and `gone` name the
- * rest: the writer has unsent them, or their app has them no more.
+ * rest: the writer has unsent them, or their app has them no more. `lostKey`: the writer has this key no more, and can be asked for the texts.
  */
 export const missedPayload = (
   groupId: GroupId,
-  answer: { texts?: readonly string[]; unsent?: readonly Time[]; gone?: readonly Time[] },
+  answer: { texts?: readonly string[]; unsent?: readonly Time[]; gone?: readonly Time[]; lostKey?: string },
 ): string => tagged('group_missed', { groupId, ...answer });
 
 /** Tells those who belong to the group already of its new link. */

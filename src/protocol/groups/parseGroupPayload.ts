@@ -118,7 +118,8 @@ const READERS = {
     const [unsent = [], gone = []] = [fields.unsent, fields.gone].map((times) =>
       readList(times, MOST_MISSED_TIMES, readTime),
     );
-    return groupId ? { kind: 'group_missed' as const, groupId, texts, unsent, gone } : null;
+    const lostKey = readChainId(fields.lostKey);
+    return groupId ? { kind: 'group_missed' as const, groupId, texts, unsent, gone, lostKey } : null;
   },
   group_leave(fields: Fields) {
     const [groupId, leaverDid] = [readGroupId(fields.groupId), did(fields.leaverDid)];

@@ -108,12 +108,12 @@ const groupLetters: { [T in payloads.LetterTag]: Example } = {
     [{ chainId }, { taken: [NOW] }].map((more) => payloads.skRequestPayload(group, { ...more, seq: 1 })),
   group_join: ({ writer, group }) => payloads.joinPayload(group, writer.did, 'x', 'token'),
   group_kick: ({ writer, group, reader }) => payloads.kickPayload(group, reader, 'x', writer.did, 'x'),
-  group_missed: ({ group }) =>
-    payloads.missedPayload(group, {
-      texts: [encodeRichMessage({ body: 'missed', id: NOW }), controls.encodeExpireControl(30, 5)],
-      unsent: [NOW],
-      gone: [NOW],
-    }),
+  group_missed: ({ group }) => {
+    const texts = [encodeRichMessage({ body: 'missed', id: NOW }), controls.encodeExpireControl(30, 5)];
+    return [{ texts, unsent: [NOW], gone: [NOW] }, { lostKey: chainId }].map((answer) =>
+      payloads.missedPayload(group, answer),
+    );
+  },
 };
 
 const packets: { [T in WirePacket['type']]: Extract<WirePacket, { type: T }>['payload'] } = {

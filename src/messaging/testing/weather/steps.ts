@@ -177,11 +177,12 @@ export const DAILY: Steps = [
   [
     2,
     'sleeps, as all do',
-    ({ all, gateway, chance }) => {
+    ({ all, gateway, texts, chance }) => {
       const ms = chance.pick([NAP_MS, DAY_MS / 3]);
       for (const { setLine } of all) setLine('dead');
       vi.setSystemTime(Date.now() + ms);
       gateway.passed(ms);
+      texts.slept(ms);
       for (const { setLine } of all) setLine('good');
     },
   ],

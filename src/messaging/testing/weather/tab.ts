@@ -9,6 +9,7 @@ import { browserPorts } from '../../../gateway/gatewayPorts';
 import { createGroups } from '../../../groups/createGroups';
 import { groupRooms } from '../../../groups/groupRooms';
 import { groupsLife } from '../../../groups/groupsLife';
+import { loadTexts } from '../../../groups/loadTexts';
 import { outbox } from '../../../outbox';
 import { parsePeerControl } from '../../../protocol/controlMessage';
 import { sendScheduled } from '../../../schedule/sendScheduled';
@@ -30,6 +31,8 @@ import type { Line } from './line';
 import { type Page, whileOpen } from './pages';
 
 const outboxLife = await outbox.life();
+// Files that load in a few real moments would take simulated minutes.
+await loadTexts();
 
 export type App = Awaited<ReturnType<typeof openApp>>;
 
@@ -144,8 +147,10 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
     resume: () => gateway.resume({ hard: true }),
     /** Logs in again, so that the gateway delivers everything that is still in the mailbox. */
     reconnect: () => gateway.forceReconnect(),
-    /** The conversation's messages, without notices. */
+    /** The conversation's messages, without notices: "🔒" says that a message is lost. */
     thread: (did: Did) =>
-      (store.get().conversations[did] ?? []).filter(({ isSystem, text }) => !isSystem && !parsePeerControl(text)),
+      (store.get().conversations[did] ?? []).filter(
+        ({ isSystem, text }) => !isSystem && !parsePeerControl(text) && !text.startsWith('🔒'),
+      ),
   };
 }

@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../../foundation/records';
 import { decodeEnvelope } from '../../../protocol/messageEnvelope';
 import type { App } from './tab';
 
-/** Longer than a phone is offline or has a full disk. */
+/** Longer than a phone is offline or has a full disk, while its user is awake. */
 const LEAVES_WITHIN_MS = 15_000;
 
 type Text = {
@@ -45,6 +45,10 @@ export function createTexts() {
     async promised(body: string, sending: Promise<unknown>): Promise<void> {
       const outcome = await sending;
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
+    },
+    /** All phones were off for so long, and nothing left meanwhile. */
+    slept(ms: number) {
+      for (const { changedAt } of all.values()) for (const [by, at] of changedAt) changedAt.set(by, at + ms);
     },
     changed: (body: string, by: string) => void of(body).changedAt.set(by, Date.now()),
     unsent(body: string) {
