@@ -100,13 +100,29 @@ test.each(Object.entries(everydayTasks))(
   isLong ? 1_800_000 : undefined,
 );
 
+/** Resolves once the page says this, however soon it says something else. */
+const whenSaid = (page: Page, words: string) =>
+  page.evaluate(
+    (words) =>
+      new Promise<void>((done) => {
+        const look = () => {
+          if (!document.body.textContent.includes(words)) return;
+          observer.disconnect();
+          done();
+        };
+        const observer = new MutationObserver(look);
+        observer.observe(document.body, { subtree: true, childList: true, characterData: true });
+        look();
+      }),
+    words,
+  );
+
 async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<Page>): Promise<void> {
   for (const choice of Object.values(choices)) {
     const page = await begin();
     await choice.open(page, about);
     await cancel(choice, page);
-    // Something else may be said right afterwards.
-    await Promise.all([page.getByText(UNREADABLE).first().waitFor(), chooseUnreadable(choice, page)]);
+    await Promise.all([whenSaid(page, UNREADABLE), chooseUnreadable(choice, page)]);
     await expect.poll(() => page.locator('[aria-busy=true]').count()).toBe(0);
   }
 }

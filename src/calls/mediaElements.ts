@@ -12,8 +12,9 @@ export function hardCleanMediaElement(element: HTMLMediaElement): void {
   element.srcObject = null;
 }
 
-/** Whichever screen plays them. */
+/** Whichever screen plays them. An app may run without one, as in tests. */
 export function cleanCallElements(): void {
+  if (!globalThis.document) return;
   const sounds = [...document.querySelectorAll('audio')].filter(
     (element) => element.srcObject && !element.hasAttribute(MEETING_MARK),
   );
