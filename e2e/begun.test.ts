@@ -154,6 +154,8 @@ for (const [what, comes] of Object.entries(between))
   test.for(Object.entries(begun))(`${what} in the middle of %s`, async ([name, { begin, finish }]) => {
     const words = `${what} ${name}`;
     await begin(words);
+    // Nobody leaves the page in the millisecond of the last letter, which may go with it.
+    await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
     await comes(name === 'a voice note');
     await finish(words);
   });
