@@ -134,7 +134,7 @@ test('both releases go on together while page and gateway are updated, and back'
   await openThread(ben, 'Lab');
   await write(ben, 'I see');
 
-  // The host takes the page back. Whatever this release does not know stays.
+  // The host goes back to the page of this release, which keeps the fields that it does not know.
   publish(defaultSettings().appDir);
   await ben.reload();
   await openThread(ben, 'Lab');

@@ -11,7 +11,7 @@ import { connectTestClient, createTestIdentity, testEnvelope } from './testing/t
 const server = inject('postgresUrl');
 const schema = (server ? postgresSchema : sqliteSchema) as string[];
 const nextStep = server
-  ? // Whatever is read or written by gateways that do not know it yet has one more column.
+  ? // Each table gets one more column. Gateways of the release before read and write these tables, too.
     `DO $$ DECLARE name TEXT; BEGIN FOR name IN SELECT tablename FROM pg_tables WHERE schemaname = 'public' LOOP
        EXECUTE format('ALTER TABLE %I ADD COLUMN later TEXT NOT NULL DEFAULT ''''', name); END LOOP; END $$;
      CREATE TABLE later AS SELECT did, mode FROM presence;`
@@ -27,7 +27,7 @@ async function startNext(...options: Parameters<typeof runGateway>) {
   }
 }
 
-/** Whatever the gateway does for two people, one of whom comes later. */
+/** Ann adds a friend, changes a group, writes to Bob, who is offline, and registers a handle. */
 async function live(
   origin: string,
   { ann, bob }: Record<'ann' | 'bob', ReturnType<typeof createTestIdentity>>,

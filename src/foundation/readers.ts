@@ -93,8 +93,8 @@ export const numberInRange = (value: unknown, min: number, max: number): number 
 };
 
 /**
- * What a newer build has added to a record of the user's own. Whoever writes such a record again keeps it: an older tab or device would
- * otherwise erase it. `known` has a property for each field of this build, also for those without a value.
+ * The fields that a newer build has added to one of the user's records. Code that writes such a record again has to keep them, or an older
+ * tab would erase them. `known` has a property for each field of this build, also for those without a value.
  */
 export const newerFields = <T extends object>(record: T, known: object): Partial<T> =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !Object.hasOwn(known, name))) as Partial<T>;

@@ -50,7 +50,7 @@ export type PeopleCopyDeps = {
   isInUse(): boolean;
 };
 
-/** `newer`: whatever else a newer build on another device has put there. It stays. */
+/** `newer`: fields that a newer build on another device has added. This build keeps them. */
 type Known = { rev: number; people: People | null; madeAt: number; handle?: ChosenHandle | null; newer?: Fields };
 type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 

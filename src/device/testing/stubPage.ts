@@ -23,8 +23,8 @@ export function stubPage(address = 'https://halvex.example/'): void {
 }
 
 /**
- * Gives each device of a test its own local storage, where the code of several runs in one process. `onDevice` runs `work`, and whatever it
- * starts, with the storage of that device.
+ * Gives each device of a test its own local storage, although the apps of all devices run in one process. `onDevice` runs `work`, and the
+ * asynchronous code that it starts, with the storage of that device.
  */
 export function stubDevices() {
   const current = new AsyncLocalStorage<Storage>();

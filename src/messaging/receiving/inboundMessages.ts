@@ -95,7 +95,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       // When it first left, if it was sent again. An earlier time gives its writer nothing: they can unsend it for a shorter while.
       const takenAt = Math.min(claimedTime ?? arrivedAt, arrivedAt);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
-      // A text that was missing here stands where it would have stood. `cameLater` marks it if the user has written since.
+      // A text that was missing here shows the time at which the gateway first took it. `cameLater` marks it if the user has written since.
       const wasMissing = claimedId !== undefined && isMissing(receiptKey(senderDid, groupId), claimedId);
       const placedAt = wasMissing ? takenAt : arrivedAt;
       const id = clampMessageId(claimedId, placedAt);

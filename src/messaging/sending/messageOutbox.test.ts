@@ -266,7 +266,7 @@ test('what was handed into a dying line stands where its reader has it', async (
   }
 });
 
-test('a text that waited tells its readers where it stands, whatever times the gateway names', async () => {
+test('a text that waited tells its readers its place, which does not depend on the times that the gateway names', async () => {
   for (const lateMs of [20, 4_000, 100_000]) {
     vi.setSystemTime(T);
     const { outbox, store, world, text } = outboxHarness();

@@ -80,8 +80,8 @@ const areSettled = (one: Contact, other: Contact): boolean =>
   haveSameDates(one, other) && agreed.every((field) => isSame(one, other, field));
 
 /**
- * `seen` is the one of the two that knows their name, their photo, and whatever else nobody chose here. What a newer build has added
- * changes only on other devices, so the copy knows it better.
+ * `seen` is the one of the two from which name, photo and other fields come that the user did not choose. Fields of a newer build change
+ * only on other devices, so the account's copy has their latest values.
  */
 export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact {
   const newer = { ...newerFields(own, contactFields), ...newerFields(copy, contactFields) };

@@ -38,7 +38,7 @@ async function meet(world: Parameters<typeof createPerson>[1], count: number) {
 
 /** Plays with as many people. `chance` decides everything that is random. */
 async function playWith(people: number, chance: Chance, play: (world: World) => Promise<void>): Promise<void> {
-  // Delays and ids have a source of their own, so that the users do the same whatever the app changes.
+  // Delays and ids have their own source of random numbers, so that a seed makes the users do the same after a change of the app.
   const luck = createChance(chance.below(1e9));
   vi.spyOn(Math, 'random').mockImplementation(() => luck.below(2 ** 32) / 2 ** 32);
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((array) => {
