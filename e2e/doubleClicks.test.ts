@@ -73,6 +73,8 @@ async function show(open: () => Promise<void>): Promise<void> {
     await new Promise(requestAnimationFrame);
   }, before);
   await open();
+  // Everything below a safety number moves once it is there.
+  await page.getByText('Calculating…').waitFor({ state: 'detached' });
   await silence.evaluate(({ end }) => end());
 }
 
