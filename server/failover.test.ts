@@ -42,3 +42,18 @@ test.runIf(inject('postgresUrl'))('members hear of a change that takes the numbe
   const { data } = await hear(await commit(ann, ferns, { kind: 'rename', name: 'Mosses' }));
   expect(data.seq).toBe(2);
 });
+
+test.runIf(inject('postgresUrl'))('members hear that a change is lost, so that they can hand it in', async () => {
+  const host = await startFragileHost({});
+  const [a, b] = host.gateways;
+  const ann = await connectTestClient(a!.origin),
+    bob = await connectTestClient(b!.origin);
+  const ferns = groupIdOf(ann.did, 'r');
+  const hear = (payload: string) => bob.next('GROUP_COMMIT', ({ data }) => data.payload_hex === payload);
+  const first = await commit(ann, ferns, founding([bob.did]));
+  await hear(first);
+  const restore = await host.backUp();
+  await hear(await commit(ann, ferns, { kind: 'rename', name: 'Lost' }));
+  await restore();
+  await hear(first);
+});

@@ -311,6 +311,21 @@ export function createGroups(deps: Deps) {
       report('members did not hear of a change', error),
     );
 
+  /** A database that was brought back can lack what members have read. They hand it in once they hear an earlier change again. */
+  async function passLast() {
+    const newest = await store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
+      `SELECT group_id, seq, taken_at FROM commits JOIN (
+         SELECT group_id, max(seq) AS seq FROM commits WHERE group_id IN (SELECT value FROM json_each(?)) GROUP BY group_id
+       ) AS newest USING (group_id, seq)`,
+      JSON.stringify([...passed.keys()]),
+    );
+    for (const { group_id, seq, taken_at } of newest) {
+      if (seq >= (passed.get(group_id)?.seq ?? 0)) continue;
+      passed.delete(group_id);
+      void passInTurn(group_id, seq, taken_at);
+    }
+  }
+
   siblings.hear('commit', (text) => {
     const [groupId, seq, takenAt] = text.split(' ');
     void passInTurn(groupId as GroupId, Number(seq), Number(takenAt));
@@ -326,6 +341,7 @@ export function createGroups(deps: Deps) {
       (rows) => rows.map(({ group_id, seq, taken_at }) => passInTurn(group_id, seq, taken_at)),
       (error) => report('members did not hear of changes', error),
     );
+    passLast().catch((error) => report('members did not hear of lost changes', error));
   });
 
   /** What members have read stays true for them, so they read nothing that could still be undone. */
