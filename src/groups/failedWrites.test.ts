@@ -94,9 +94,11 @@ async function startFriend(name: string, fails: Fails) {
       write: (did: Did) =>
         act(async () => {
           expect(await messageSender.send(did, { body: `${name} ${++written}` })).not.toBe('refused');
-          while (newest(did, true).status === 'failed') {
+          // Below it can stand one that the gateway has not answered yet.
+          const failed = () => rows(did).find(({ isSelf, status }) => isSelf && status === 'failed');
+          for (let row = failed(); row; row = failed()) {
             user.store.set('activeContactDid', did);
-            await messageSender.handleResend(newest(did, true));
+            await messageSender.handleResend(row);
             user.store.set('activeContactDid', '');
           }
         }),
