@@ -31,6 +31,14 @@ test('somebody who opens the link of a full group reads so, and comes in once th
   await ann.services.groupLogs.change(lab, { kind: 'add', dids: others, names: [] });
   await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS));
   const { joinGroupFromUrlOrInput } = eve.services.groupActions;
+  // The gateway confirms her first request late.
+  const { gateway } = eve.services.session!;
+  const deliver = gateway.deliverEnvelope.bind(gateway);
+  let confirm = () => {};
+  const isConfirmed = new Promise<void>((resolve) => {
+    confirm = resolve;
+  });
+  gateway.deliverEnvelope = async (envelope) => deliver(envelope).finally(() => isConfirmed);
   await joinGroupFromUrlOrInput(linkOf(ann, lab)!);
   await eventually(() => expect(closure(eve, lab)).toBe('full'));
   expect(await write(eve, lab, 'Let me in')).toBe('refused');
@@ -38,6 +46,7 @@ test('somebody who opens the link of a full group reads so, and comes in once th
   await bob.services.groupLogs.change(lab, { kind: 'leave' });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS - 1));
   await joinGroupFromUrlOrInput(linkOf(ann, lab)!);
+  confirm();
   await eventually(() => expect(groupOf(eve, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS));
   expect(closure(eve, lab)).toBe(null);
 });

@@ -14,7 +14,7 @@ export function testPeople(options: GatewayOptions = {}) {
   beforeEach(async () => {
     gateway = await startGateway({ recordFrames: true, ...options });
     stubPage(gateway.origin);
-    vi.stubGlobal('document', new EventTarget());
+    vi.stubGlobal('document', Object.assign(new EventTarget(), { querySelectorAll: () => [] }));
   });
   function endAll() {
     for (const user of users.splice(0)) user.close();

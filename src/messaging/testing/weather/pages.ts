@@ -159,7 +159,9 @@ export function stubPages(): void {
     const events = Object.fromEntries(
       (['addEventListener', 'removeEventListener', 'dispatchEvent'] as const).map((name) => [
         name,
-        (...given: unknown[]) => (here().events[name] as (...given: unknown[]) => unknown)(...given),
+        // A timer that another test file has left behind is in no page.
+        (...given: unknown[]) =>
+          (pages.getStore()?.events[name] as ((...given: unknown[]) => unknown) | undefined)?.(...given),
       ]),
     );
     for (const [name, value] of Object.entries(events)) vi.stubGlobal(name, value);
