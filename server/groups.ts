@@ -320,8 +320,9 @@ export function createGroups(deps: Deps) {
       JSON.stringify([...passed.keys()]),
     );
     for (const { group_id, seq, taken_at } of newest) {
-      if (seq >= (passed.get(group_id)?.seq ?? 0)) continue;
-      passed.delete(group_id);
+      void inTurnOf(group_id, async () => {
+        if (seq < (passed.get(group_id)?.seq ?? 0)) passed.delete(group_id);
+      });
       void passInTurn(group_id, seq, taken_at);
     }
   }
