@@ -280,8 +280,11 @@ export function createGroups(deps: Deps) {
       sockets().isOnline(did),
     );
     const rows = readers.length
-      ? await store.query<CommitRow>(
-          `SELECT * FROM commits WHERE group_id = ? AND seq >= ? AND seq <= ? AND (seq > ? OR taken_at > ?)
+      ? await store.query<CommitRow & { former_at: number | null }>(
+          `SELECT *, (
+            SELECT taken_at FROM commits AS former WHERE group_id = commits.group_id AND seq = commits.seq - 1
+          ) AS former_at
+          FROM commits WHERE group_id = ? AND seq >= ? AND seq <= ? AND (seq > ? OR taken_at > ?)
           ORDER BY seq`,
           groupId,
           Math.min(last.seq, seq),
@@ -292,7 +295,8 @@ export function createGroups(deps: Deps) {
       : [];
     let sent = 0;
     for (const row of rows) {
-      const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data: toFrame(groupId, row) }));
+      const data = { ...toFrame(groupId, row), former_at: row.former_at ?? undefined };
+      const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data }));
       for (const did of readers) {
         if (lastFor(log, did) < row.seq) continue;
         const connections = sockets().of(did);

@@ -36,7 +36,11 @@ together('a group has one order for its members on all gateways, each of whom he
   const logs = [];
   for (const one of people) {
     await one.next('GROUP_COMMIT', ({ data }) => data.seq === last);
-    logs.push(one.events.flatMap((event) => (event.event === 'GROUP_COMMIT' ? [event.data] : [])));
+    const heard = one.events.flatMap((event) => (event.event === 'GROUP_COMMIT' ? [event.data] : []));
+    expect(heard.map(({ former_at }) => former_at)).toEqual(
+      [undefined, ...heard.map((each) => each.taken_at)].slice(0, last),
+    );
+    logs.push(heard.map(({ former_at: _, ...each }) => each));
   }
   expect(logs[0]!.map(({ seq }) => seq)).toEqual(Array.from({ length: last }, (_, i) => i + 1));
   expect(logs[1]).toEqual(logs[0]);

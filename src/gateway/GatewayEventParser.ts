@@ -57,8 +57,8 @@ function readCommit(value: unknown): GroupCommit | null {
   const seq = readWhole(data?.seq);
   const payload_hex = readText(data?.payload_hex);
   if (!data || !group_id || seq === undefined || payload_hex === undefined) return null;
-  const [term, taken_at] = [readWhole(data.term), readTime(data.taken_at)];
-  return { group_id, seq, term, sender_did: readDid(data.sender_did), payload_hex, taken_at };
+  const [term, taken_at, former_at] = [readWhole(data.term), readTime(data.taken_at), readTime(data.former_at)];
+  return { group_id, seq, term, sender_did: readDid(data.sender_did), payload_hex, taken_at, former_at };
 }
 
 function readTaken(value: unknown): [string, Time] | null {

@@ -18,7 +18,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
       return { text, sender: sender_did, identityKey: proof?.identityKey ?? '', signature: proof?.signature ?? '' };
     });
     const areTrue = await session.crypto.checkCommits(signed);
-    return commits.map(({ seq, sender_did = '', taken_at, payload_hex }, i) => {
+    return commits.map(({ seq, sender_did = '', taken_at, former_at, payload_hex }, i) => {
       const claim = areTrue[i] ? claims[i] : null;
       return {
         seq,
@@ -29,6 +29,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
         id: claim?.proof.id,
         // What was handed in again was taken at another time.
         top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
+        formerAt: former_at,
         payload: payload_hex,
         needs: claims[i] ? undefined : newerVersionOf(payload_hex),
       };

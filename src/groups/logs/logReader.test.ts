@@ -70,22 +70,18 @@ test('the last change is no proof of all before it when somebody has handed it i
   sync([2, renamed, 2]);
   await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true), 60_000);
   expect(entry.isWhole).toBe(true);
-  const whole = entry;
+  const known = entry;
   sync([2, renamed, 7]);
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
 
-  // Nor is the next one, though it is checked sooner.
-  entry = whole;
-  let wait = new Promise((resolve) => setTimeout(resolve, 20));
-  crypto.checkCommits = async (all) => {
-    const former = wait;
-    wait = Promise.resolve(0);
-    await former;
-    return all.map(() => true);
-  };
-  for (const seq of [2, 3])
-    reader.takeCommit({ group_id: LAB, seq, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 });
+  // Whoever was out by what has replaced it gets only the next one.
+  entry = known;
+  const next = { group_id: LAB, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
+  reader.takeCommit({ ...next, former_at: 7 });
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
+  entry = known;
+  reader.takeCommit({ ...next, former_at: 2 });
+  await vi.waitFor(() => expect(entry).toMatchObject({ isWhole: true, log: { seq: 3 } }), 60_000);
 });
 
 test('a change with a number that is taken has the log read anew, since the gateway may have lost what had it', async () => {

@@ -4,7 +4,6 @@
  */
 import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
-import { createQueues } from '../../foundation/queues';
 import type { GroupId } from '../../foundation/records';
 import { pauseAfter } from '../../foundation/untilItWorks';
 import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
@@ -53,7 +52,6 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   const early = new Map<GroupId, readonly ReadCommit[]>();
   /** While there are some, the next answer is on its way. */
   const gathered = new Map<GroupId, Gathered>();
-  const inTurnOf = createQueues();
 
   const connected = () => {
     const { session } = services;
@@ -71,15 +69,11 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     hasRead: (id) => read.has(id),
   });
   const checkCommits = createCommitCheck({ services, now });
-  function check(id: GroupId, commits: readonly GroupCommit[]) {
-    const page = checkCommits(id, commits, () => {
+  const check = (id: GroupId, commits: readonly GroupCommit[]) =>
+    checkCommits(id, commits, () => {
       const entry = entries.get(id);
       return entry !== undefined && isActive(entry);
     });
-    // Whoever takes it sees the failure; it may be dropped before.
-    page.catch(() => {});
-    return page;
-  }
 
   /** Whoever waits for its log goes on. */
   function letGo(id: GroupId) {
@@ -121,11 +115,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   }
 
   async function take(id: GroupId, answers: Pick<Gathered, 'pages' | 'ahead'>, latest?: number) {
-    // Some take longer to check, and none may be taken for the successor of one that another has replaced.
-    const [came, judged] = await inTurnOf(id, async () => [
-      (await Promise.all(answers.pages)).flat(),
-      await answers.ahead,
-    ]);
+    const came = (await Promise.all(answers.pages)).flat();
+    const judged = await answers.ahead;
     const known = entries.get(id);
     if (!known || !isActive(known) || !services.session) return;
     const fresh = inOrder(id, came, known.log.seq);
@@ -208,6 +199,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       : first !== undefined && first.seq <= (entries.get(id)?.log.seq ?? 0) + 1;
     const { pages, ahead, count, digits } = goesOn ? former : NOTHING;
     const page = check(id, commits);
+    // Whoever takes it sees the failure; it may be dropped before.
+    page.catch(() => {});
     const all: Gathered = {
       pages: [...pages, page],
       ahead,

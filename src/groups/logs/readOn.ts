@@ -1,14 +1,21 @@
 /** A few more commits of a group's log. */
 import { normalizeDid } from '../../foundation/did';
-import type { Did } from '../../foundation/records';
+import type { Did, Time } from '../../foundation/records';
 import { applyCommit, type Judgement, type NextCommit } from '../../protocol/groups/applyCommit';
 import { completeEntry, isSettled, startAgain, withCommit, withSorted } from './followLog';
 import { dueLeave, type GroupEntry, isActive, needsUpdate, type OwnChange } from './groupEntry';
 import { isKnown, weigh } from './missing';
 import { goneEntry } from './standing';
 
-/** `top` recognises it when it comes again, `id` is known to whoever made it. `needs`: the version of the app that can read it. */
-export type ReadCommit = NextCommit & { top: string; id?: string; payload?: string; needs?: number };
+/**
+ * `top` recognises it when it comes again, and ends with when it was taken; `formerAt` is when the one before it was. `id` is known to whoever
+ * made it. `needs`: the version of the app that can read it.
+ */
+export type ReadCommit = NextCommit & { top: string; formerAt?: Time; id?: string; payload?: string; needs?: number };
+
+/** It has the place of the last commit that was read, or follows another one. */
+const isElsewhere = ({ seq, top, formerAt }: ReadCommit, { log, top: last = '' }: GroupEntry): boolean =>
+  seq === log.seq ? top !== last : seq === log.seq + 1 && Boolean(formerAt) && !last.endsWith(` ${formerAt}`);
 export type Applied = {
   commit: ReadCommit;
   verdict: Judgement;
@@ -36,7 +43,7 @@ export function readOn(
   let next = entry;
   for (const commit of commits) {
     const { seq } = next.log;
-    if (commit.seq === seq && commit.top !== next.top) return again();
+    if (isElsewhere(commit, next)) return again();
     if (commit.seq <= seq) continue;
     // What lies between is what this app cannot read, if it is too old.
     if (commit.seq > seq + 1) return { entry: next, applied, state: needsUpdate(next) ? 'stopped' : 'more' };
