@@ -3,6 +3,7 @@ import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { appIn } from './appInPage';
 import { meetEverything } from './everyScreen';
+import { PATIENCE_MS } from './patience';
 import { everydayTasks } from './refusals/everydayTasks';
 import { cancel, chooseUnreadable, fileChoices, firstFileChoices } from './refusals/fileChoices';
 import { standAtTheGate } from './refusals/gate';
@@ -101,10 +102,11 @@ test.each(Object.entries(everydayTasks))(
 );
 
 /** Resolves once the page says this, however soon it says something else. */
-const whenSaid = (page: Page, words: string) =>
+const whenSaid = (page: Page, words: string, what: string) =>
   page.evaluate(
-    (words) =>
-      new Promise<void>((done) => {
+    ([words, what, patienceMs]) =>
+      new Promise<void>((done, fail) => {
+        setTimeout(() => fail(new Error(`${what}: the page never says "${words}"`)), patienceMs);
         const look = () => {
           if (!document.body.textContent.includes(words)) return;
           observer.disconnect();
@@ -114,15 +116,15 @@ const whenSaid = (page: Page, words: string) =>
         observer.observe(document.body, { subtree: true, childList: true, characterData: true });
         look();
       }),
-    words,
+    [words, what, PATIENCE_MS] as const,
   );
 
 async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<Page>): Promise<void> {
-  for (const choice of Object.values(choices)) {
+  for (const [what, choice] of Object.entries(choices)) {
     const page = await begin();
     await choice.open(page, about);
     await cancel(choice, page);
-    await Promise.all([whenSaid(page, UNREADABLE), chooseUnreadable(choice, page)]);
+    await Promise.all([whenSaid(page, UNREADABLE, what), chooseUnreadable(choice, page)]);
     await expect.poll(() => page.locator('[aria-busy=true]').count()).toBe(0);
   }
 }
