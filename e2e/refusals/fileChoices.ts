@@ -19,6 +19,9 @@ type Choice = {
 
 const pressWith = (page: Page, name: RegExp) => page.getByRole('button', { name }).first().click();
 
+/** In the dialog, which may take a moment: the composer below has a button of that name, too. */
+const sendOffered = (page: Page) => page.getByRole('dialog').getByRole('button', { name: 'Send', exact: true }).click();
+
 const fromChat = (tile: string, file: string): Choice => ({
   open: (page, { friend }) => openThread(page, friend.name),
   async ask(page) {
@@ -39,7 +42,7 @@ async function openMoments(page: Page): Promise<void> {
 export const fileChoices: Readonly<Record<string, Choice>> = {
   'a photo for a friend': fromChat('Photos', 'sky.png'),
   'a file for a friend': fromChat('Encrypted File', 'notes.pdf'),
-  'a film for a friend': { ...fromChat('Encrypted File', 'lake.mov'), use: (page) => press(page, 'Send') },
+  'a film for a friend': { ...fromChat('Encrypted File', 'lake.mov'), use: sendOffered },
   'a file that goes from device to device, chosen again': {
     async open(page, { friend }) {
       await openThread(page, friend.name);
@@ -52,7 +55,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
       await openThread(page, friend.name);
     },
     ask: (page) => press(page, 'Choose the file again'),
-    use: (page) => press(page, 'Send'),
+    use: sendOffered,
     file: 'film.bin',
   },
   'a photo of oneself': {
