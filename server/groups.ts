@@ -315,20 +315,28 @@ export function createGroups(deps: Deps) {
       report('members did not hear of a change', error),
     );
 
-  /** A database that was brought back can lack what members have read. They hand it in once they hear an earlier change again. */
-  async function passLast() {
-    const newest = await store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
+  const newestOf = (groups: readonly GroupId[]) =>
+    store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       `SELECT group_id, seq, taken_at FROM commits JOIN (
          SELECT group_id, max(seq) AS seq FROM commits WHERE group_id IN (SELECT value FROM json_each(?)) GROUP BY group_id
        ) AS newest USING (group_id, seq)`,
-      JSON.stringify([...passed.keys()]),
+      JSON.stringify(groups),
     );
-    for (const { group_id, seq, taken_at } of newest) {
-      void inTurnOf(group_id, async () => {
-        if (seq < (passed.get(group_id)?.seq ?? 0)) passed.delete(group_id);
-      });
-      void passInTurn(group_id, seq, taken_at);
-    }
+
+  /** A database that was brought back can lack what members have read. They hand it in once they hear an earlier change again. */
+  async function passLast() {
+    const isBehind = ({ group_id, seq }: { group_id: GroupId; seq: number }) => seq < (passed.get(group_id)?.seq ?? 0);
+    const behind = (await newestOf([...passed.keys()])).filter(isBehind);
+    const turns = behind.map(({ group_id }) =>
+      inTurnOf(group_id, async () => {
+        // There may be another one meanwhile.
+        const [last] = (await newestOf([group_id])).filter(isBehind);
+        if (!last) return;
+        passed.delete(group_id);
+        await pass(group_id, last.seq, last.taken_at);
+      }),
+    );
+    await Promise.all(turns);
   }
 
   siblings.hear('commit', (text) => {
