@@ -101,7 +101,7 @@ test.each(Object.entries(everydayTasks))(
   isLong ? 1_800_000 : undefined,
 );
 
-/** Resolves once the page says this, however soon it says something else. */
+/** Resolves once the page says this, however soon it says something else. Whatever the test does meanwhile fails first. */
 const whenSaid = (page: Page, words: string, what: string) =>
   page.evaluate(
     ([words, what, patienceMs]) =>
@@ -116,7 +116,7 @@ const whenSaid = (page: Page, words: string, what: string) =>
         observer.observe(document.body, { subtree: true, childList: true, characterData: true });
         look();
       }),
-    [words, what, PATIENCE_MS] as const,
+    [words, what, 2 * PATIENCE_MS] as const,
   );
 
 async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<Page>): Promise<void> {
