@@ -170,6 +170,9 @@ export async function chooseUnreadable(choice: Choice, page: Page): Promise<void
     const { result } = await devTools.send('Runtime.evaluate', { expression: field });
     // Playwright itself hands over no folders.
     await devTools.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
+    // Browsers look at a file when its size is first asked for: one that was gone before counts as empty.
+    const functionDeclaration = 'function () { return this.files[0].size; }';
+    await devTools.send('Runtime.callFunctionOn', { objectId: result.objectId, functionDeclaration });
     await devTools.detach();
   });
   if (use) rmSync(path);
