@@ -101,7 +101,10 @@ test.each(Object.entries(everydayTasks))(
   isLong ? 1_800_000 : undefined,
 );
 
-/** Resolves once the page says this, however soon it says something else. Whatever the test does meanwhile fails first. */
+/**
+ * Resolves once the page says these words, however soon it says something else. It waits longer than a press does, so that the test names a
+ * press that fails.
+ */
 const whenSaid = (page: Page, words: string, what: string) =>
   page.evaluate(
     ([words, what, patienceMs]) =>

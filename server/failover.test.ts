@@ -28,32 +28,29 @@ test.runIf(inject('postgresUrl'))('who stays connected through a failover misses
   expect(texts().filter((t) => t!.startsWith('new'))).toHaveLength(2);
 });
 
-test.runIf(inject('postgresUrl'))('members hear of a change that takes the number of a lost one', async () => {
+/** Ann and Bob are in a group, and the database has just lost its last change. */
+async function loseChange() {
   const host = await startFragileHost({});
   const [a, b] = host.gateways;
   const ann = await connectTestClient(a!.origin),
     bob = await connectTestClient(b!.origin);
   const ferns = groupIdOf(ann.did, 'r');
   const hear = (payload: string) => bob.next('GROUP_COMMIT', ({ data }) => data.payload_hex === payload);
-  await hear(await commit(ann, ferns, founding([bob.did])));
+  const rename = async (name: string) => hear(await commit(ann, ferns, { kind: 'rename', name }));
+  const founded = await commit(ann, ferns, founding([bob.did]));
+  await hear(founded);
   const restore = await host.backUp();
-  await hear(await commit(ann, ferns, { kind: 'rename', name: 'Lost' }));
+  await rename('Lost');
   await restore();
-  const { data } = await hear(await commit(ann, ferns, { kind: 'rename', name: 'Mosses' }));
-  expect(data.seq).toBe(2);
+  return { founded, hear, rename };
+}
+
+test.runIf(inject('postgresUrl'))('members hear of a change that takes the number of a lost one', async () => {
+  const { rename } = await loseChange();
+  expect((await rename('Mosses')).data.seq).toBe(2);
 });
 
 test.runIf(inject('postgresUrl'))('members hear that a change is lost, so that they can hand it in', async () => {
-  const host = await startFragileHost({});
-  const [a, b] = host.gateways;
-  const ann = await connectTestClient(a!.origin),
-    bob = await connectTestClient(b!.origin);
-  const ferns = groupIdOf(ann.did, 'r');
-  const hear = (payload: string) => bob.next('GROUP_COMMIT', ({ data }) => data.payload_hex === payload);
-  const first = await commit(ann, ferns, founding([bob.did]));
-  await hear(first);
-  const restore = await host.backUp();
-  await hear(await commit(ann, ferns, { kind: 'rename', name: 'Lost' }));
-  await restore();
-  await hear(first);
+  const { founded, hear } = await loseChange();
+  await hear(founded);
 });

@@ -323,13 +323,13 @@ export function createGroups(deps: Deps) {
       JSON.stringify(groups),
     );
 
-  /** A database that was brought back can lack what members have read. They hand it in once they hear an earlier change again. */
+  /** A database that was brought back can lack changes that members have read. Their apps hand them in once they hear an earlier one again. */
   async function passLast() {
     const isBehind = ({ group_id, seq }: { group_id: GroupId; seq: number }) => seq < (passed.get(group_id)?.seq ?? 0);
     const behind = (await newestOf([...passed.keys()])).filter(isBehind);
     const turns = behind.map(({ group_id }) =>
       inTurnOf(group_id, async () => {
-        // There may be another one meanwhile.
+        // The group may have been changed meanwhile.
         const [last] = (await newestOf([group_id])).filter(isBehind);
         if (!last) return;
         passed.delete(group_id);

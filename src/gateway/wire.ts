@@ -59,7 +59,7 @@ export type GroupCommit = {
   payload_hex: string;
   /** When it was taken, by the gateway's clock. */
   taken_at?: Time;
-  /** When the one before it was, if it comes alone. Members may have read another one in its place, which the gateway has lost. */
+  /** When the commit before it was taken, if this one comes alone. A member may have read another one there, which the gateway has lost. */
   former_at?: Time;
 };
 export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };

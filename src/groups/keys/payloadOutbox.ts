@@ -60,7 +60,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
       const reached = new Set(await postman.deliverToEach(readersOf(job), text, handOver));
       await queue.update((jobs) => {
         const stored = jobs[id];
-        // The same was told again meanwhile, and goes once more.
+        // The same letter was written again meanwhile, and leaves once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
         if (!stored.to.length || clock.isOver(stored.createdAt + LIFETIME_MS)) delete jobs[id];

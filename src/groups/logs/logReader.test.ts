@@ -74,7 +74,7 @@ test('the last change is no proof of all before it when somebody has handed it i
   sync([2, renamed, 7]);
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
 
-  // Whoever was out by what has replaced it gets only the next one.
+  // The gateway sends Bob only the third change, if the one that has taken the place of the second did not concern him.
   entry = known;
   const next = { group_id: LAB, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
   reader.takeCommit({ ...next, former_at: 7 });

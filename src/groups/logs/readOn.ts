@@ -7,15 +7,24 @@ import { dueLeave, type GroupEntry, isActive, needsUpdate, type OwnChange } from
 import { isKnown, weigh } from './missing';
 import { goneEntry } from './standing';
 
-/**
- * `top` recognises it when it comes again, and ends with when it was taken; `formerAt` is when the one before it was. `id` is known to whoever
- * made it. `needs`: the version of the app that can read it.
- */
-export type ReadCommit = NextCommit & { top: string; formerAt?: Time; id?: string; payload?: string; needs?: number };
+export type ReadCommit = NextCommit & {
+  /** By this the app recognises the commit when it comes again. The time at which the gateway took it stands at the end. */
+  top: string;
+  /** When the gateway took the commit before this one, if it says so. */
+  formerAt?: Time;
+  /** Given by the app that made the commit. */
+  id?: string;
+  payload?: string;
+  /** The version of the app that can read it. */
+  needs?: number;
+};
 
-/** It has the place of the last commit that was read, or follows another one. */
-const isElsewhere = ({ seq, top, formerAt }: ReadCommit, { log, top: last = '' }: GroupEntry): boolean =>
-  seq === log.seq ? top !== last : seq === log.seq + 1 && Boolean(formerAt) && !last.endsWith(` ${formerAt}`);
+/** The gateway's log has another commit where this app has read its last one. */
+function isOfOtherLog({ seq, top, formerAt }: ReadCommit, { log, top: last = '' }: GroupEntry): boolean {
+  if (seq === log.seq) return top !== last;
+  return seq === log.seq + 1 && formerAt !== undefined && !last.endsWith(` ${formerAt}`);
+}
+
 export type Applied = {
   commit: ReadCommit;
   verdict: Judgement;
@@ -43,7 +52,7 @@ export function readOn(
   let next = entry;
   for (const commit of commits) {
     const { seq } = next.log;
-    if (isElsewhere(commit, next)) return again();
+    if (isOfOtherLog(commit, next)) return again();
     if (commit.seq <= seq) continue;
     // What lies between is what this app cannot read, if it is too old.
     if (commit.seq > seq + 1) return { entry: next, applied, state: needsUpdate(next) ? 'stopped' : 'more' };
