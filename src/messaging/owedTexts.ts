@@ -1,5 +1,5 @@
 /** What the user's app still has of texts that somebody else's app lacks, and what it answers about the others. */
-import { includesDid, normalizeDid } from '../foundation/did';
+import { normalizeDid } from '../foundation/did';
 import { hasLeft } from '../foundation/expiry';
 import type { ChatMessage, Did, GroupId } from '../foundation/records';
 import { encodeGapClosedControl } from '../protocol/controlMessage';
@@ -11,14 +11,12 @@ type Thread = readonly ChatMessage[];
 
 /**
  * The user's texts in these gaps that have yet to reach their reader, the oldest first. In a group `memberDid` is the reader: texts from
- * before they came are not for them.
+ * before they came are not for them, and those that they have read may be missing on another of their devices.
  */
 export function owedTexts(thread: Thread, gaps: readonly Gap[], memberDid?: Did): ChatMessage[] {
   const absences = memberDid ? absencesFrom(thread).get(normalizeDid(memberDid)) : undefined;
-  const isFor = ({ id, status, readByDids }: ChatMessage) =>
-    memberDid
-      ? (status === 'sent' || status === 'read') && !includesDid(readByDids, memberDid) && !isInGap(absences, id)
-      : status === 'sent';
+  const isFor = ({ id, status }: ChatMessage) =>
+    memberDid ? (status === 'sent' || status === 'read') && !isInGap(absences, id) : status === 'sent';
   return thread.filter(
     (row) => row.isSelf && !row.isSystem && !row.recalled && isInGap(gaps, sharedIdOf(row)) && isFor(row),
   );

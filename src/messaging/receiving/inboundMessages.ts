@@ -16,7 +16,7 @@ import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
 import { isMissing, receiptKey } from '../formerTexts';
 import { placeTaken, standingAt } from '../messageOrder';
-import { findMessage, sharedIdOf } from '../messageReducers';
+import { findMessage, isSameMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { clockTimeLabel } from '../wording/timeLabels';
@@ -27,7 +27,7 @@ import { type UnreadOptions, unreadOptions } from './unread';
 type Deps = {
   store: Store;
   services: {
-    otherTabs: Pick<OtherTabs, 'post'>;
+    otherTabs: Pick<OtherTabs, 'post' | 'postRead'>;
     mediaFiles: { forget(gone: readonly Pick<ChatMessage, 'text'>[]): Promise<unknown> };
     receipts: Pick<Receipts, 'arrived' | 'follow' | 'refuse' | 'wasRead' | 'wasRefused'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
@@ -37,14 +37,18 @@ type Deps = {
 };
 
 export function createInboundMessages({ store, services, now, clock }: Deps) {
-  const show = perFrame<ThreadRow & { follow?(): void }>((rows) => {
+  const show = perFrame<ThreadRow & { follow?(): void; wasRead?: boolean }>((rows) => {
     for (const { follow } of rows) follow?.();
+    const readElsewhere = rows.filter(({ wasRead }) => wasRead);
+    const isRead = (message: ChatMessage) =>
+      readElsewhere.some((row) => isSameMessage(row.message, message)) ||
+      services.receipts.wasRead(message.senderDid, sharedIdOf(message), message.groupId);
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows)) {
         services.otherTabs.post(threadDid, message);
-        const { isSelf, senderDid, groupId } = message;
-        if (!isSelf && !services.receipts.wasRead(senderDid, sharedIdOf(message), groupId))
-          services.unread.bumpUnread(threadDid, unreadOptions(message));
+        if (message.isSelf) continue;
+        if (isRead(message)) services.otherTabs.postRead(threadDid, [message.id]);
+        else services.unread.bumpUnread(threadDid, unreadOptions(message));
       }
     });
     const newest = new Map<Did, MessageId>();
@@ -67,7 +71,9 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       return undefined;
     const isBefore = (row: ChatMessage) => !row.isSystem && sameDid(row.senderDid, author) && sharedIdOf(row) < former;
     const before = thread.findLast(isBefore);
-    return [before ? sharedIdOf(before) : 0, former] as const;
+    // A new phone is sent nothing from before its first row.
+    const first = isGroupDid(threadDid) ? thread[0]!.id : 0;
+    return [before ? sharedIdOf(before) : first, former] as const;
   };
 
   return {
@@ -85,7 +91,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
      * What disappeared on its way leaves no trace. A photo may have been seen before: it comes once more when the page ended before
      * its message was stored.
      */
-    add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
+    add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt, wasRead }: Arrival): void {
       const { text: whole, former, place: claimedPlace, takenAt: claimedTime } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
@@ -122,6 +128,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       show.add({
         threadDid,
         follow,
+        wasRead,
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
