@@ -94,8 +94,8 @@ test('a phone that was offline gets the texts of a group that the laptop took me
   const { onDevice } = stubDevices();
   const storage = memoryStorage();
   const onPhone = <R>(work: () => R): R => onDevice(storage, work);
-  const [laptop, bob] = await people.friends('Ann', 'Bob');
-  const trip = await foundAndSeen(laptop, 'Trip', [bob]);
+  const [laptop, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const trip = await foundAndSeen(laptop, 'Trip', [bob, cal]);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
   const { contacts } = laptop.store.get();
   const phone = await onPhone(() => people.start('Ann', { seedHex, contacts }));
@@ -115,11 +115,17 @@ test('a phone that was offline gets the texts of a group that the laptop took me
   await eventually(() => expect(laptop.services.otherDevice.isThere()).toBe(false));
   await laptop.touch();
   await write(bob, trip, 'read on the laptop');
-  await eventually(() => expect(texts(laptop, trip)).toContain('read on the laptop'));
+  await eventually(() => expect(texts(cal, trip)).toContain('read on the laptop'));
+  await write(cal, trip, 'the first words of Cal');
+  await eventually(() => expect(texts(laptop, trip)).toContain('the first words of Cal'));
   laptop.store.set('activeContactDid', trip);
   laptop.store.set('inThread', true);
   laptop.services.unread.maybeSendReceiptForThread(trip);
-  await eventually(() => expect(bob.thread(trip).at(-1)?.readByDids).toEqual([laptop.did]));
+  for (const writer of [bob, cal])
+    await eventually(() => {
+      const own = writer.thread(trip).findLast(({ isSelf }) => isSelf);
+      expect(own?.readByDids).toEqual([laptop.did]);
+    });
   laptop.store.set('inThread', false);
   await write(bob, trip, 'taken by the laptop');
   await eventually(() => expect(texts(laptop, trip)).toContain('taken by the laptop'));
@@ -129,10 +135,13 @@ test('a phone that was offline gets the texts of a group that the laptop took me
 
   onPhone(() => goOnline(phone));
   await write(bob, trip, 'later');
-  await shows('both devices are on', 'read on the laptop', 'taken by the laptop', 'later');
+  await eventually(() => expect(texts(cal, trip)).toContain('later'));
+  await write(cal, trip, 'last');
+  const [before, between] = ['both devices are on', ['read on the laptop', 'the first words of Cal']];
+  await shows(before, ...between, 'taken by the laptop', 'later', 'last');
   expect(phone.services.otherDevice.isThere()).toBe(true);
   const unread = phone.thread(trip).flatMap(({ isUnread, text }) => (isUnread ? decodeEnvelope(text).body : []));
-  expect(unread).toEqual(['both devices are on', 'taken by the laptop', 'later']);
+  expect(unread).toEqual([before, 'taken by the laptop', 'later', 'last']);
 });
 
 /** What one device says of people and groups reaches the other by the gateway's copy of the account. */

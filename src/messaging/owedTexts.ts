@@ -1,5 +1,5 @@
 /** What the user's app still has of texts that somebody else's app lacks, and what it answers about the others. */
-import { normalizeDid } from '../foundation/did';
+import { includesDid, normalizeDid } from '../foundation/did';
 import { hasLeft } from '../foundation/expiry';
 import type { ChatMessage, Did, GroupId } from '../foundation/records';
 import { encodeGapClosedControl } from '../protocol/controlMessage';
@@ -11,15 +11,17 @@ type Thread = readonly ChatMessage[];
 
 /**
  * The user's texts in these gaps that have yet to reach their reader, the oldest first. In a group `memberDid` is the reader: texts from
- * before they came are not for them, and those that they have read may be missing on another of their devices.
+ * before they came are not for them. Those that they have read are missing on another of their devices, which may be new: then its gap begins
+ * at 0, and is not filled with what they read before they had it.
  */
 export function owedTexts(thread: Thread, gaps: readonly Gap[], memberDid?: Did): ChatMessage[] {
   const absences = memberDid ? absencesFrom(thread).get(normalizeDid(memberDid)) : undefined;
+  const sinceThen = gaps.filter(([after]) => after > 0);
+  const isMissing = (row: ChatMessage) =>
+    isInGap(includesDid(row.readByDids, memberDid ?? '') ? sinceThen : gaps, sharedIdOf(row));
   const isFor = ({ id, status }: ChatMessage) =>
     memberDid ? (status === 'sent' || status === 'read') && !isInGap(absences, id) : status === 'sent';
-  return thread.filter(
-    (row) => row.isSelf && !row.isSystem && !row.recalled && isInGap(gaps, sharedIdOf(row)) && isFor(row),
-  );
+  return thread.filter((row) => row.isSelf && !row.isSystem && !row.recalled && isMissing(row) && isFor(row));
 }
 
 /**

@@ -5,6 +5,7 @@ import { isGroupDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import type { Gap } from '../../protocol/controls/messageControls';
 import {
   clampMessageId,
   decodeEnvelope,
@@ -63,18 +64,28 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   /** Each look for what else speaks of these files goes through all messages. */
   const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 
-  /** What is missing before a text that names `former`. Nothing if that one stands here, or left before the user came into the group. */
-  const findGap = (threadDid: Did, author: Did) => (former: MessageId) => {
-    const thread = messagesOf(store.get().conversations, threadDid);
-    const isEarlier = isGroupDid(threadDid) && former <= (thread[0]?.id ?? former);
-    if (isEarlier || former > now() + MESSAGE_ID_SKEW_MS || findMessage(thread, { msgId: former, author }))
-      return undefined;
-    const isBefore = (row: ChatMessage) => !row.isSystem && sameDid(row.senderDid, author) && sharedIdOf(row) < former;
-    const before = thread.findLast(isBefore);
-    // A new phone is sent nothing from before its first row.
-    const first = isGroupDid(threadDid) ? thread[0]!.id : 0;
-    return [before ? sharedIdOf(before) : first, former] as const;
-  };
+  /**
+   * What is missing before a text that names `former`. Nothing if that one stands here, or left before the user came into the group. Where
+   * a member has written nothing here yet, what they wrote before the first row is asked for by itself: see `owedTexts`.
+   */
+  const findGaps =
+    (threadDid: Did, author: Did) =>
+    (former: MessageId): readonly Gap[] => {
+      const thread = messagesOf(store.get().conversations, threadDid);
+      const first = isGroupDid(threadDid) ? (thread[0]?.id ?? former) : 0;
+      const isEarlier = isGroupDid(threadDid) && former <= first;
+      if (isEarlier || former > now() + MESSAGE_ID_SKEW_MS || findMessage(thread, { msgId: former, author })) return [];
+      const isBefore = (row: ChatMessage) =>
+        !row.isSystem && sameDid(row.senderDid, author) && sharedIdOf(row) < former;
+      const before = thread.findLast(isBefore);
+      if (before) return [[sharedIdOf(before), former]];
+      return first
+        ? [
+            [0, first - 1],
+            [first, former],
+          ]
+        : [[0, former]];
+    };
 
   return {
     /** What was added stands in the state when this returns. */
@@ -92,7 +103,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
      * its message was stored.
      */
     add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt, wasRead }: Arrival): void {
-      const { text: whole, former, place: claimedPlace, takenAt: claimedTime } = splitPassage(sent);
+      const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
       // While the gateway doubts its clock, its writer has no other time than the id either.
@@ -111,7 +122,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {
         if (claimedId !== undefined && !fromMe)
-          services.receipts.follow(senderDid, claimedId, former, groupId, findGap(threadDid, senderDid));
+          services.receipts.follow(senderDid, claimedId, former, groupId, findGaps(threadDid, senderDid));
       };
       if (clock.isSure() && hasExpired({ expireAt }, now())) {
         follow();
@@ -137,6 +148,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
+          ...(editedAt && { isEdited: true, editedAt }),
           time: clockTimeLabel(placedAt),
           isSelf: fromMe,
           expireAt,

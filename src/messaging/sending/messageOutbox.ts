@@ -27,7 +27,7 @@ import { createResending } from './resending';
 import { createSealing } from './sealing';
 import { createSettling } from './settling';
 import { createUserChanges } from './userChanges';
-import { readWaiting, signalOf } from './waitingSignals';
+import { reactedTo, readWaiting, signalOf, subjectOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
@@ -51,8 +51,16 @@ type Deps = QueueDeps & {
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout' | 'withdraw'>;
 
-/** An unsending removes its message from the outbox in the same write. If the page ended in between, the message would still be sent. */
-function takeOutUnsent(job: NewJob<MessageOutboxEntry>, entries: Jobs<MessageOutboxEntry>): NewJob<MessageOutboxEntry> {
+/**
+ * An unsending removes its message from the outbox in the same write. If the page ended in between, the message would still be sent. A
+ * reaction removes the user's former one to the same message: sent again after a failure, that one would arrive last.
+ */
+function takeOutReplaced(
+  job: NewJob<MessageOutboxEntry>,
+  entries: Jobs<MessageOutboxEntry>,
+): NewJob<MessageOutboxEntry> {
+  const message = reactedTo(job);
+  if (message) for (const entry of Object.values(entries)) if (reactedTo(entry) === message) delete entries[entry.id];
   if (job.notify !== false || !job.changes || signalOf(job)?.kind !== 'recall') return job;
   const { former } = job.changes;
   const { [former.id]: unsent } = entries;
@@ -64,7 +72,7 @@ function takeOutUnsent(job: NewJob<MessageOutboxEntry>, entries: Jobs<MessageOut
 
 export function createMessageOutbox({ store, services, clock, ...queueDeps }: Deps) {
   const { now } = queueDeps;
-  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, takeOutUnsent);
+  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, takeOutReplaced);
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const isReady = () => isConnected(store.get(), services.session);
 
@@ -113,7 +121,12 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       return { outcome: 'parked' };
     }
     await clock.whenKnown();
-    await leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
+    const leave = () =>
+      leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
+    await leave();
+    // It speaks of a message that this tab has just handed over.
+    const subject = subjectOf(job, store.get().myIdentity?.did);
+    if (!own.delivery && subject && (await leaving.answerTo(subject))) await leave();
     return (await own.delivery) ?? { outcome: 'parked' };
   }
 
@@ -167,8 +180,6 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     try {
       const handed = await queue.exclusively(async () => {
         await clock.whenKnown();
-        const toRead = (await queue.getAll()).filter(effects.isNewHere);
-        if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
         return leaveAll();
       });
       await wakeWhenDue();
