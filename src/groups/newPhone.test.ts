@@ -73,6 +73,34 @@ test('all that one member wrote stands there once and in order, but for what the
   });
 });
 
+test('reactions come with the old texts, though the keys open neither', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(ann, 'Family', [bob, cal]);
+  const signIn = await loses(ann);
+  const pairs = [
+    [bob, cal],
+    [cal, bob],
+  ] as const;
+  for (const [writer, other] of pairs) {
+    await write(writer, lab, `${writer.name} first`);
+    await eventually(() => expect(texts(other, lab)).toContain(`${writer.name} first`));
+  }
+  for (const [writer, other] of pairs)
+    await createMessageActions({ ...writer, now: Date.now }).sendReaction(
+      lab,
+      rowOf(writer, lab, `${other.name} first`).id,
+      '🎉',
+    );
+  for (const [writer] of pairs) await writeAll(writer, lab, numbered(writer.name, 205));
+
+  const phone = await signIn();
+  await looksUntil(phone, () => {
+    expect(texts(phone, lab)).toHaveLength(412);
+    for (const [writer, other] of pairs)
+      expect(rowOf(phone, lab, `${writer.name} first`).reactions).toEqual([{ emoji: '🎉', dids: [other.did] }]);
+  });
+});
+
 test('what a member wrote who is away comes once they are back, also after a new start', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Family', [bob, cal]);

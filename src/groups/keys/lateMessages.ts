@@ -33,6 +33,8 @@ type Parts = {
   take(text: string, arrival: Arrival): Promise<void>;
 };
 
+const NO_CHAIN = '-'.repeat(22);
+
 /** The gateway keeps it. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
 
@@ -282,7 +284,11 @@ export function createLateMessages(
       for (const text of texts) {
         const entry = find(splitPassage(text).takenAt);
         if (entry) await settle(groupId, entry, { text });
-        else await take(text, { ...arrival, threadDid: groupId, wasRead });
+        else if (isAhead(text, senderDid, groupId)) {
+          // Several come in one envelope, which has no key of the group.
+          const sk = { id: text, group_id: groupId, sender_did: senderDid, chain_id: NO_CHAIN };
+          await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
+        } else await take(text, { ...arrival, threadDid: groupId, wasRead });
       }
       for (const entry of unsent.map(find)) if (entry) await settle(groupId, entry, 'repeat');
       // One row speaks for all.

@@ -3,10 +3,12 @@
  * opens none. What it does not open waits for its writer's app, which sends the texts again to this member alone. `lateMessages` puts them
  * where the gateway had brought them.
  */
+import { includesDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
 import { hasAnswered } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
 import { passageOf } from '../../messaging/messageOrder';
+import { reactionWord } from '../../messaging/reactionWord';
 import { missedPayload, skRequestPayload } from '../../protocol/groups/groupPayloads';
 import { MOST_MISSED_TIMES } from '../../protocol/groups/parseGroupPayload';
 import { withPassage } from '../../protocol/messageEnvelope';
@@ -20,6 +22,7 @@ const ASK_DELAY_MS = 500;
 /** A member cannot have the same texts sent to them more often. */
 const ANSWER_EVERY_MS = 600_000;
 const [MOST_TEXTS, MOST_CHARACTERS] = [50, 100_000];
+const MOST_REACTIONS = 200;
 
 /** As much as one envelope carries. */
 export function inPortions(texts: readonly string[]): string[][] {
@@ -87,6 +90,17 @@ export function createTextAnswers(
     return true;
   }
 
+  /** Those to messages from before this time: they were encrypted with the same key as the texts, and nobody can ask for them one by one. */
+  function reactionsUntil(groupId: GroupId, time: Time, isForThem: (row: ChatMessage) => boolean): string[] {
+    const { conversations, myIdentity } = store.get();
+    const me = myIdentity?.did ?? '';
+    const words = messagesOf(conversations, groupId).flatMap((row) => {
+      const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
+      return emoji && row.id <= time && isForThem(row) ? (reactionWord(groupId, row, emoji, me) ?? []) : [];
+    });
+    return words.slice(-MOST_REACTIONS);
+  }
+
   /** `taken`: when the gateway took the texts that they ask for. */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
     // Another tab may just have written there.
@@ -104,6 +118,8 @@ export function createTextAnswers(
       if (!there.length) gone.push(at);
     }
     const texts = found.map((row) => withPassage(row.text, passageOf(row)));
+    const latest = Math.max(...taken);
+    if (isDue(`${groupId} ${asker} reactions ${latest}`)) texts.push(...reactionsUntil(groupId, latest, isForThem));
     for (const some of inPortions(texts)) await payloads.tell(asker, missedPayload(groupId, { texts: some }));
     if (unsent.length || gone.length) await payloads.tell(asker, missedPayload(groupId, { unsent, gone }));
   };
