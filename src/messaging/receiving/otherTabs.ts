@@ -16,6 +16,7 @@ import { BLOCKLIST_KEY, loadBlocklist } from '../contacts/blocklist';
 import { FRIEND_REQUESTS_KEY, loadFriendRequests } from '../contacts/friendRequests';
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { applyControl, type SignalTarget } from '../controlKinds';
+import { updateMessages } from '../conversations';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
@@ -54,6 +55,13 @@ type Deps = {
   now(): number;
 };
 
+/**
+ * A message that could not be decrypted may have had the same id, and this tab may have read that row from the disk. The message would
+ * otherwise take another id here, and be stored twice.
+ */
+const withoutPlaceholder = (thread: readonly ChatMessage[], { id }: ChatMessage) =>
+  thread.some((row) => row.id === id && row.canSyncGroup) ? thread.filter((row) => row.id !== id) : thread;
+
 export function createOtherTabs({ store, services, now }: Deps) {
   const tabs = createTabChannel<Broadcast | null>(INBOX_CHANNEL_NAME);
   /** It may be about messages that are still being read from the disk. */
@@ -62,6 +70,10 @@ export function createOtherTabs({ store, services, now }: Deps) {
   const showRows = perFrame<ThreadRow>((rows) => {
     const { unread } = services;
     store.together(() => {
+      for (const { threadDid, message } of rows)
+        store.set('conversations', (all) =>
+          updateMessages(all, threadDid, (thread) => withoutPlaceholder(thread, message)),
+        );
       for (const { threadDid, message } of placeRows(store, rows))
         if (!message.isSelf) unread.bumpUnread(threadDid, unreadOptions(message));
     });
