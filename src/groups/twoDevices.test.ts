@@ -101,12 +101,15 @@ test('a phone that was offline gets the texts of a group that the laptop took me
   const phone = await onPhone(() => people.start('Ann', { seedHex, contacts }));
   await onPhone(phone.connect);
   /** Whoever takes a phone in hand sees to it that it asks for what is missing. */
-  const shows = (...expected: string[]) =>
+  const inHandUntil = (check: () => void) =>
     eventually(() => {
       onPhone(phone.services.otherDevice.touched);
       void onPhone(phone.services.receipts.send);
-      expect(texts(phone, trip)).toEqual(expected);
+      check();
     });
+  const shows = (...expected: string[]) => inHandUntil(() => expect(texts(phone, trip)).toEqual(expected));
+  const saysWhoIsMissed = (missed: object) =>
+    inHandUntil(() => expect(phone.store.get().missedMembers).toEqual(missed));
   await write(bob, trip, 'both devices are on');
   await shows('both devices are on');
   await phone.services.stateSaver.save();
@@ -137,8 +140,12 @@ test('a phone that was offline gets the texts of a group that the laptop took me
   await write(bob, trip, 'later');
   await eventually(() => expect(texts(cal, trip)).toContain('later'));
   await write(cal, trip, 'last');
+  goOffline(bob);
+  await saysWhoIsMissed({ [trip]: bob.did });
+  goOnline(bob);
   const [before, between] = ['both devices are on', ['read on the laptop', 'the first words of Cal']];
   await shows(before, ...between, 'taken by the laptop', 'later', 'last');
+  await saysWhoIsMissed({});
   expect(phone.services.otherDevice.isThere()).toBe(true);
   const unread = phone.thread(trip).flatMap(({ isUnread, text }) => (isUnread ? decodeEnvelope(text).body : []));
   expect(unread).toEqual([before, 'taken by the laptop', 'later', 'last']);

@@ -195,6 +195,16 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   });
 }
 
+/** In which groups texts are missing, and whose. */
+export function membersToHearFrom(): (readonly [GroupId, Did])[] {
+  const start = nameOf('came', '');
+  return localNames(start).flatMap((name) => {
+    const from = name.slice(start.length);
+    const { groupId, peerDid } = readReceiptKey(from);
+    return groupId && readCame(from).gaps.length ? [[groupId, peerDid] as const] : [];
+  });
+}
+
 /** Which of the user's gaps lie within these. */
 export const gapsWithin = (from: string, gaps: readonly Gap[]): readonly Gap[] =>
   readCame(from).gaps.filter(([after, last]) => gaps.some(([start, end]) => after >= start && last <= end));

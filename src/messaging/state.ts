@@ -6,6 +6,7 @@ import type {
   Conversations,
   Did,
   FriendRequest,
+  GroupId,
   GroupRecord,
   Identity,
   MediaDescriptor,
@@ -47,6 +48,8 @@ export interface MessagingState {
   nicknames: Readonly<Record<Did, string>>;
   /** Normalised DID to count. */
   unreadByDid: Readonly<Record<Did, number>>;
+  /** In which groups texts are missing that their writer's app has yet to send again, and whose. */
+  missedMembers: Readonly<Record<GroupId, Did>>;
   /** Normalised DID to the text that waits in its composer. */
   drafts: Readonly<Record<Did, string>>;
   verifiedPeers: Readonly<Record<Did, VerifiedPeer>>;
@@ -104,6 +107,7 @@ export const emptyMessagingState: MessagingState = {
   groups: [],
   nicknames: {},
   unreadByDid: {},
+  missedMembers: {},
   drafts: {},
   verifiedPeers: {},
   friendReqs: [],

@@ -5,7 +5,7 @@ import { useMemo } from 'react';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { cutText } from '../foundation/characters';
 import { isPersonDid, normalizeDid } from '../foundation/did';
-import { contactDisplayName } from '../foundation/displayNames';
+import { contactDisplayName, senderDisplayName } from '../foundation/displayNames';
 import { useT } from '../foundation/LocaleProvider';
 import type { ChatMessage, Contact } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
@@ -25,7 +25,6 @@ import styles from './ThreadBanners.module.css';
 const PIN_PREVIEW_LENGTH = 80;
 
 export function ThreadBanners({ contact }: { contact: Contact }) {
-  const t = useT();
   const { did } = contact;
   const Others = useServices().features.thread.Banners;
   const messages = useApp((state) => messagesOf(state.conversations, did));
@@ -39,16 +38,26 @@ export function ThreadBanners({ contact }: { contact: Contact }) {
       {contact.expireAfterSec ? <BurnActiveBanner did={did} /> : null}
       {contact.isGroup && <GroupForkNotice did={did} />}
       <ConnectionHint />
-      {contact.owesTexts && (
-        <Banner wide icon={<Hourglass size={20} />} title={t('thread.onTheirWay')}>
-          {t('thread.onTheirWayText', { name: contactDisplayName(contact) })}
-        </Banner>
-      )}
+      <OnTheirWay contact={contact} />
       {isPersonDid(did) && !contact.isAi && <NamesakeBanner contact={contact} />}
       {isDoubtful && !isVerified && isPersonDid(did) && !contact.isAi && <SessionResetBanner contact={contact} />}
       {contact.isGroup && <NoticeBanner contact={contact} />}
       {pinned && <PinnedBanner message={pinned} contact={contact} />}
     </>
+  );
+}
+
+/** Texts that have to be sent once more: by the friend, or by a member of the group. */
+function OnTheirWay({ contact }: { contact: Contact }) {
+  const t = useT();
+  const contacts = useApp(selectNamed);
+  const member = useApp((state) => state.missedMembers[normalizeDid(contact.did)]);
+  if (!contact.owesTexts && !member) return null;
+  const name = member ? senderDisplayName(member, contacts) : contactDisplayName(contact);
+  return (
+    <Banner wide icon={<Hourglass size={20} />} title={t('thread.onTheirWay')}>
+      {t('thread.onTheirWayText', { name })}
+    </Banner>
   );
 }
 

@@ -7,6 +7,7 @@ import { fromBase64 } from '../foundation/bytes';
 import type { ChatMessage, Did } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
 import { setLocale } from '../foundation/translate';
+import { closeGaps, noteArrived, receiptKey } from '../messaging/formerTexts';
 import { sweepExpired } from '../messaging/overdue';
 import { MESSAGE_OUTBOX_KEY } from '../messaging/sending/messageOutbox';
 import { emptyLog } from '../protocol/groups/applyCommit';
@@ -80,6 +81,20 @@ async function openMenu(text: string) {
   await userEvent.click(page.getByRole('log').getByText(text, { exact: true }), { button: 'right' });
 }
 const type = (text: string) => userEvent.keyboard(text);
+
+test('a group says whose texts are missing, until they have come', async () => {
+  const [first, missing, last] = [3, 2, 1].map((minutes) => Date.now() - minutes * 60_000) as [number, number, number];
+  const from = receiptKey(BEA, GROUP);
+  noteArrived(from, last, missing, () => [[first, missing]]);
+  const { store, services } = open({ [GROUP]: [message(first, 'Hello'), message(last, 'See you there')] }, GROUP);
+  store.set('groups', [hikers]);
+  await services.receipts.send();
+  const hint = page.getByText('They arrive as soon as Bea has the app open.');
+  await expect.element(hint, { timeout: 30_000 }).toBeVisible();
+  closeGaps(from, [[first, missing]]);
+  await services.receipts.send();
+  await expect.element(hint).not.toBeInTheDocument();
+});
 
 test('Enter sends, but never while Chinese is being composed; Shift+Enter breaks the line', async () => {
   const { bodies } = open();

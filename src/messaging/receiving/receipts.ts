@@ -31,6 +31,7 @@ import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import type { Discretion } from './discretion';
 import type { MailLanes } from './mailLanes';
+import { createMissedMembers } from './missedMembers';
 import type { OtherDevice } from './otherDevice';
 import { createStoredReceipts } from './storedReceipts';
 
@@ -60,6 +61,7 @@ type Deps = {
 
 export function createReceipts({ store, services, now }: Deps) {
   const stored = createStoredReceipts();
+  const showMissed = createMissedMembers({ store });
   /** Texts that came since the start, until they are stored. The conversation shows some of them only in the next frame, or never. */
   const beingStored = new Set<string>();
   /** The newest message of each person that came since the start. Whether older ones came before or after a gap is not known. */
@@ -177,6 +179,7 @@ export function createReceipts({ store, services, now }: Deps) {
 
   /** Everything that is due, one after the other. Only the leading tab does so; the others tell it by what they store. */
   async function send(): Promise<void> {
+    showMissed();
     clearTimeout(timer);
     nextAt = Number.POSITIVE_INFINITY;
     isWanted = true;

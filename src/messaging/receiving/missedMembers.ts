@@ -1,0 +1,44 @@
+/**
+ * Texts that are missing in groups come as soon as their writer's app is open. Mostly that takes a second or two. If it takes longer, the
+ * chat says so, and names the writer.
+ */
+import type { Store } from '../../foundation/app';
+import { includesDid } from '../../foundation/did';
+import type { Did, GroupId } from '../../foundation/records';
+import { findGroup, hasAnswered } from '../contactList';
+import { membersToHearFrom } from '../formerTexts';
+
+const SHOWN_AFTER_MS = 5_000;
+
+type Missed = Readonly<Record<GroupId, Did>>;
+const inBoth = (a: Missed, b: Missed): Missed =>
+  Object.fromEntries(Object.entries(a).filter(([groupId, did]) => b[groupId] === did));
+
+/** To be called whenever something may be missing, or may have come. */
+export function createMissedMembers({ store }: { store: Store }): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** Nobody else can fill a gap: whoever has left the group sends nothing there. */
+  function find(): Missed {
+    const state = store.get();
+    const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>
+      includesDid(findGroup(state.groups, groupId)?.members, did) && hasAnswered(state, groupId);
+    return Object.fromEntries(membersToHearFrom().filter(isAwaited));
+  }
+  const show = (missed: Missed) =>
+    store.set('missedMembers', (shown) => (JSON.stringify(shown) === JSON.stringify(missed) ? shown : missed));
+
+  return function look() {
+    const { missedMembers } = store.get();
+    if (Object.keys(missedMembers).length) show(inBoth(missedMembers, find()));
+    if (timer) return;
+    const before = find();
+    if (!Object.keys(before).length) return;
+    timer = setTimeout(() => {
+      timer = undefined;
+      const now = find();
+      show(inBoth(before, now));
+      if (Object.keys(now).length > Object.keys(store.get().missedMembers).length) look();
+    }, SHOWN_AFTER_MS);
+  };
+}
