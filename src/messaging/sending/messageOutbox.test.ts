@@ -882,7 +882,9 @@ test('what is undone leaves the last words that the others have, though another 
   const [former] = rows();
   const words = [encodeEditControl(T, 'better', T + 10), encodeRecallControl(T)];
   for (const [i, text] of words.entries()) {
-    await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+    const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former } as const;
+    // The page ended when the first one was on its way.
+    await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
     applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   }
   world.accepts = (text) => (text === words[0] ? T + 20 : T + 3_600_000);
@@ -890,6 +892,34 @@ test('what is undone leaves the last words that the others have, though another 
   expect(decodeEnvelope(rows()[0]!.text).body).toBe('better');
   expect(rows()[0]).toMatchObject({ isEdited: true, editedAt: T + 10 });
 });
+
+test.each([
+  ['unsent', 'in time', true],
+  ['unsent', 'too late', true],
+  ['edited once more', 'in time', false],
+  ['edited once more', 'too late', false],
+] as const)(
+  'an edit that never left stays here when its message is %s, and if that comes %s both sides have the same words',
+  async (_what, when, isUnsent) => {
+    const { outbox, store, services, world } = outboxHarness();
+    const row = () => store.get().conversations[BEA]![0]!;
+    const [first, source] = [row(), { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 }];
+    const last = isUnsent ? encodeRecallControl(T) : encodeEditControl(T, 'best', T + 12);
+    const words = [encodeEditControl(T, 'unwise', T + 10), encodeEditControl(T, 'unwise, too', T + 11), last];
+    world.isOnline = false;
+    for (const [i, text] of words.entries()) {
+      const former = row();
+      applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+      await outbox.deliver({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+    }
+    world.isOnline = true;
+    world.accepts = () => (when === 'in time' ? T + 20 : T + 3_600_000);
+    await outbox.flush();
+    expect(world.relayed).toEqual([last]);
+    if (when === 'too late') expect(row()).toEqual(first);
+    else expect(isUnsent ? row().recalled : decodeEnvelope(row().text).body).toBe(isUnsent || 'best');
+  },
+);
 
 test('a text stays unsent that two tabs have unsent, though the second word comes too late', async () => {
   const { outbox, store, services, world } = outboxHarness();
