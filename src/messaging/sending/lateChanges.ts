@@ -75,6 +75,13 @@ export function createLateChanges({ store, services, now, update }: Deps) {
       return isLater ? [{ id: later.id, changes }] : [];
     });
 
+  /** Whether another change waits behind this edit. Behind an unsending none has any effect. */
+  async function isChangedAgain(entry: MessageOutboxEntry): Promise<boolean> {
+    const former = changesOf(entry)?.former;
+    if (!former || parsePeerControl(entry.text)?.kind !== 'edit') return false;
+    return update((entries) => laterThan(entry, former, entries).length > 0);
+  }
+
   /**
    * Its readers take it. After an edit, a later change that comes too late goes back to these words, though it was made in a tab that had
    * yet to hear them. After an unsending no later change is needed: undoing one that comes too late would show the message again.
@@ -170,7 +177,7 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     return Boolean(dropped);
   }
 
-  return { hasTakenPlace, isTextUnknown, isLate, hold, refuse, undo, drop };
+  return { hasTakenPlace, isTextUnknown, isLate, isChangedAgain, hold, refuse, undo, drop };
 }
 
 export type LateChanges = ReturnType<typeof createLateChanges>;

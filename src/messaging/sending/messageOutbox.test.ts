@@ -724,17 +724,37 @@ test.each<[how: string, world: Partial<World>]>([
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
-test('an unsending without a connection says that others have yet to hear of it, until they do', async () => {
-  const { outbox, store, world } = outboxHarness();
-  const waits = () => store.get().conversations[BEA]![0]!.isChangeWaiting;
+test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]>([
+  ['without a connection', true, (world) => Object.assign(world, { isOnline: false })],
+  ['into a line that is just dying', false, (world) => Object.assign(world, { accepts: () => new Promise(() => {}) })],
+  ['without room at the gateway', true, (world) => Object.assign(world, { accepts: () => false })],
+])('a change %s is marked as pending until others have it, and so is the next one', async (_how, isAtOnce, hinder) => {
+  const kv = createMemoryKv();
+  const { outbox, store, world } = outboxHarness(kv);
   const [former] = store.get().conversations[BEA]!;
-  const word = { id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: encodeRecallControl(T) } as const;
-  world.isOnline = false;
-  await outbox.deliver({ ...word, former });
-  expect(waits()).toBe(true);
-  world.isOnline = true;
-  await outbox.flush();
-  expect(waits()).toBeUndefined();
+  const common = { conversationId: BEA, isGroup: false, notify: false, former } as const;
+  hinder(world);
+  void outbox.deliver({ ...common, id: T + 8, text: encodeEditControl(T, 'better', T + 8) });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(Boolean(store.get().conversations[BEA]![0]!.isChangeWaiting)).toBe(isAtOnce);
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(store.get().conversations[BEA]![0]!.isChangeWaiting).toBe(true);
+
+  void outbox.deliver({ ...common, id: T + 9, text: encodeRecallControl(T) });
+  await vi.advanceTimersByTimeAsync(100);
+  outbox.stop();
+  const next = outboxHarness(kv);
+  next.store.set('conversations', store.get().conversations);
+  const marks: unknown[] = [];
+  next.world.accepts = async (text) => {
+    await new Promise((done) => setTimeout(done, text === encodeRecallControl(T) ? 1_000 : 100));
+    marks.push(next.store.get().conversations[BEA]![0]!.isChangeWaiting);
+    return true;
+  };
+  void next.outbox.flush();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(new Set(marks)).toEqual(new Set([true]));
+  expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 });
 
 test('nobody gets what waited for them who was blocked right before the page ended', async () => {

@@ -98,13 +98,13 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     // Nothing is left to do for a text that was taken back.
     if (!entry) return { outcome: 'sent' };
     user.withdraw([changesOf(entry)?.envelopeId]);
-    if (!isReady()) {
-      rows.showChange(entry, true);
-      return { outcome: 'parked' };
+    if (isReady()) {
+      await clock.whenKnown();
+      await leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
+      if (own.delivery) return own.delivery;
     }
-    await clock.whenKnown();
-    await leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
-    return (await own.delivery) ?? { outcome: 'parked' };
+    await rows.showWaitingChange(entry);
+    return { outcome: 'parked' };
   }
 
   async function deliver(given: NewEntry, keep: Keep): Promise<Delivery> {

@@ -85,6 +85,7 @@ function expectTrueMarks(world: World, views: readonly View[]): void {
     views.some((view) => view.name === reader && view.rows.some((row) => row.isUnread && nameOf(bodyOf(row)) === name));
   for (const { rows } of views)
     for (const row of rows) {
+      if (row.isChangeWaiting) fail(world, 'A change is pending for ever', bodyOf(row));
       if (!row.isSelf || row.recalled) continue;
       const text = world.texts.of(bodyOf(row));
       if (text.isGoneFor.size) continue;
