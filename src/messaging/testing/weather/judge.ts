@@ -75,6 +75,7 @@ export function expectAgreement(world: World): void {
   // One whose time was over when it came has arrived, and is never shown.
   for (const [name, { isReportedEarly, disappears }] of texts.all)
     if (isReportedEarly && !disappears) fail(world, 'A message counted as delivered before it had arrived', name);
+  for (const words of texts.readThoughKeptBack()) fail(world, 'Others read what was unsent before it left', words);
   expectTrueMarks(world, views);
 }
 

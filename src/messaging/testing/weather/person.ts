@@ -139,6 +139,7 @@ export async function createPerson(name: string, world: World) {
     },
     reconnect: () => inLeadingTab((app) => app.reconnect()),
     isOnline: () => phone.line.isGood(),
+    lineSetAt: () => phone.line.setAt(),
     setLine(state: Parameters<typeof phone.line.set>[0]) {
       phone.line.set(state);
       if (state !== 'good') return;
