@@ -117,8 +117,11 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     const control = parsePeerControl(text);
     const former = changesOf(entry)?.former;
     if (!former) return;
-    const isStill = ({ recalled, editedAt }: ChatMessage) =>
-      control?.kind === 'edit' ? !recalled && editedAt === control.editedAt : recalled;
+    const isLater = ({ recalled, editedAt = 0 }: ChatMessage) =>
+      control?.kind === 'edit' && (recalled || editedAt > (control.editedAt ?? 0));
+    // Also where the page ended before it stored this change: it had removed earlier edits from the outbox, which nobody has.
+    const isStill = (message: ChatMessage) =>
+      (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
     // Others still have it where the user has left the group or deleted the chat.
     const isGone = !messageOf(entry, former);

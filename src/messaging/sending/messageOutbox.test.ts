@@ -914,30 +914,34 @@ test('what is undone leaves the last words that the others have, though another 
 });
 
 test.each([
-  ['unsent', 'in time', true],
-  ['unsent', 'too late', true],
-  ['edited once more', 'in time', false],
-  ['edited once more', 'too late', false],
+  ['unsent', 'in time'],
+  ['unsent', 'too late'],
+  ['unsent', 'too late, after a page that ended before it stored that'],
+  ['edited once more', 'in time'],
+  ['edited once more', 'too late'],
+  ['edited once more', 'too late, after a page that ended before it stored that'],
 ] as const)(
-  'an edit that never left stays here when its message is %s, and if that comes %s both sides have the same words',
-  async (_what, when, isUnsent) => {
+  'an edit that never left stays here when its message is %s, and if that comes %s, both sides have the same words',
+  async (what, when) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
     const [first, source] = [row(), { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 }];
-    const last = isUnsent ? encodeRecallControl(T) : encodeEditControl(T, 'best', T + 12);
+    const last = what === 'unsent' ? encodeRecallControl(T) : encodeEditControl(T, 'best', T + 12);
     const words = [encodeEditControl(T, 'unwise', T + 10), encodeEditControl(T, 'unwise, too', T + 11), last];
     world.isOnline = false;
     for (const [i, text] of words.entries()) {
       const former = row();
-      applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+      if (text !== last || !when.includes('page'))
+        applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
       await outbox.deliver({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
     }
+    if (when !== 'in time') vi.setSystemTime(T + 3_600_000);
     world.isOnline = true;
-    world.accepts = () => (when === 'in time' ? T + 20 : T + 3_600_000);
+    world.accepts = Date.now;
     await outbox.flush();
-    expect(world.relayed).toEqual([last]);
-    if (when === 'too late') expect(row()).toEqual(first);
-    else expect(isUnsent ? row().recalled : decodeEnvelope(row().text).body).toBe(isUnsent || 'best');
+    expect(world.relayed).toEqual(when === 'in time' ? [last] : []);
+    if (when !== 'in time') expect(row()).toEqual(first);
+    else expect(row().recalled ? 'unsent' : decodeEnvelope(row().text).body).toBe(what === 'unsent' ? what : 'best');
   },
 );
 
