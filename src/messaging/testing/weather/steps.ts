@@ -82,12 +82,12 @@ export const DAILY: Steps = [
     4,
     'edits and unsends without a line',
     async (context) => {
-      const { person, texts, chance } = context;
+      const { person, tab, texts, chance } = context;
       person.setLine('cut');
       const cutAt = person.lineSetAt();
       // All tabs know by then.
       await sleep(500);
-      await use(context, async ({ app, did, rows }) => {
+      const act = user(async ({ app, did, rows }) => {
         const row = rows.findLast(isOwn);
         if (!row) return;
         const words = `${bodyOf(row)}!${Date.now()}`;
@@ -98,7 +98,8 @@ export const DAILY: Steps = [
         if (edited) await app.services.messageActions.sendRecall(did, edited);
         if (person.lineSetAt() === cutAt) texts.keptBack(words);
       });
-      await sleep(chance.below(2_000));
+      if (person.tabs.includes(tab)) void act(context);
+      await sleep(500 + chance.below(2_000));
       person.setLine('good');
     },
   ],
