@@ -86,7 +86,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
      * its message was stored.
      */
     add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
-      const { text: whole, former, place: claimedPlace, takenAt: claimedTime } = splitPassage(sent);
+      const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
       // While the gateway doubts its clock, its writer has no other time than the id either.
@@ -130,6 +130,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
+          ...(editedAt && { isEdited: true, editedAt }),
           time: clockTimeLabel(placedAt),
           isSelf: fromMe,
           expireAt,

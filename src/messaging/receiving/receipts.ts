@@ -61,7 +61,7 @@ type Deps = {
 export function createReceipts({ store, services, now }: Deps) {
   const stored = createStoredReceipts();
   /** Texts that came since the start, until they are stored. The conversation shows some of them only in the next frame, or never. */
-  const unstored = new Set<string>();
+  const beingStored = new Set<string>();
   /** The newest message of each person that came since the start. Whether older ones came before or after a gap is not known. */
   const newest = new Map<Did, MessageId>();
   /** Per person what could not be taken yet, and the newest message before it once others have passed it. */
@@ -248,11 +248,13 @@ export function createReceipts({ store, services, now }: Deps) {
     ): void {
       const from = receiptKey(peerDid, groupId);
       const nameOf = (one: MessageId) => `${from} ${one}`;
-      const isNew = noteArrived(from, id, former, (last) => (unstored.has(nameOf(last)) ? undefined : findGap(last)));
-      unstored.add(nameOf(id));
+      const isNew = noteArrived(from, id, former, (last) =>
+        beingStored.has(nameOf(last)) ? undefined : findGap(last),
+      );
+      beingStored.add(nameOf(id));
       if (isNew && id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id, former);
       services.stateSaver.onSaved(() => {
-        unstored.delete(nameOf(id));
+        beingStored.delete(nameOf(id));
         const isNews = noteStored(from, id, former);
         const asks = groupId && hasAnswered(store.get(), groupId) && missingFrom(from, Number.POSITIVE_INFINITY).length;
         if (asks) stored.raise('arrived', from, COVERS_NOTHING);
