@@ -439,12 +439,9 @@ test('what others are told holds here as well, though the page ended before it s
   ];
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
-  // A later one may be answered first.
-  world.accepts = async (sent) => sent !== controls[3] || new Promise((accept) => setTimeout(accept, 500, true));
-  const flushed = outbox.flush();
-  await vi.advanceTimersByTimeAsync(1_000);
-  await flushed;
-  expect(world.relayed).toEqual(controls);
+  await outbox.flush();
+  // The second reaction has taken the place of the first.
+  expect(world.relayed).toEqual(controls.toSpliced(3, 1));
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
   const [unsent, reactedTo, edited] = [...store.get().conversations[BEA]!].sort((a, b) => a.id - b.id);
   expect([unsent, edited]).toMatchObject([{ id: T, recalled: true }, { isEdited: true }]);
@@ -992,6 +989,24 @@ test('what speaks of a text that was written a moment ago leaves behind it, thou
   await vi.advanceTimersByTimeAsync(1_000);
   expect(await Promise.all(leaving)).toEqual([{ outcome: 'sent' }, { outcome: 'sent' }]);
   expect(world.relayed).toEqual([text(T).text, reaction]);
+});
+
+test.each<[what: string, before: string | undefined, word: string]>([
+  ['a reaction arrives after its text', undefined, encodeReactionControl(T, '❤️', ME)],
+  ['an edit arrives after its text', undefined, encodeEditControl(T, 'new text', T + 9)],
+  ['the last reaction arrives last', encodeReactionControl(T, '👍', BEA), encodeReactionControl(T, '❤️', BEA)],
+])('%s, though the connection fails for a moment just before it leaves', async (_what, before, word) => {
+  const { outbox, world, text } = outboxHarness();
+  const taken: string[] = [];
+  world.accepts = (sent) => {
+    if (world.relayed.length === 1) return false;
+    taken.push(sent);
+    return true;
+  };
+  void outbox.deliver(before ? { ...text(T + 8), text: before, notify: false } : text(T));
+  void outbox.deliver({ ...text(T + 9), text: word, notify: false });
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(taken).toEqual(before ? [word] : [text(T).text, word]);
 });
 
 test('what is written while an earlier text leaves after an outage stays behind it', async () => {

@@ -28,7 +28,7 @@ import { createSealing } from './sealing';
 import { createSettling } from './settling';
 import { takeOutWaiting } from './takeOutWaiting';
 import { createUserChanges } from './userChanges';
-import { readWaiting } from './waitingSignals';
+import { readWaiting, subjectOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
@@ -100,7 +100,12 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     user.withdraw([changesOf(entry)?.envelopeId]);
     if (isReady()) {
       await clock.whenKnown();
-      await leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
+      const leave = () =>
+        leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
+      await leave();
+      // It speaks of a message that this tab has just handed over.
+      const subject = subjectOf(job, store.get().myIdentity?.did);
+      if (!own.delivery && subject && (await leaving.answerTo(subject))) await leave();
       if (own.delivery) return own.delivery;
     }
     await rows.showWaitingChange(entry);
@@ -157,8 +162,6 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     try {
       const handed = await queue.exclusively(async () => {
         await clock.whenKnown();
-        const toRead = (await queue.getAll()).filter(effects.isNewHere);
-        if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
         return leaveAll();
       });
       await wakeWhenDue();

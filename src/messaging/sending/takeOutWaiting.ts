@@ -1,8 +1,8 @@
-/** What a new unsending or edit removes from the outbox, in the same write. If the page ended in between, that would still be sent. */
+/** What a new signal replaces in the outbox, in the same write. If the page ended in between, that would still be sent. */
 import type { ChatMessage } from '../../foundation/records';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry } from './entryState';
 import type { Jobs, NewJob } from './persistentQueue';
-import { signalOf } from './waitingSignals';
+import { reactedTo, signalOf } from './waitingSignals';
 
 type Entries = Jobs<MessageOutboxEntry>;
 
@@ -21,6 +21,9 @@ function takeOutEdits(former: ChatMessage, entries: Entries): ChatMessage {
 }
 
 export function takeOutWaiting(job: NewJob<MessageOutboxEntry>, entries: Entries): NewJob<MessageOutboxEntry> {
+  const message = reactedTo(job);
+  // Sent again after a failure, the user's former reaction would arrive last.
+  if (message) for (const entry of Object.values(entries)) if (reactedTo(entry) === message) delete entries[entry.id];
   if (job.notify !== false || !job.changes) return job;
   const former = takeOutEdits(job.changes.former, entries);
   if (signalOf(job)?.kind !== 'recall') return { ...job, changes: { former } };
