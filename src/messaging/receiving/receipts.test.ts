@@ -229,6 +229,19 @@ test('what came after later texts had been read is not called read with them', a
   }
 });
 
+test('what came late and was seen in another tab counts as read, though that tab did not know yet that it was late', async () => {
+  const [leading, other] = [start(), start(false)];
+  leading.read(BEA, T + 2);
+  await settle();
+  other.read(BEA, T + 2);
+  leading.follow(BEA, T + 1, 0);
+  leading.arrived(BEA, T + 1);
+  await settle();
+  leading.readElsewhere(new Map([[BEA, T + 1]]));
+  await settle();
+  expect(gateway.got.at(-1)).toEqual([BEA, read(T + 2)]);
+});
+
 test('what is still missing is asked for when some of it comes, also after another start', async () => {
   let receipts = start();
   const takes = async (id: number, former?: number) => {

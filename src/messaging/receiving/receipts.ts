@@ -226,6 +226,18 @@ export function createReceipts({ store, services, now }: Deps) {
     readAll,
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
+    /**
+     * In another tab. That one may not have known yet that these texts came after later ones had been read, since tabs hear with a delay what
+     * others have put into local storage.
+     */
+    readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
+      if (!store.get().isCryptoLeader) return;
+      for (const [did, upTo] of upToByDid) {
+        const from = receiptKey(did, groupId);
+        if (forgetUnseen(from, upTo) || upTo <= (stored.load('told')[from] ?? 0)) tellAnew(from);
+      }
+    },
+
     /** It was read in a page that was closed before it could store that, and comes once more. */
     wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
       const from = receiptKey(peerDid, groupId);
