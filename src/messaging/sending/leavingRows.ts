@@ -16,7 +16,7 @@ import { saidBy } from './waitingRows';
 
 /** What leaves at once keeps the end that it was written with. */
 const SAME_TIME_MS = 1_000;
-/** So long others may have the old words without a word about it to their writer. */
+/** An unsending or edit that the gateway takes within this time is never marked as pending. */
 const MOMENT_MS = 2_000;
 
 type Deps = {
