@@ -149,6 +149,15 @@ test('what can be done follows what the user is in the group, while the sheet is
   await expect.element(info.getByRole('button', { name: 'Dissolve group' })).toBeVisible();
   expect(manageable().elements()).toHaveLength(3);
 
+  // The app is too old for the last change of the group.
+  change({ needsUpdate: true });
+  await expect.element(info.getByRole('button', { name: 'Leave group' })).toBeVisible();
+  expect(manageable().elements()).toHaveLength(0);
+  await expect
+    .element(info.getByRole('button', { name: /^(Group name|Dissolve|Add members|Share group|Post one)/ }))
+    .not.toBeInTheDocument();
+  change({ needsUpdate: undefined });
+
   store.set('contacts', (all) =>
     all.map((contact) => (contact.did === GROUP ? { ...contact, removedFromGroup: true } : contact)),
   );
@@ -180,6 +189,22 @@ test('friends alone can be picked; a second press makes no second group, and a f
   finish();
   await expect.element(sheet).not.toBeInTheDocument();
   expect(calls).toEqual(Array(2).fill(['handleCreateGroup', 'Lab', [CAL]]));
+});
+
+test('a group is made by keyboard: Enter leads from its name to the people, and later creates it', async () => {
+  const { store, calls } = start();
+  openSheet(store, 'newGroup', {});
+  const sheet = page.getByRole('dialog', { name: 'New group' });
+  const name = sheet.getByRole('textbox', { name: 'Group name' });
+  await expect.element(name).toHaveFocus();
+  await userEvent.keyboard('Lab{Enter}');
+  await expect.element(sheet.getByRole('checkbox', { name: /^Bea/ })).toHaveFocus();
+  await userEvent.keyboard(' ');
+  expect(calls).toEqual([]);
+  await name.click();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(sheet).not.toBeInTheDocument();
+  expect(calls).toEqual([['handleCreateGroup', 'Lab', [BEA]]]);
 });
 
 test('a reader who has left counts neither under the message nor in its list', async () => {

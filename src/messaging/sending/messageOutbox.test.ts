@@ -684,42 +684,47 @@ test('so does what another tab has just sent, though this one has yet to hear th
 });
 
 type World = ReturnType<typeof outboxHarness>['world'];
-test.each<[how: string, world: Partial<World>]>([
+test.each<[how: string, world: Partial<World>, hasNewReader?: true]>([
   ['waits for a connection', { isOnline: false }],
+  ['waits, also for a new phone of its reader,', { isOnline: false }, true],
   ['finds no room', { accepts: () => false }],
   ['is taken later than that', { accepts: () => T + 121_000 }],
-])('an unsend or edit that %s until readers refuse it is undone, and its writer told', async (_how, hindrance) => {
-  const { outbox, services, store, world } = outboxHarness();
-  const rows = () => store.get().conversations[BEA]!;
-  const former = rows();
-  Object.assign(world, hindrance);
-  const changes: [MessageId, string][] = [
-    [T, encodeEditControl(T, 'better', T + 10)],
-    [T, encodeEditControl(T, 'best', T + 11)],
-    [T, encodeRecallControl(T)],
-    [T + 1, encodeRecallControl(T + 1)],
-    [T + 2, encodeEditControl(T + 2, 'better', T + 10)],
-  ];
-  for (const [i, [id, text]] of changes.entries()) {
-    const message = rows().find((one) => one.id === id)!;
-    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
-    applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
-    const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
-    await outbox.deliver({ ...job, former: message });
-  }
-  for (const id of [T + 1, T + 2]) {
-    const reaction = parsePeerControl(encodeReactionControl(id, '👍')) as PeerControl;
-    applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
-  }
-  await vi.advanceTimersByTimeAsync(130_000);
-  world.isOnline = true;
-  await outbox.flush();
-  await vi.advanceTimersByTimeAsync(60_000);
-  const reactions = [{ emoji: '👍', dids: [BEA] }];
-  expect(rows()).toEqual(former.map((row) => (row.id === T + 1 || row.id === T + 2 ? { ...row, reactions } : row)));
-  expect(world.toasts).toContain(translate('toast.recallTooLate'));
-  expect(await outbox.getPendingCount()).toBe(0);
-});
+])(
+  'an unsend or edit that %s until readers refuse it is undone, and its writer told',
+  async (_how, hindrance, hasNewReader) => {
+    const { outbox, services, store, world } = outboxHarness();
+    const rows = () => store.get().conversations[BEA]!;
+    const former = rows();
+    Object.assign(world, hindrance);
+    const changes: [MessageId, string][] = [
+      [T, encodeEditControl(T, 'better', T + 10)],
+      [T, encodeEditControl(T, 'best', T + 11)],
+      [T, encodeRecallControl(T)],
+      [T + 1, encodeRecallControl(T + 1)],
+      [T + 2, encodeEditControl(T + 2, 'better', T + 10)],
+    ];
+    for (const [i, [id, text]] of changes.entries()) {
+      const message = rows().find((one) => one.id === id)!;
+      const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+      applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+      const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
+      await outbox.deliver({ ...job, former: message });
+    }
+    for (const id of [T + 1, T + 2]) {
+      const reaction = parsePeerControl(encodeReactionControl(id, '👍')) as PeerControl;
+      applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
+    }
+    await vi.advanceTimersByTimeAsync(130_000);
+    world.isOnline = true;
+    if (hasNewReader) await outbox.sendAgain(BEA);
+    await outbox.flush();
+    await vi.advanceTimersByTimeAsync(60_000);
+    const reactions = [{ emoji: '👍', dids: [BEA] }];
+    expect(rows()).toEqual(former.map((row) => (row.id === T + 1 || row.id === T + 2 ? { ...row, reactions } : row)));
+    expect(world.toasts).toContain(translate('toast.recallTooLate'));
+    expect(await outbox.getPendingCount()).toBe(0);
+  },
+);
 
 test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]>([
   ['without a connection', true, (world) => Object.assign(world, { isOnline: false })],

@@ -6,7 +6,7 @@
 
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
-import { isChannelDid } from '../../foundation/did';
+import { includesDid, isChannelDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { Did, GroupId } from '../../foundation/records';
 import type { Gap } from '../../protocol/controls/messageControls';
@@ -245,8 +245,11 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
         return;
       }
       const rows = resending.missedBy(did, gaps, groupId);
-      const texts = rows.map(({ text }) => sealing.withWay({ conversationId: groupId, text }));
-      await services.features.outbound.groups?.sendAgain(groupId, did, texts);
+      for (const areRead of [true, false]) {
+        const some = rows.filter(({ readByDids }) => includesDid(readByDids, did) === areRead);
+        const texts = some.map(({ text }) => sealing.withWay({ conversationId: groupId, text }));
+        await services.features.outbound.groups?.sendAgain(groupId, did, texts, areRead);
+      }
     },
 
     stop: (): void => clearTimeout(timer),

@@ -28,7 +28,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
-import { type ConversationKind, conversationKind } from '../../messaging/conversationKind';
+import { type ConversationKind, closureOf, conversationKind } from '../../messaging/conversationKind';
 import { ownGroupRole } from '../../messaging/ownGroupRole';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { canEditGroupInfo } from '../../protocol/groups/roles';
@@ -72,6 +72,7 @@ function Entries({ contact }: { contact: Contact }) {
   const role = useApp((state) => ownGroupRole(state, contact));
   const kind = conversationKind(contact);
   const isMember = role !== null;
+  const isClosed = useApp((state) => closureOf(state, contact) !== null);
   const leave = (way: 'leaveGroup' | 'dissolveGroup') => () =>
     void groupActions[way](did).catch((error) => toast(errorMessageFor(error, 'sendErr.notInGroup')));
   const timer = expireAfterSec ? ` · ${expireDurationLabel(expireAfterSec)}` : '';
@@ -102,11 +103,12 @@ function Entries({ contact }: { contact: Contact }) {
       onPress: () => void conversationActions.blockContact(did),
       danger: true,
     },
-    addMembers: isMember && {
-      icon: UserPlus,
-      title: t('sessionMenu.addMembers'),
-      onPress: () => openSheet(store, 'addMembers', { groupId: did }),
-    },
+    addMembers: isMember &&
+      !isClosed && {
+        icon: UserPlus,
+        title: t('sessionMenu.addMembers'),
+        onPress: () => openSheet(store, 'addMembers', { groupId: did }),
+      },
     info: {
       icon: Info,
       title: t('sessionMenu.groupInfo'),
