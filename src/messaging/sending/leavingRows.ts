@@ -50,7 +50,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    if (!row || Boolean(row.isChangeWaiting) === isWaiting) return;
+    // Another tab may show the mark, though this one has yet to hear of it.
+    if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }
 
