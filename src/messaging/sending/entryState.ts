@@ -45,7 +45,7 @@ export type TextEntry = Common & {
 };
 /** What a signal unsends or edits. */
 export type Changes = {
-  /** The message as it was before. */
+  /** The message without this change, nor earlier ones that never left. */
   former: ChatMessage;
   /** Its envelope, where nobody knows whether the gateway has that. */
   envelopeId?: string;

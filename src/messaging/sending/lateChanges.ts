@@ -19,7 +19,7 @@ import type { Jobs } from './persistentQueue';
 type Entries = Jobs<MessageOutboxEntry>;
 type Deps = {
   store: Store;
-  services: { stateSaver: Pick<StateSaver, 'reread' | 'saveOrFail'>; toast(text: string): void };
+  services: { stateSaver: Pick<StateSaver, 'reread' | 'saveOrFail' | 'changeMessages'>; toast(text: string): void };
   now(): number;
   update<T>(change: (entries: Entries) => T): Promise<T>;
 };
@@ -34,7 +34,7 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   // Only an unsending takes this away.
   const { pinned } = message.recalled ? former : message;
   const words = { text, recalled, recalledText: undefined, isEdited, editedAt, editHistory };
-  return { ...message, ...words, pinned, isChangeWaiting: undefined };
+  return { ...message, ...words, pinned };
 };
 
 /** Nobody else has heard of it. */
@@ -144,6 +144,12 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     await services.stateSaver.reread([entry.conversationId]);
     // The change on which this one was made may just have been refused as well.
     showUndone((await update((entries) => entries[entry.id])) ?? entry);
+    // Other tabs may show that it is pending.
+    const former = changesOf(entry)?.former;
+    if (former)
+      services.stateSaver.changeMessages([
+        { did: entry.conversationId, id: former.id, to: { isChangeWaiting: undefined } },
+      ]);
     const isStored = await services.stateSaver.saveOrFail().then(
       () => true,
       () => false,

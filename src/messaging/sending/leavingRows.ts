@@ -16,7 +16,7 @@ import { saidBy } from './waitingRows';
 
 /** What leaves at once keeps the end that it was written with. */
 const SAME_TIME_MS = 1_000;
-/** So long others may have the old words without a word about it to their writer. */
+/** An unsending or edit that the gateway takes within this time is never marked as pending. */
 const MOMENT_MS = 2_000;
 
 type Deps = {
@@ -50,7 +50,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    if (!row || Boolean(row.isChangeWaiting) === isWaiting) return;
+    // Another tab may show the mark, though this one has yet to hear of it.
+    if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }
 

@@ -7,8 +7,8 @@ import { reactedTo, signalOf } from './waitingSignals';
 type Entries = Jobs<MessageOutboxEntry>;
 
 /**
- * Removes earlier edits of the same message that never left, because nobody needs their words any more. Returns the message as others have
- * it: if this change comes too late, its writer sees the same again.
+ * Removes earlier edits of the same message that never left: nobody needs their words any more. Returns the message without them. The writer
+ * gets that back if the new change comes too late, because it is what the readers have.
  */
 function takeOutEdits(former: ChatMessage, entries: Entries): ChatMessage {
   const edits = Object.values(entries)
