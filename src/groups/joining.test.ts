@@ -13,6 +13,7 @@ import {
   groupOf,
   peopleInGroups,
   seesGroup,
+  texts,
   write,
 } from './testing/people';
 
@@ -83,4 +84,36 @@ test('somebody who was let in by a member who is removed at that moment reads so
   await eve.services.groupActions.joinGroupFromUrlOrInput(linkOf(ann, lab)!);
   for (const one of [ann, cal, eve]) await seesGroup(one, lab, { members: didsOf(ann, cal, eve) });
   expect(closure(eve, lab)).toBe(null);
+});
+
+test('a text that leaves while somebody is let in is not sent to them, and they miss nothing that follows', async () => {
+  const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const { crypto, gateway } = ann.services.session!;
+  // The gateway takes the text before the change that makes Eve a member.
+  const submit = gateway.submitGroupCommit.bind(gateway);
+  let letIn = () => {};
+  gateway.submitGroupCommit = (...commit) => {
+    letIn = () => submit(...commit);
+    return true;
+  };
+  const encrypt = crypto.groupEncrypt.bind(crypto);
+  crypto.groupEncrypt = async (...text) => {
+    crypto.groupEncrypt = encrypt;
+    await eve.services.groupActions.joinGroupFromUrlOrInput(linkOf(ann, lab)!);
+    await eventually(() => expect(groupOf(ann, lab)?.members).toContain(eve.did));
+    return encrypt(...text);
+  };
+  const sentTo = () =>
+    people
+      .gateway()
+      .frames.filter(({ action }) => action === 'RelayFanout')
+      .at(-1)?.data.recipients;
+  await write(ann, lab, 'before');
+  await eventually(() => expect(texts(bob, lab)).toEqual(['before']));
+  expect(sentTo()).toEqual([bob.did]);
+  letIn();
+  await write(ann, lab, 'after');
+  await eventually(() => expect(texts(eve, lab)).toEqual(['after']));
+  expect(eve.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toEqual([]);
 });

@@ -4,13 +4,15 @@ import type { Contact, GroupRecord } from '../foundation/records';
 import { type GroupRole, groupRoleOf, isGroupMember } from '../protocol/groups/roles';
 import { findGroup } from './contactList';
 
-export type GroupStatus = 'open' | 'asked' | 'removed' | 'dissolved';
+/** "outdated": it was changed in a way for which this app is too old. The user can leave it, and nothing else. */
+export type GroupStatus = 'open' | 'outdated' | 'asked' | 'removed' | 'dissolved';
 
 /** "asked" also while nothing but the name of the group is known here. */
 export function groupStatusOf(contact: Contact, group: GroupRecord | undefined): GroupStatus {
   if (contact.groupClosed || group?.isClosed) return 'dissolved';
   if (contact.removedFromGroup) return 'removed';
-  return !group || group.isProvisional || group.standing === 'asked' ? 'asked' : 'open';
+  if (!group || group.isProvisional || group.standing === 'asked') return 'asked';
+  return group.needsUpdate ? 'outdated' : 'open';
 }
 
 /** Null where there is nothing that the user could do: no group, or none that they are in. */
@@ -19,6 +21,8 @@ export function ownGroupRole(
   contact: Contact,
 ): GroupRole | null {
   const group = contact.isGroup ? findGroup(groups, contact.did) : undefined;
-  if (!group || !isGroupMember(group, myIdentity?.did) || groupStatusOf(contact, group) !== 'open') return null;
+  if (!group || !isGroupMember(group, myIdentity?.did)) return null;
+  const status = groupStatusOf(contact, group);
+  if (status !== 'open') return status === 'outdated' ? 'member' : null;
   return groupRoleOf(myIdentity!.did, group.createdBy, group.admins);
 }

@@ -40,10 +40,12 @@ export function createGroupFanouts(
     if (!isRead || services.groupLogs.needsUpdate(groupId)) throw new Error('The log of the group was not read yet');
   }
 
+  /** Only for those who are members now: where many people follow a link, the log always lacks the latest of them. */
   function untilNamed(groupId: GroupId): Promise<void> {
+    const present = toDidSet(sharing.openGroup(groupId)?.members);
     const isNamed = () => {
       const named = toDidSet(services.groupLogs.logged(groupId)?.members);
-      return sharing.openGroup(groupId)?.members.every((did) => named.has(did)) ?? true;
+      return sharing.openGroup(groupId)?.members.every((did) => named.has(did) || !present.has(did)) ?? true;
     };
     if (isNamed()) return Promise.resolve();
     return new Promise((done) => {
@@ -87,6 +89,7 @@ export function createGroupFanouts(
       answered(groupId);
     }
     await untilNamed(groupId);
+    if (!services.groupLogs.logged(groupId)) throw new Error('The gateway has not confirmed the group yet');
     const { sk, recipients } = await encrypt(groupId, text, id, former?.sk as GroupCiphertext | undefined);
     const fanout = {
       type: 'GROUP_FANOUT' as const,

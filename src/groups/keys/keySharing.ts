@@ -195,7 +195,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   }
 
   /** What leaves next names this chain: each member who lacks it is owed it. False for one that is not known here. */
-  async function owe({ id: groupId }: GroupRecord, chainId: string, dids: readonly Did[]): Promise<boolean> {
+  async function owe(groupId: GroupId, chainId: string, dids: readonly Did[]): Promise<boolean> {
     const after = lastTakenIn(groupId);
     const known = await chains.update(groupId, (all) =>
       withUse(withDue(all, chainId, dids, { isOwed: true, after }), chainId, after),
@@ -231,16 +231,20 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
           const sk = isFormer ? former : await services.session!.crypto.groupEncrypt(groupId, text, id);
           // The worker may have been put back to an older state.
           if (Number(sk.epoch) < group.epoch) await renewed(group, true);
-          else if (await owe(group, String(sk.chain_id), othersIn(group))) return sk;
+          else if (await owe(groupId, String(sk.chain_id), othersIn(group))) return sk;
         }
         throw new Error('Other tabs keep changing the key of the group');
       }),
 
-    /** To whom it goes by now: nobody who has left since it was encrypted, and also those who have come. */
+    /**
+     * To whom it goes by now: nobody who has left since it was encrypted, and also those who have come. Whom the user's app is just letting in
+     * would drop it, because it reaches them before the change that makes them members.
+     */
     async readersOf(groupId: GroupId, { chain_id }: GroupCiphertext): Promise<Did[]> {
-      const group = mustBeOpen(groupId);
-      await owe(group, String(chain_id), othersIn(group));
-      return othersIn(group);
+      const named = toDidSet(services.groupLogs.logged(groupId)?.members);
+      const readers = othersIn(mustBeOpen(groupId)).filter((did) => named.has(normalizeDid(did)));
+      await owe(groupId, String(chain_id), readers);
+      return readers;
     },
 
     /**

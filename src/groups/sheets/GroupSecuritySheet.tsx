@@ -25,7 +25,7 @@ export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onC
       text={t(`groupSecurity.${name}Hint`)}
       toggle={{
         checked: options[name],
-        disabled: info.role !== 'owner',
+        disabled: info.status !== 'open' || info.role !== 'owner',
         onChange: (isOn) => {
           Haptics.light();
           setOptions({ ...options, [name]: isOn });

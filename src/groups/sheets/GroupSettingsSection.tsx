@@ -8,12 +8,13 @@ import { canDissolveGroup, canMuteAll } from '../../protocol/groups/roles';
 import { SettingsRow, useCloseLayer } from '../../ui';
 import styles from './GroupSettingsSection.module.css';
 import { useChange } from './GroupSheet';
-import type { GroupInfo, OpenGroup } from './useGroupInfo';
+import type { GroupInfo } from './useGroupInfo';
 
 export function GroupSettingsSection({ info }: { info: GroupInfo }) {
   const t = useT();
   const store = useStore();
-  const { groupId, isMutedAll, role } = info;
+  const { groupId, isMutedAll, role, status } = info;
+  const isMember = status === 'open' || status === 'outdated';
   const open = (name: 'groupSecurity' | 'gallery') => () => {
     Haptics.light();
     if (name === 'gallery') openSheet(store, name, { did: groupId });
@@ -28,19 +29,19 @@ export function GroupSettingsSection({ info }: { info: GroupInfo }) {
         onPress={open('groupSecurity')}
       />
       <SettingsRow icon={<Images size={20} />} title={t('media.galleryTitle')} onPress={open('gallery')} />
-      {info.status === 'open' && <Switches info={info} />}
+      {isMember && <Switches info={info} />}
       {isMutedAll && role !== 'owner' && (
         <p className={styles.muted}>
           <MicOff size={16} aria-hidden="true" /> {t('group.muteAllActiveToast')}
         </p>
       )}
-      {info.status === 'open' && <WayOut info={info} />}
+      {isMember && <WayOut info={info} />}
     </div>
   );
 }
 
 /** They show what holds, and move only with it. */
-function Switches({ info: { groupId, contact, role, isMutedAll } }: { info: OpenGroup }) {
+function Switches({ info: { groupId, contact, role, isMutedAll } }: { info: GroupInfo }) {
   const t = useT();
   const { conversationActions, groupActions } = useServices();
   const [isBusy, change] = useChange('group.muteAllFail');
@@ -80,7 +81,7 @@ function Switches({ info: { groupId, contact, role, isMutedAll } }: { info: Open
 }
 
 /** The question about it names the group. */
-function WayOut({ info: { groupId, role } }: { info: OpenGroup }) {
+function WayOut({ info: { groupId, role } }: { info: GroupInfo }) {
   const t = useT();
   const { groupActions, toast } = useServices();
   const close = useCloseLayer();

@@ -149,6 +149,15 @@ test('what can be done follows what the user is in the group, while the sheet is
   await expect.element(info.getByRole('button', { name: 'Dissolve group' })).toBeVisible();
   expect(manageable().elements()).toHaveLength(3);
 
+  // The app is too old for the last change of the group.
+  change({ needsUpdate: true });
+  await expect.element(info.getByRole('button', { name: 'Leave group' })).toBeVisible();
+  expect(manageable().elements()).toHaveLength(0);
+  await expect
+    .element(info.getByRole('button', { name: /^(Group name|Dissolve|Add members|Share group|Post one)/ }))
+    .not.toBeInTheDocument();
+  change({ needsUpdate: undefined });
+
   store.set('contacts', (all) =>
     all.map((contact) => (contact.did === GROUP ? { ...contact, removedFromGroup: true } : contact)),
   );

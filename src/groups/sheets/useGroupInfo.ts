@@ -35,7 +35,7 @@ type Shown = {
 
 /** Only an open group has a record to act on. */
 export type OpenGroup = Shown & { status: 'open'; group: GroupRecord };
-export type GroupInfo = OpenGroup | (Shown & { status: 'asked' | 'removed' | 'dissolved' });
+export type GroupInfo = OpenGroup | (Shown & { status: 'outdated' | 'asked' | 'removed' | 'dissolved' });
 
 function membersOf(
   contact: Contact,
@@ -76,7 +76,7 @@ export function useGroupInfo(groupId: GroupId): GroupInfo | null {
       contact,
       notice: group?.notice?.text.trim() ? group.notice : undefined,
       isMutedAll: group?.muteAll === true,
-      role: groupRoleOf(me.did, group?.createdBy, group?.admins),
+      role: status === 'outdated' ? 'member' : groupRoleOf(me.did, group?.createdBy, group?.admins),
       members: membersOf(contact, group, { contacts, me, isMember: status !== 'removed' && status !== 'asked', now }),
     };
     return status === 'open' && group ? { ...shown, status, group } : ({ ...shown, status } as GroupInfo);

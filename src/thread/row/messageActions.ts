@@ -16,8 +16,8 @@ import { findContact } from '../../messaging/contactList';
 import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
 import { closureOf } from '../../messaging/conversationKind';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
-import { canBeNamed, findMessage, leftAtOf, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
-import { canForward, isAnswerToGroup } from '../../messaging/messageRules';
+import { canBeNamed, findMessage, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
+import { canForward, isAnswerToGroup, isEditInTime, isRecallInTime } from '../../messaging/messageRules';
 import { quoteOf } from '../../messaging/quoteOf';
 import { reactionWord } from '../../messaging/reactionWord';
 import { selectNamed } from '../../messaging/selectNamed';
@@ -25,7 +25,6 @@ import { isConnected } from '../../messaging/session';
 import { endEdit, keepComposer, setComposer } from '../../messaging/stored/drafts';
 import { encodeEditControl, encodeRecallControl, type PeerControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
-import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 
 /** The first is the one of a double tap. */
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;
@@ -192,7 +191,7 @@ export function createMessageActions(deps: Deps) {
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       // The others no longer forget it then, so it goes on unless nobody has it yet.
-      const isLate = !withinRecallWindow(leftAtOf(message), now());
+      const isLate = !isRecallInTime(message, now());
       const word = encodeRecallControl(sharedId);
       // Here an answer bears the assistant's name, and the user's own everywhere else.
       const show = () =>
@@ -214,7 +213,7 @@ export function createMessageActions(deps: Deps) {
       const newText = text.trim();
       if (!newText) return toast('toast.editEmpty');
       if (newText === messageContent(message).body) return;
-      if (!withinEditWindow(leftAtOf(message), now())) return toast('toast.editTooOld');
+      if (!isEditInTime(message, now())) return toast('toast.editTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       // By a clock that was set back it would be the earlier word.
