@@ -134,6 +134,22 @@ test('words alone bring all friends to an empty device, and so does every other 
   await ada.page.getByText('This device now uses the new password').waitFor();
 });
 
+test('until the gateway has sent the friends of somebody who signs in, no list says that there are none', async () => {
+  const [ada, ben] = await app.twoUsers();
+  await waitForCopy(ada.page, await wordsOf(ada.name), ben.name);
+  const { page, context } = await app.newDevice('slow');
+  let sendFriends = () => {};
+  const isSent = new Promise<void>((resolve) => (sendFriends = resolve));
+  await context.route(/\/vault\/people/, (route) => isSent.then(() => route.continue()));
+  await openRestore(page);
+  await restoreByHandle(page, ada.name);
+  await list(page).getByText('Fetching your friends…').waitFor();
+  await page.getByRole('button', { name: 'Contacts' }).click();
+  await list(page).getByText('Fetching your friends…').waitFor();
+  sendFriends();
+  await expectFriends(page, 'sent late', ben.name);
+});
+
 test('where the gateway has no copy of the account, the password makes one', async () => {
   const { page, name } = await app.newUser('cal_m');
   const change = (missing: readonly string[]) =>

@@ -19,7 +19,13 @@ export function CallControls({ call }: { call: CallUiState }) {
         <Control label={t('call.reject')} tone="danger" tap="warning" onPress={() => calls.rejectIncoming()}>
           <PhoneOff />
         </Control>
-        <Control label={t('call.accept')} tone="success" tap="medium" onPress={() => void calls.acceptIncoming()}>
+        <Control
+          label={t('call.accept')}
+          tone="success"
+          tap="medium"
+          isFirstStop
+          onPress={() => void calls.acceptIncoming()}
+        >
           {mode === 'video' ? <Video /> : <Phone />}
         </Control>
       </div>
@@ -69,17 +75,29 @@ type ControlProps = {
   isOn?: boolean;
   tone?: 'danger' | 'success';
   tap?: 'light' | 'medium' | 'warning';
+  /** F6 leads there, as the small window says. */
+  isFirstStop?: boolean;
   onPress(): void;
   children: ReactNode;
 };
 
-export function Control({ label, name, isOn = false, tone, tap = 'light', onPress, children }: ControlProps) {
+export function Control({
+  label,
+  name,
+  isOn = false,
+  tone,
+  tap = 'light',
+  isFirstStop,
+  onPress,
+  children,
+}: ControlProps) {
   return (
     <button
       type="button"
       className={classes(styles.control, tone && styles[tone])}
       aria-label={name}
       data-on={isOn || undefined}
+      data-first-stop={isFirstStop}
       onClick={() => {
         Haptics[tap]();
         onPress();

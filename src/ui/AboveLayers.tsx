@@ -8,7 +8,7 @@ let before: Element | null = null;
 /**
  * Holds what stays in sight and in use whatever opens, such as a call that goes on: above every sheet, dialog and
  * full-screen layer, and below the lock. Each stands in a `section` that can have the focus. F6 leads from one to the
- * next, and back.
+ * next, and back: to the button with `data-first-stop`, or else to the section itself.
  */
 export function AboveLayers({ children }: { children: ReactNode }) {
   const { aboveLayers: above } = useOverlayContext();
@@ -31,7 +31,7 @@ export function goAboveLayers(above: Element): boolean {
   const at = sections.findIndex((section) => section.contains(document.activeElement));
   const next = sections[at + 1];
   if (at < 0 && document.activeElement !== document.body) before = document.activeElement;
-  if (next) next.focus({ preventScroll: true });
+  if (next) (next.querySelector<HTMLElement>('[data-first-stop]') ?? next).focus({ preventScroll: true });
   else if (at >= 0) returnFocus();
   return sections.length > 0;
 }

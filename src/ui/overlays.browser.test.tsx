@@ -261,11 +261,12 @@ test('a prompt gives what was typed, and null when it is left', async () => {
 
 test('what lies above the layers is read aloud and pressed while a sheet is open, and F6 leads there and back', async () => {
   let presses = 0;
-  const call = (
+  const call = (isRinging: boolean) => (
     <AboveLayers>
       <section aria-label="Call" tabIndex={-1}>
         <button
           type="button"
+          data-first-stop={isRinging || undefined}
           style={{ position: 'fixed', inset: '0 0 auto', pointerEvents: 'auto' }}
           onClick={() => presses++}
         >
@@ -274,13 +275,13 @@ test('what lies above the layers is read aloud and pressed while a sheet is open
       </section>
     </AboveLayers>
   );
-  const render = (hasCall: boolean) =>
+  const render = (hasCall: boolean, isRinging = false) =>
     root.render(
       <App>
         {(close) => (
           <>
             {sheet(close)}
-            {hasCall && call}
+            {hasCall && call(isRinging)}
           </>
         )}
       </App>,
@@ -298,6 +299,13 @@ test('what lies above the layers is read aloud and pressed while a sheet is open
   expect(focused()).toBe('First');
   await userEvent.keyboard('{F6}{Tab}{Enter}');
   expect(presses).toBe(2);
+  await userEvent.keyboard('{F6}');
+  render(true, true);
+  await expect
+    .element(page.getByRole('region', { name: 'Call' }).getByRole('button'))
+    .toHaveAttribute('data-first-stop');
+  await userEvent.keyboard('{F6}{Enter}');
+  expect(presses).toBe(3);
   render(false);
   await expect.poll(focused).toBe('First');
 });

@@ -4,6 +4,7 @@ import type { Rows } from './rows';
 export const chats = {
   archived: ['已归档', 'Archived'],
   empty: ['还没有聊天', 'No chats yet'],
+  friendsComing: ['正在获取你的好友…', 'Fetching your friends…'],
   emptyOnlyAiHint: ['加个好友，开始加密聊天吧', 'Add a friend to start an encrypted chat'],
   firstSteps: ['三步开始第一次聊天', 'Three steps to your first chat'],
   firstShare: ['把你的链接发给朋友，或让对方扫描你的二维码', 'Send a friend your link, or let them scan your code'],

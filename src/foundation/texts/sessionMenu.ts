@@ -9,6 +9,7 @@ export const sessionMenu = {
   unmute: ['取消免打扰', 'Unmute'],
   expire: ['限时消息', 'Disappearing messages'],
   block: ['拉黑', 'Block'],
+  unblock: ['解除拉黑', 'Unblock'],
   addMembers: ['添加成员', 'Add members'],
   groupInfo: ['群聊信息', 'Group info'],
   markRead: ['标为已读', 'Mark as read'],

@@ -52,6 +52,15 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
     ],
   ],
   [
+    'somebody who is blocked',
+    { did: BEA, name: 'Bea', unconfirmed: true },
+    { blockedPeers: [{ did: BEA, name: 'Bea' }] },
+    [
+      ...[...finding, 'Verify safety number', 'Pin', 'Mute', 'Disappearing messages', 'Unblock'],
+      ...[...keeping, 'Set remark', 'Delete chat (this device)'],
+    ],
+  ],
+  [
     'a group of others',
     hikers,
     { groups: [group(BEA)] },

@@ -28,6 +28,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
+import { isBlocked } from '../../messaging/contacts/blocklist';
 import { type ConversationKind, closureOf, conversationKind } from '../../messaging/conversationKind';
 import { ownGroupRole } from '../../messaging/ownGroupRole';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
@@ -69,6 +70,7 @@ function Entries({ contact }: { contact: Contact }) {
   const { did, pinned, muted, archived, expireAfterSec } = contact;
   const isOpen = useApp((state) => state.inThread && sameDid(state.activeContactDid, did));
   const isUnread = useApp((state) => unreadCountFor(state.unreadByDid, did) > 0);
+  const isBlockedHere = useApp((state) => isBlocked(state.blockedPeers, did));
   const role = useApp((state) => ownGroupRole(state, contact));
   const kind = conversationKind(contact);
   const isMember = role !== null;
@@ -98,10 +100,11 @@ function Entries({ contact }: { contact: Contact }) {
     },
     block: {
       icon: Ban,
-      title: t('sessionMenu.block'),
+      title: t(isBlockedHere ? 'sessionMenu.unblock' : 'sessionMenu.block'),
       haptic: 'warning',
-      onPress: () => void conversationActions.blockContact(did),
-      danger: true,
+      onPress: () =>
+        isBlockedHere ? conversationActions.unblockContact(did) : void conversationActions.blockContact(did),
+      danger: !isBlockedHere,
     },
     addMembers: isMember &&
       !isClosed && {

@@ -19,6 +19,7 @@ import { countRequests, humanContacts, ownRequest } from './friends';
 import { NewChannelButton } from './NewChannelButton';
 import { RowIcon } from './RowIcon';
 import { TabScreen } from './TabScreen';
+import { useArePeopleDue } from './useArePeopleDue';
 
 /** A contact is found by all that the row shows, and by the name that a remark hides. */
 const isHit = (contact: Contact, handle = '', query: string) =>
@@ -29,6 +30,7 @@ export function ContactsTab() {
   const t = useT();
   const store = useStore();
   const { threads, quorIdService } = useServices();
+  const areDue = useArePeopleDue();
   const [query, setQuery] = useState('');
   const contacts = useApp((state) => state.contacts);
   const blockedPeers = useApp((state) => state.blockedPeers);
@@ -86,7 +88,11 @@ export function ContactsTab() {
         }}
       </LongList>
       {!people.length && (
-        <EmptyState icon={<UsersRound size={30} />} title={t('contacts.empty')} text={t('contacts.emptyHint')}>
+        <EmptyState
+          icon={<UsersRound size={30} />}
+          title={t(areDue ? 'chats.friendsComing' : 'contacts.empty')}
+          text={areDue ? undefined : t('contacts.emptyHint')}
+        >
           <Button variant="primary" onClick={addFriend}>
             {t('chats.addFriendCta')}
           </Button>

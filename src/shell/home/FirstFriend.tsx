@@ -6,16 +6,18 @@ import { openSheet } from '../../foundation/sheets';
 import { Button } from '../../ui';
 import { MyCardPanel } from '../friends/MyCardPanel';
 import styles from './FirstFriend.module.css';
+import { useArePeopleDue } from './useArePeopleDue';
 
 /** Tells somebody without friends how to reach one, and how to be reached. */
 export function FirstFriend() {
   const t = useT();
   const store = useStore();
+  const areDue = useArePeopleDue();
   return (
     <section className={styles.first}>
       <div className={styles.text}>
-        <h2>{t('chats.empty')}</h2>
-        <p>{t('chats.emptyOnlyAiHint')}</p>
+        <h2>{t(areDue ? 'chats.friendsComing' : 'chats.empty')}</h2>
+        {!areDue && <p>{t('chats.emptyOnlyAiHint')}</p>}
       </div>
       <Button
         variant="primary"

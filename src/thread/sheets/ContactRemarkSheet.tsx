@@ -8,6 +8,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact, updateContact } from '../../messaging/contactList';
+import { isBlocked } from '../../messaging/contacts/blocklist';
 import { useCanAddFriend } from '../../messaging/contacts/useCanAddFriend';
 import { conversationKind } from '../../messaging/conversationKind';
 import { verifiedRecordFor } from '../../messaging/stored/contactStore';
@@ -108,6 +109,7 @@ function PersonRows({ contact }: { contact: Contact }) {
   const { conversationActions, friendActions } = useServices();
   const close = useCloseLayer();
   const canAddFriend = useCanAddFriend(contact);
+  const isBlockedHere = useApp((state) => isBlocked(state.blockedPeers, did));
   const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, did)));
   return (
     <>
@@ -133,12 +135,13 @@ function PersonRows({ contact }: { contact: Contact }) {
       />
       <SettingsRow
         icon={<Ban size={20} />}
-        title={t('sessionMenu.block')}
-        danger
+        title={t(isBlockedHere ? 'sessionMenu.unblock' : 'sessionMenu.block')}
+        danger={!isBlockedHere}
         onPress={() => {
           Haptics.warning();
           close();
-          void conversationActions.blockContact(did);
+          if (isBlockedHere) conversationActions.unblockContact(did);
+          else void conversationActions.blockContact(did);
         }}
       />
     </>
