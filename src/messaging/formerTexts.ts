@@ -121,27 +121,27 @@ export const hasLeft = (did: Did, id: MessageId): boolean => readLeft(did).inclu
 export const beginTexts = (did: Did): void => keep('left', normalizeDid(did), []);
 
 /**
- * A text has come that names another one. `findGap` says what is missing if the reader's conversation lacks that one. True when the text
+ * A text has come that names another one. `findGaps` says what is missing if the reader's conversation lacks that one. True when the text
  * came for the first time.
  */
 export function noteArrived(
   from: string,
   id: MessageId,
   former: MessageId | undefined,
-  findGap: (former: MessageId) => Gap | undefined,
+  findGaps: (former: MessageId) => readonly Gap[],
 ): boolean {
   const came = readCame(from);
   const { known, maybeLost, gaps } = came;
   if (known.includes(id)) return false;
   const isThere = (one: MessageId) => known.includes(one) && !maybeLost.includes(one);
   const isNoted = !former || isThere(former) || isInGap(gaps, former) || isInGap(gaps, id);
-  const gap = isNoted ? undefined : findGap(former);
-  const after = Math.max(gap?.[0] ?? 0, ...known.filter((one) => one < (former ?? 0)));
+  const newest = Math.max(0, ...known.filter((one) => one < (former ?? 0)));
+  const found = isNoted ? [] : findGaps(former).filter(([, last]) => last > newest);
   keep('came', from, {
     ...came,
     known: [...known, id].slice(isGroupDid(from) ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
     maybeLost: [...maybeLost, id].slice(-MOST_KNOWN_IN_GROUP),
-    gaps: gap ? withGap(gaps, [after, gap[1]]) : gaps,
+    gaps: found.reduce<Came['gaps']>((all, [after, last]) => withGap(all, [Math.max(after, newest), last]), gaps),
   });
   return true;
 }

@@ -254,7 +254,7 @@ export function createLateMessages(
      */
     async takeAgain(
       groupId: GroupId,
-      { texts, unsent, gone, lostKey }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
+      { texts, areRead, unsent, gone, lostKey }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
       arrival: Arrival,
     ): Promise<void> {
       const { senderDid } = arrival;
@@ -267,6 +267,7 @@ export function createLateMessages(
       }
       const asked = theirs.filter(({ isOlder }) => isOlder);
       const settled: GroupRetryEntry[] = [];
+      const wasRead = areRead && services.otherDevice.isKnown();
       const find = (takenAt: Time | undefined) => {
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
         // Two tabs may have kept the same message, as the connection went from one to the other.
@@ -281,7 +282,7 @@ export function createLateMessages(
       for (const text of texts) {
         const entry = find(splitPassage(text).takenAt);
         if (entry) await settle(groupId, entry, { text });
-        else await take(text, { ...arrival, threadDid: groupId });
+        else await take(text, { ...arrival, threadDid: groupId, wasRead });
       }
       for (const entry of unsent.map(find)) if (entry) await settle(groupId, entry, 'repeat');
       // One row speaks for all.

@@ -303,7 +303,7 @@ test('a text that came and is not stored yet is missing only on the next page', 
   const saves: (() => void)[] = [];
   const receipts = start(true, [], (then) => void saves.push(then));
   // What was written before is of no interest here.
-  receipts.follow(BEA, T, T - 1, undefined, () => undefined);
+  receipts.follow(BEA, T, T - 1, undefined, () => []);
   for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
   receipts.arrived(BEA, T + 2);
   receipts.follow(CAL, T, 0);

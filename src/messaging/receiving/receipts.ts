@@ -51,7 +51,7 @@ type Deps = {
     sendControl: SendControl;
     session: { gateway: Pick<Session['gateway'], 'isReady'> } | null;
     discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
-    otherDevice: Pick<OtherDevice, 'mayTell'>;
+    otherDevice: Pick<OtherDevice, 'mayTell' | 'isOurs'>;
     mailLanes: Pick<MailLanes, 'isOpen'>;
     stateSaver: Pick<StateSaver, 'onSaved'>;
   };
@@ -83,10 +83,13 @@ export function createReceipts({ store, services, now }: Deps) {
 
   /**
    * People go on writing for the device that they heard last. Where the user has another one, a receipt leaves at once, when it
-   * changes nothing, or waits until this one is in use.
+   * changes nothing, or waits until this one is in use. Questions for missing texts of a group leave also while the other one is connected:
+   * it has taken them from the gateway, and cannot hand them over.
    */
-  const mayHear = (did: Did): boolean =>
-    services.otherDevice.mayTell() || Math.abs(now() - (newest.get(did) ?? 0)) < ANSWER_MS;
+  const mayHear = (did: Did, upTo: MessageId): boolean =>
+    services.otherDevice.mayTell() ||
+    (upTo === COVERS_NOTHING && services.otherDevice.isOurs()) ||
+    Math.abs(now() - (newest.get(did) ?? 0)) < ANSWER_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   /** Who hears nothing yet, since the user hides from them. */
@@ -157,7 +160,7 @@ export function createReceipts({ store, services, now }: Deps) {
   async function run() {
     let hasFailed = false;
     for (const { did, from, upTo, text, sent } of due()) {
-      if (!mayHear(did)) continue;
+      if (!mayHear(did, upTo)) continue;
       const current: typeof leaving = { from, upTo };
       leaving = current;
       const { outcome } = await services.sendControl(did, text);
@@ -244,13 +247,11 @@ export function createReceipts({ store, services, now }: Deps) {
       id: MessageId,
       former: MessageId | undefined,
       groupId?: GroupId,
-      findGap: (former: MessageId) => Gap | undefined = (last) => [0, last],
+      findGaps: (former: MessageId) => readonly Gap[] = (last) => [[0, last]],
     ): void {
       const from = receiptKey(peerDid, groupId);
       const nameOf = (one: MessageId) => `${from} ${one}`;
-      const isNew = noteArrived(from, id, former, (last) =>
-        beingStored.has(nameOf(last)) ? undefined : findGap(last),
-      );
+      const isNew = noteArrived(from, id, former, (last) => (beingStored.has(nameOf(last)) ? [] : findGaps(last)));
       beingStored.add(nameOf(id));
       if (isNew && id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id, former);
       services.stateSaver.onSaved(() => {
@@ -265,7 +266,7 @@ export function createReceipts({ store, services, now }: Deps) {
     /** A text of somebody who is blocked: it never counts as read, and they are not asked for it later. */
     refuse(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
       noteRefused(normalizeDid(peerDid), id);
-      this.follow(peerDid, id, former, undefined, () => undefined);
+      this.follow(peerDid, id, former, undefined, () => []);
     },
 
     /** Their app has no more texts for these gaps. */

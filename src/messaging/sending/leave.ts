@@ -106,6 +106,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   async function settle(entry: MessageOutboxEntry, handed: HandedOver | null): Promise<Delivery> {
     if (!handed) return { outcome: 'sent' };
+    void rows.showSlowChange(entry, handed.accepted);
     // The page in which it was written shows its effect already.
     if (!fresh.has(entry.id)) {
       const accepted = changesOf(entry) ? await handed.accepted : true;

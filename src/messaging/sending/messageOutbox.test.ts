@@ -726,17 +726,37 @@ test.each<[how: string, world: Partial<World>, hasNewReader?: true]>([
   },
 );
 
-test('an unsending without a connection says that others have yet to hear of it, until they do', async () => {
-  const { outbox, store, world } = outboxHarness();
-  const waits = () => store.get().conversations[BEA]![0]!.isChangeWaiting;
+test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]>([
+  ['without a connection', true, (world) => Object.assign(world, { isOnline: false })],
+  ['into a line that is just dying', false, (world) => Object.assign(world, { accepts: () => new Promise(() => {}) })],
+  ['without room at the gateway', true, (world) => Object.assign(world, { accepts: () => false })],
+])('a change %s is marked as pending until others have it, and so is the next one', async (_how, isAtOnce, hinder) => {
+  const kv = createMemoryKv();
+  const { outbox, store, world } = outboxHarness(kv);
   const [former] = store.get().conversations[BEA]!;
-  const word = { id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: encodeRecallControl(T) } as const;
-  world.isOnline = false;
-  await outbox.deliver({ ...word, former });
-  expect(waits()).toBe(true);
-  world.isOnline = true;
-  await outbox.flush();
-  expect(waits()).toBeUndefined();
+  const common = { conversationId: BEA, isGroup: false, notify: false, former } as const;
+  hinder(world);
+  void outbox.deliver({ ...common, id: T + 8, text: encodeEditControl(T, 'better', T + 8) });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(Boolean(store.get().conversations[BEA]![0]!.isChangeWaiting)).toBe(isAtOnce);
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(store.get().conversations[BEA]![0]!.isChangeWaiting).toBe(true);
+
+  void outbox.deliver({ ...common, id: T + 9, text: encodeRecallControl(T) });
+  await vi.advanceTimersByTimeAsync(100);
+  outbox.stop();
+  const next = outboxHarness(kv);
+  next.store.set('conversations', store.get().conversations);
+  const marks: unknown[] = [];
+  next.world.accepts = async (text) => {
+    await new Promise((done) => setTimeout(done, text === encodeRecallControl(T) ? 1_000 : 100));
+    marks.push(next.store.get().conversations[BEA]![0]!.isChangeWaiting);
+    return true;
+  };
+  void next.outbox.flush();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(new Set(marks)).toEqual(new Set([true]));
+  expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 });
 
 test('nobody gets what waited for them who was blocked right before the page ended', async () => {
@@ -912,7 +932,9 @@ test('what is undone leaves the last words that the others have, though another 
   const [former] = rows();
   const words = [encodeEditControl(T, 'better', T + 10), encodeRecallControl(T)];
   for (const [i, text] of words.entries()) {
-    await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+    const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former } as const;
+    // The page ended when the first one was on its way.
+    await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
     applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   }
   world.accepts = (text) => (text === words[0] ? T + 20 : T + 3_600_000);
@@ -920,6 +942,38 @@ test('what is undone leaves the last words that the others have, though another 
   expect(decodeEnvelope(rows()[0]!.text).body).toBe('better');
   expect(rows()[0]).toMatchObject({ isEdited: true, editedAt: T + 10 });
 });
+
+test.each([
+  ['unsent', 'in time'],
+  ['unsent', 'too late'],
+  ['unsent', 'too late, after a page that ended before it stored that'],
+  ['edited once more', 'in time'],
+  ['edited once more', 'too late'],
+  ['edited once more', 'too late, after a page that ended before it stored that'],
+] as const)(
+  'an edit that never left stays here when its message is %s, and if that comes %s, both sides have the same words',
+  async (what, when) => {
+    const { outbox, store, services, world } = outboxHarness();
+    const row = () => store.get().conversations[BEA]![0]!;
+    const [first, source] = [row(), { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 }];
+    const last = what === 'unsent' ? encodeRecallControl(T) : encodeEditControl(T, 'best', T + 12);
+    const words = [encodeEditControl(T, 'unwise', T + 10), encodeEditControl(T, 'unwise, too', T + 11), last];
+    world.isOnline = false;
+    for (const [i, text] of words.entries()) {
+      const former = row();
+      if (text !== last || !when.includes('page'))
+        applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+      await outbox.deliver({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+    }
+    if (when !== 'in time') vi.setSystemTime(T + 3_600_000);
+    world.isOnline = true;
+    world.accepts = Date.now;
+    await outbox.flush();
+    expect(world.relayed).toEqual(when === 'in time' ? [last] : []);
+    if (when !== 'in time') expect(row()).toEqual(first);
+    else expect(row().recalled ? 'unsent' : decodeEnvelope(row().text).body).toBe(what === 'unsent' ? what : 'best');
+  },
+);
 
 test('a text stays unsent that two tabs have unsent, though the second word comes too late', async () => {
   const { outbox, store, services, world } = outboxHarness();
