@@ -43,6 +43,12 @@ async function loses(user: TestUser, { withChats = false } = {}) {
   };
 }
 
+/** What others answer when they are asked for texts from now on. Keys may come in between. */
+function hearAnswers({ services }: TestUser): () => string[] {
+  const heard = vi.spyOn(services.groupKeys, 'takePayload');
+  return () => heard.mock.calls.flatMap(([text]) => (text.includes('"group_missed"') ? text : []));
+}
+
 /** They look at the group, and touch the screen now and then. */
 const looksUntil = (user: TestUser, check: () => unknown) =>
   eventually(() => {
@@ -146,15 +152,12 @@ test('a member who came later gets nothing older, whatever they ask for', async 
 
   const taken = ann.thread(lab).flatMap(({ isSystem, takenAt }) => (isSystem ? [] : (takenAt ?? [])));
   expect(taken).toHaveLength(3);
-  const heard = vi.spyOn(cal.services.groupKeys, 'takePayload');
+  const heard = hearAnswers(cal);
   for (const asker of [cal, bob]) await asker.services.groupKeys.tell(ann.did, skRequestPayload(lab, { taken }));
   await eventually(() =>
-    expect(heard.mock.calls.map(([text]) => text)).toEqual([
-      expect.stringContaining('hello Cal'),
-      expect.stringContaining('gone'),
-    ]),
+    expect(heard()).toEqual([expect.stringContaining('hello Cal'), expect.stringContaining('gone')]),
   );
-  expect(heard.mock.calls.join()).not.toContain('secret');
+  expect(heard().join()).not.toContain('secret');
 });
 
 test('a new phone reads what was encrypted with a key that its writer has lost with their own phone since', async () => {
@@ -179,9 +182,9 @@ test('a new phone reads what was encrypted with a key that its writer has lost w
 
   // Her new phone knows as well who was there when.
   const { takenAt } = rowOf(annsPhone, lab, 'before Cal');
-  const heard = vi.spyOn(cal.services.groupKeys, 'takePayload');
+  const heard = hearAnswers(cal);
   await cal.services.groupKeys.tell(ann.did, skRequestPayload(lab, { taken: [takenAt!] }));
-  await eventually(() => expect(heard.mock.calls.map(([text]) => text)).toEqual([expect.stringContaining('gone')]));
+  await eventually(() => expect(heard()).toEqual([expect.stringContaining('gone')]));
 });
 
 test('what a phone could not read before it was lost as well is there for the next one, with its edits', async () => {

@@ -76,6 +76,9 @@ export function findTarget(
   return control.kind === 'react' ? findMessage(messages, control) : findOwn(messages, control.msgId, senderDid);
 }
 
+/** So far may a writer's idea of the gateway's time be ahead of it. */
+const MOST_CLOCKS_DIFFER_MS = 1_000;
+
 /**
  * Whether it was said soon enough after the message, by the times at which the gateway took both: writer and readers know them alike. If the
  * gateway doubted that time, the request counts as in time: its sender's app has no other time either, and both sides have to end up with
@@ -89,9 +92,12 @@ const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Read
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
   // It was taken in time, for the device from which the user has moved since, and is told once more. Those of groups stay at the gateway.
+  const madeAt = (control.kind === 'edit' && control.editedAt) || 0;
   return (
     !isGroupDid(arrival.threadDid) &&
-    lostChangesFrom(arrival.senderDid, arrival.relayedAt).some((at) => isOpen(sentAt, at))
+    lostChangesFrom(arrival.senderDid, arrival.relayedAt).some(
+      (at) => isOpen(sentAt, at) && madeAt <= at + MOST_CLOCKS_DIFFER_MS,
+    )
   );
 };
 

@@ -347,6 +347,9 @@ describe('what stands in a thread is not rewritten', () => {
       vi.setSystemTime(daysLater);
       await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
+      // This edit was made after that.
+      await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
+      expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
       for (const id of [T, T + 600_000]) await receive(delivery(BEA, encodeRecallControl(id), daysLater));
       await settle();
       const rows = store.get().conversations[BEA]!.filter(({ isSystem }) => !isSystem);

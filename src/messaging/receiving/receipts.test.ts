@@ -217,7 +217,10 @@ test('what came after later texts had been read is not called read with them', a
     for (const comes of ['first', 'once more']) {
       receipts.follow(CAL, T + 1, T + 2, group);
       if (!group) {
+        // Something else of hers may have to come again.
+        receipts.miss(CAL, 'other');
         expect(receipts.wasRead(CAL, T + 1), comes).toBe(comes !== 'first');
+        receipts.settle(CAL, 'other');
         receipts.arrived(CAL, T + 1);
       }
       expect(await said(), comes).toEqual(

@@ -241,7 +241,7 @@ export function createReceipts({ store, services, now }: Deps) {
     /** It was read in a page that was closed before it could store that, and comes once more. */
     wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
       const from = receiptKey(peerDid, groupId);
-      return !missing.has(from) && id <= (stored.load('read')[from] ?? 0) && !isInGap(unseenFrom(from), id);
+      return id <= (stored.load('read')[from] ?? 0) && !isInGap(unseenFrom(from), id);
     },
 
     /** A person's text is about to be shown, which names the one that left before it. */

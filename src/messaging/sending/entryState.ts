@@ -13,8 +13,11 @@ export type EntryState =
   | { name: 'written' }
   /** Its reader may have it, on a former device or from a lost session. It has to be encrypted anew. */
   | { name: 'owed' }
-  /** Handed to the gateway, which may have it, and recognises it when it comes once more. */
-  | { name: 'sealed'; envelope: RelayEnvelope }
+  /**
+   * Handed to the gateway, which may have it, and recognises it when it comes once more. `isOutdated`: its reader has begun a new session since.
+   * It goes again all the same, to learn whether the gateway took an unsending or edit in time, and then once more for the new session.
+   */
+  | { name: 'sealed'; envelope: RelayEnvelope; isOutdated?: true }
   /**
    * Asks the gateway whether it ever got the message that this one unsends. The unsending came too late, but the answer to the message was
    * lost. So it is sent again under the envelope id of the message: the gateway answers with an earlier time if it knows that id.
@@ -111,6 +114,8 @@ const isStill = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
   entry.state.name === from.state.name &&
   envelopeIdOf(entry) === envelopeIdOf(from);
 
+const isOutdated = ({ state }: MessageOutboxEntry) => state.name === 'sealed' && state.isOutdated === true;
+
 /** Null: it leaves the outbox. The same entry: the event is none of its business. */
 export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutboxEntry | null {
   const { state } = entry;
@@ -118,20 +123,23 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
     case 'sealed': {
       if (state.name === 'late' || !isStill(entry, event.from)) return entry;
       const { text, envelope, at } = event;
-      const sealed: EntryState = envelope && state.name !== 'asking' ? { name: 'sealed', envelope } : state;
+      const isKept = state.name === 'asking' || isOutdated(entry);
+      const sealed: EntryState = envelope && !isKept ? { name: 'sealed', envelope } : state;
       return { ...entry, text, leftAt: firstLeftAt(entry, at), state: sealed, lastAttemptAt: at };
     }
     case 'taken': {
       const { at, envelopeId } = event;
+      if (isOutdated(entry)) return next(entry, { name: 'taken in vain', at });
       return envelopeIdOf(entry) === envelopeId ? { ...entry, state: { name: 'taken', at, envelopeId } } : entry;
     }
     case 'taken in vain': {
       if (entry.notify !== false || !entry.changes || entry.changes.takenAt) return entry;
-      return { ...entry, changes: { ...entry.changes, takenAt: event.at } };
+      const after: EntryState = isOutdated(entry) ? { name: 'owed' } : state;
+      return { ...entry, state: after, changes: { ...entry.changes, takenAt: event.at } };
     }
     case 'noted':
-      // It was encrypted anew since.
-      return envelopeIdOf(entry) === event.envelopeId ? null : entry;
+      // It was encrypted anew since, or has to be.
+      return envelopeIdOf(entry) === event.envelopeId && !isOutdated(entry) ? null : entry;
     case 'refused': {
       const attempts = entry.attempts + 1;
       if (!event.lasting && attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) return null;
@@ -142,7 +150,10 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
     case 'new session': {
       const renewed = { ...entry, sessions: (entry.sessions ?? 0) + 1 };
       if (state.name !== 'sealed' && state.name !== 'taken') return renewed;
-      return { ...renewed, state: { name: 'owed' }, isAgain: true, lastAttemptAt: undefined };
+      const { takenAt } = changesOf(entry) ?? { takenAt: 0 };
+      const after: EntryState =
+        state.name === 'sealed' && takenAt === undefined ? { ...state, isOutdated: true } : { name: 'owed' };
+      return { ...renewed, state: after, isAgain: true, lastAttemptAt: undefined };
     }
     case 'edited': {
       // Others may have it, and have to be told.

@@ -897,6 +897,34 @@ test.each([
   },
 );
 
+test('a text stays unsent where the gateway took the word in time, though its answer was lost and the reader began a new session', async () => {
+  for (const firstTakenAt of [T + 20, undefined]) {
+    vi.setSystemTime(T);
+    const { outbox, store, services, world } = outboxHarness();
+    const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+    applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+    const state = { name: 'sealed', envelope: { id: 'lost answer' } as CipherEnvelope } as const;
+    await outbox.enqueue({
+      id: T + 9,
+      conversationId: BEA,
+      isGroup: false,
+      notify: false,
+      text: recall,
+      former,
+      state,
+    });
+    vi.setSystemTime(T + 3_600_000);
+    const isFirst = () => world.envelopes.at(-1)!.id === 'lost answer';
+    world.accepts = () => (isFirst() && firstTakenAt) || Date.now();
+    await outbox.sendAgain(BEA);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(firstTakenAt !== undefined);
+    // The new session can read it, too.
+    expect([isFirst(), await outbox.getPendingCount()]).toEqual([false, 0]);
+  }
+});
+
 test('what is undone leaves the last words that the others have, though another tab had written these a moment before', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const rows = () => store.get().conversations[BEA]!;
