@@ -97,6 +97,9 @@ test('two friends see and hear each other, also after a change of network, and t
   await ben.page.keyboard.press('Escape');
   await ringing.getByRole('button', { name: 'Accept' }).focus();
   await ben.page.keyboard.press('Enter');
+  // Nor does the same key end it at once.
+  await ringing.getByRole('button', { name: 'End' }).waitFor();
+  await ben.page.keyboard.press('Enter');
 
   for (const page of pages) {
     await stands(page);

@@ -15,7 +15,7 @@ export function CallControls({ call }: { call: CallUiState }) {
 
   if (phase === 'incoming')
     return (
-      <div className={styles.answer}>
+      <div key="answer" className={styles.answer}>
         <Control label={t('call.reject')} tone="danger" tap="warning" onPress={() => calls.rejectIncoming()}>
           <PhoneOff />
         </Control>
@@ -25,8 +25,9 @@ export function CallControls({ call }: { call: CallUiState }) {
       </div>
     );
 
+  // Without keys, React would turn "Accept" into "End" under the focus, and a second Enter would hang up.
   return (
-    <div className={styles.controls}>
+    <div key="controls" className={styles.controls}>
       <div className={styles.switches}>
         <Control label={t(muted ? 'call.unmute' : 'call.mute')} isOn={muted} onPress={calls.toggleMute}>
           {muted ? <MicOff /> : <Mic />}

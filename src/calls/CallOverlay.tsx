@@ -57,7 +57,8 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           </IconButton>
         )}
         <h2 className={styles.name}>{peerName}</h2>
-        <p className={styles.status} role="status">
+        {/* Screen readers say how far the call is, and not each second of it. */}
+        <p className={styles.status} role={phase === 'connected' ? 'timer' : 'status'}>
           <CallStatus call={call} />
         </p>
         <div className={styles.badges}>

@@ -113,9 +113,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forget: sharing.forget,
     tell: payloads.tell,
 
-    async sendAgain(groupId, to, texts) {
+    async sendAgain(groupId, to, texts, areRead) {
       for (const some of inPortions(texts))
-        await payloads.tell(to, missedPayload(groupId, { texts: some }), { notify: true, groupId });
+        await payloads.tell(to, missedPayload(groupId, { texts: some, areRead }), { notify: !areRead, groupId });
     },
 
     start() {

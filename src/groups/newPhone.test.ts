@@ -33,8 +33,9 @@ async function loses(user: TestUser, { withChats = false } = {}) {
   const { contacts, conversations } = user.store.get();
   const seedHex = await user.services.session!.crypto.exportPrivateKey();
   user.close();
-  return async () => {
+  return async (prepare: (phone: TestUser) => unknown = () => {}) => {
     const phone = await people.start(user.name, { seedHex, contacts });
+    prepare(phone);
     if (withChats) phone.store.set('conversations', conversations);
     await phone.connect();
     await phone.touch();
@@ -153,6 +154,26 @@ test('a new phone reads what was encrypted with a key that its writer has lost w
   const heard = vi.spyOn(cal.services.groupKeys, 'takePayload');
   await cal.services.groupKeys.tell(ann.did, skRequestPayload(lab, { taken: [takenAt!] }));
   await eventually(() => expect(heard.mock.calls.map(([text]) => text)).toEqual([expect.stringContaining('gone')]));
+});
+
+test('what a phone could not read before it was lost as well is there for the next one, with its edits', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const signIn = await loses(ann);
+  await writeAll(bob, lab, ['one', 'two']);
+  const { sendEdit } = createMessageActions({ ...bob, now: Date.now });
+  await sendEdit(lab, rowOf(bob, lab, 'two').id, 'two!');
+  await eventually(() => expect(bob.thread(lab).every(({ isChangeWaiting }) => !isChangeWaiting)).toBe(true));
+  goOffline(bob);
+
+  // Mail comes before it has found the keys of the former phone.
+  const phone = await signIn(({ services }) => vi.spyOn(services.otherDevice, 'isKnown').mockReturnValue(false));
+  await looksUntil(phone, () => expect(phone.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toHaveLength(2));
+  // Long enough to tell the gateway what need not come again.
+  await new Promise((done) => setTimeout(done, 300));
+  const next = await (await loses(phone))();
+  goOnline(bob);
+  await looksUntil(next, () => expect(texts(next, lab)).toEqual(['one', 'two!']));
 });
 
 test('what was written to a group waits until a full phone has room for the group', async () => {

@@ -3,6 +3,7 @@ import { memoryStorage, stubDevices } from '../device/testing/stubPage';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { createContactStore } from '../messaging/stored/contactStore';
 import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { GROUP_RETRY_MAX_PER_SENDER } from './keys/lateMessageStore';
 import {
   didsOf,
@@ -87,6 +88,60 @@ test('a phone gets the texts of a group that the laptop beside it has read, also
     expect(texts(phone, trip)).toEqual(written);
   });
   expect(phone.services.otherDevice.isThere()).toBe(true);
+});
+
+test('a phone that was offline gets the texts of a group that the laptop took meanwhile, and counts only those that nobody has read', async () => {
+  const { onDevice } = stubDevices();
+  const storage = memoryStorage();
+  const onPhone = <R>(work: () => R): R => onDevice(storage, work);
+  const [laptop, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const trip = await foundAndSeen(laptop, 'Trip', [bob, cal]);
+  const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
+  const { contacts } = laptop.store.get();
+  const phone = await onPhone(() => people.start('Ann', { seedHex, contacts }));
+  await onPhone(phone.connect);
+  /** Whoever takes a phone in hand sees to it that it asks for what is missing. */
+  const shows = (...expected: string[]) =>
+    eventually(() => {
+      onPhone(phone.services.otherDevice.touched);
+      void onPhone(phone.services.receipts.send);
+      expect(texts(phone, trip)).toEqual(expected);
+    });
+  await write(bob, trip, 'both devices are on');
+  await shows('both devices are on');
+  await phone.services.stateSaver.save();
+  onPhone(() => goOffline(phone));
+
+  await eventually(() => expect(laptop.services.otherDevice.isThere()).toBe(false));
+  await laptop.touch();
+  await write(bob, trip, 'read on the laptop');
+  await eventually(() => expect(texts(cal, trip)).toContain('read on the laptop'));
+  await write(cal, trip, 'the first words of Cal');
+  await eventually(() => expect(texts(laptop, trip)).toContain('the first words of Cal'));
+  laptop.store.set('activeContactDid', trip);
+  laptop.store.set('inThread', true);
+  laptop.services.unread.maybeSendReceiptForThread(trip);
+  for (const writer of [bob, cal])
+    await eventually(() => {
+      const own = writer.thread(trip).findLast(({ isSelf }) => isSelf);
+      expect(own?.readByDids).toEqual([laptop.did]);
+    });
+  laptop.store.set('inThread', false);
+  await write(bob, trip, 'taken by the laptop');
+  await eventually(() => expect(texts(laptop, trip)).toContain('taken by the laptop'));
+  await laptop.services.stateSaver.save();
+  // The gateway hears with the next heartbeat what it need not keep.
+  await new Promise((done) => setTimeout(done, 500));
+
+  onPhone(() => goOnline(phone));
+  await write(bob, trip, 'later');
+  await eventually(() => expect(texts(cal, trip)).toContain('later'));
+  await write(cal, trip, 'last');
+  const [before, between] = ['both devices are on', ['read on the laptop', 'the first words of Cal']];
+  await shows(before, ...between, 'taken by the laptop', 'later', 'last');
+  expect(phone.services.otherDevice.isThere()).toBe(true);
+  const unread = phone.thread(trip).flatMap(({ isUnread, text }) => (isUnread ? decodeEnvelope(text).body : []));
+  expect(unread).toEqual([before, 'taken by the laptop', 'later', 'last']);
 });
 
 /** What one device says of people and groups reaches the other by the gateway's copy of the account. */

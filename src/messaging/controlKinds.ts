@@ -3,7 +3,7 @@
  * answers all questions.
  */
 import type { AppState, Services, Store } from '../foundation/app';
-import { includesDid } from '../foundation/did';
+import { includesDid, isGroupDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { PeerControl } from '../protocol/controlMessage';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../protocol/groups/roles';
@@ -88,8 +88,11 @@ const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Read
   const takenAt = arrival.delivery.is_doubted ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // It was taken in time, for the device from which the user has moved since, and is told once more.
-  return lostChangesFrom(arrival.senderDid).some((at) => isOpen(sentAt, at));
+  // It was taken in time, for the device from which the user has moved since, and is told once more. Those of groups stay at the gateway.
+  return (
+    !isGroupDid(arrival.threadDid) &&
+    lostChangesFrom(arrival.senderDid, arrival.relayedAt).some((at) => isOpen(sentAt, at))
+  );
 };
 
 const change = (store: Store, did: Did, edit: (messages: readonly ChatMessage[]) => readonly ChatMessage[]) =>

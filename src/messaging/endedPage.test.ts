@@ -169,3 +169,25 @@ test.each(cases)(
     }
   },
 );
+
+test('a reaction stands on both sides whose page ended right then, and another tab writes before it has read of that', async () => {
+  const disk = createMemoryKv();
+  const beside = await openTab(disk);
+  const tab = await openTab(disk);
+  tab.store.set('conversations', {
+    [BEA]: [message(T, encodeRichMessage({ id: T, body: 'at six' }), { senderDid: BEA })],
+  });
+  await tab.save();
+  // What it tells others is stored before its row.
+  tab.page.writes = 1;
+  void tab.actions.sendReaction(BEA, T, '👍');
+  tab.world.isOnline = false;
+  await settle();
+
+  beside.world.accepts = () => Date.now();
+  const text = encodeRichMessage({ id: T + 50, body: 'see you' });
+  await beside.outbox.deliver({ id: T + 50, conversationId: BEA, isGroup: false, text });
+  await beside.save();
+  expect(beside.world.relayed).toHaveLength(2);
+  expect(said((await openTab(disk)).store.get().conversations[BEA]!)).toEqual(['at six 👍']);
+});

@@ -40,12 +40,19 @@ const MOST_STRETCHES = 20;
 const [MOST_KEPT, LEFT_OF_THESE] = [400, 300];
 
 /**
- * `known`: the latest texts that came, in this order. `unstored`: those of them that may be lost with the page. `askedAt`: when the writer was
+ * `known`: the latest texts that came, in this order. `maybeLost`: those of them that may be lost with the page. `askedAt`: when the writer was
  * last asked anew.
  */
-type Came = { known: readonly MessageId[]; unstored: readonly MessageId[]; gaps: readonly Gap[]; askedAt?: Time };
+type Came = { known: readonly MessageId[]; maybeLost: readonly MessageId[]; gaps: readonly Gap[]; askedAt?: Time };
 /** While their writer was blocked: the last ones, and all of them in stretches. */
 type Refused = { ids: readonly MessageId[]; stretches: readonly Gap[] };
+
+/**
+ * When the gateway took unsendings and edits that only the user's former phone could read. Their writer's app sends them again as soon as it
+ * knows this phone. `until`: later ones are no repeats, and come too late.
+ */
+type LostChanges = { takenAt: readonly Time[]; until?: Time };
+const TOLD_AGAIN_WITHIN_MS = 86_400_000;
 
 /** The name of a writer, in a group if one is named. */
 export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
@@ -62,7 +69,7 @@ const nameOf = (kind: Kind, did: string) => `${KEY}:${kind}:${did}` as const;
 /** The newest id that is kept there: ids are times. */
 const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
 
-function keep(kind: Kind, did: string, value: Came | Refused | readonly (MessageId | Gap)[]): void {
+function keep(kind: Kind, did: string, value: Came | Refused | LostChanges | readonly (MessageId | Gap)[]): void {
   const isNew = readLocal(nameOf(kind, did)) === null;
   writeLocalJson(nameOf(kind, did), value);
   if (!isNew) return;
@@ -79,10 +86,10 @@ const readIds = (value: unknown, most: number) => readList(value, most, readTime
 const readLeft = (did: Did) => readIds(readLocalJson(nameOf('left', normalizeDid(did))), MOST_LEFT);
 
 function readCame(from: string): Came {
-  const { known, unstored, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
+  const { known, maybeLost, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
   return {
     known: readIds(known, MOST_KNOWN),
-    unstored: readIds(unstored, MOST_KNOWN),
+    maybeLost: readIds(maybeLost, MOST_KNOWN),
     gaps: readList(gaps, MOST_GAPS, readGap) ?? [],
     askedAt: readTime(askedAt),
   };
@@ -114,27 +121,27 @@ export const hasLeft = (did: Did, id: MessageId): boolean => readLeft(did).inclu
 export const beginTexts = (did: Did): void => keep('left', normalizeDid(did), []);
 
 /**
- * A text has come that names another one. `findGap` says what is missing if the reader's conversation lacks that one. True when the text
+ * A text has come that names another one. `findGaps` says what is missing if the reader's conversation lacks that one. True when the text
  * came for the first time.
  */
 export function noteArrived(
   from: string,
   id: MessageId,
   former: MessageId | undefined,
-  findGap: (former: MessageId) => Gap | undefined,
+  findGaps: (former: MessageId) => readonly Gap[],
 ): boolean {
   const came = readCame(from);
-  const { known, unstored, gaps } = came;
+  const { known, maybeLost, gaps } = came;
   if (known.includes(id)) return false;
-  const isThere = (one: MessageId) => known.includes(one) && !unstored.includes(one);
+  const isThere = (one: MessageId) => known.includes(one) && !maybeLost.includes(one);
   const isNoted = !former || isThere(former) || isInGap(gaps, former) || isInGap(gaps, id);
-  const gap = isNoted ? undefined : findGap(former);
-  const after = Math.max(gap?.[0] ?? 0, ...known.filter((one) => one < (former ?? 0)));
+  const newest = Math.max(0, ...known.filter((one) => one < (former ?? 0)));
+  const found = isNoted ? [] : findGaps(former).filter(([, last]) => last > newest);
   keep('came', from, {
     ...came,
     known: [...known, id].slice(isGroupDid(from) ? -MOST_KNOWN_IN_GROUP : -MOST_KNOWN),
-    unstored: [...unstored, id].slice(-MOST_KNOWN_IN_GROUP),
-    gaps: gap ? withGap(gaps, [after, gap[1]]) : gaps,
+    maybeLost: [...maybeLost, id].slice(-MOST_KNOWN_IN_GROUP),
+    gaps: found.reduce<Came['gaps']>((all, [after, last]) => withGap(all, [Math.max(after, newest), last]), gaps),
   });
   return true;
 }
@@ -168,8 +175,8 @@ export function noteStored(from: string, id: MessageId, former: MessageId | unde
   // Otherwise it was sent before its writer knew that anything is missing. They will send it again, and then name the one before it.
   const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
   const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
-  const unstored = came.unstored.filter((one) => one !== id);
-  if (isNews || unstored.length < came.unstored.length) keep('came', from, { ...came, unstored, gaps });
+  const maybeLost = came.maybeLost.filter((one) => one !== id);
+  if (isNews || maybeLost.length < came.maybeLost.length) keep('came', from, { ...came, maybeLost, gaps });
   return isNews;
 }
 
@@ -252,8 +259,21 @@ export const missingFrom = (from: string, upTo: MessageId): readonly Gap[] =>
 
 export const isMissing = (from: string, id: MessageId): boolean => isInGap(readCame(from).gaps, id);
 
-/** When the gateway took unsendings and edits that only the user's former device could read. Their writer tells of them again, perhaps hours later. */
-export const lostChangesFrom = (from: string): readonly Time[] =>
-  readIds(readLocalJson(nameOf('lost changes', from)), MOST_LEFT);
-export const noteLostChange = (from: string, takenAt: Time): void =>
-  keep('lost changes', from, [...lostChangesFrom(from), takenAt].slice(-MOST_LEFT));
+const readLostChanges = (from: string): LostChanges => {
+  const { takenAt, until } = readFields(readLocalJson(nameOf('lost changes', from))) ?? {};
+  return { takenAt: readIds(takenAt, MOST_LEFT), until: readTime(until) };
+};
+/** What counted then tells whether their writer may say at this time that they unsent or edited a message. */
+export function lostChangesFrom(from: string, at: Time): readonly Time[] {
+  const { takenAt, until = at } = readLostChanges(from);
+  return at <= until ? takenAt : [];
+}
+export function noteLostChange(from: string, takenAt: Time): void {
+  const lost = readLostChanges(from);
+  keep('lost changes', from, { ...lost, takenAt: [...lost.takenAt, takenAt].slice(-MOST_LEFT) });
+}
+/** Their writer's app knows this phone by now, and tells of them. */
+export function noteHeardHere(from: string, at: Time): void {
+  const lost = readLostChanges(from);
+  if (lost.takenAt.length && !lost.until) keep('lost changes', from, { ...lost, until: at + TOLD_AGAIN_WITHIN_MS });
+}

@@ -30,6 +30,7 @@ export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => 
 export const passageOf = (row: ChatMessage): Passage => ({
   place: shownAt(row) === (row.claimedId ?? row.id) ? undefined : shownAt(row),
   takenAt: row.takenAt,
+  editedAt: row.isEdited ? row.editedAt : undefined,
 });
 
 /** The gateway has yet to take it, and others may write before that. */

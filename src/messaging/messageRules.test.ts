@@ -6,6 +6,7 @@ import { canEdit, canForward, canRecall } from './messageRules';
 import { message, T } from './testing/fixtures';
 
 const own = { isSelf: true };
+const sending = { ...own, status: 'sending' } as const;
 const photo = JSON.stringify({
   type: 'media_v1',
   cid: 'c',
@@ -27,6 +28,8 @@ const uploading = JSON.stringify({
 test.each<[what: string, text: string, more: Partial<ChatMessage>, age: number, may: string]>([
   ['own text', 'hi', own, 119_000, 'edit forward recall'],
   ['own text, later', 'hi', own, 121_000, 'forward'],
+  ['own text that has waited for a connection since then', 'hi', sending, 600_000, 'edit forward recall'],
+  ['own text that leaves again for a new phone, later', 'hi', { ...sending, takenAt: T }, 600_000, 'forward'],
   ['the peer’s text', 'hi', {}, 0, 'forward'],
   ['own photo with a timer', encodeRichMessage({ body: photo, expireAt: T + 1 }), own, 0, 'forward recall'],
   ['own photo on its way', uploading, own, 0, 'recall'],

@@ -12,17 +12,25 @@ const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSyst
 export const isAnswerToGroup = ({ senderDid, recalled }: ChatMessage, thread?: Contact): boolean =>
   Boolean(thread?.isGroup) && isAgentDid(senderDid) && !recalled;
 
-/** A message that never left can be unsent however long it has waited. `sendRecall` checks whether it did. */
+/** The gateway may have it or not. */
+const isBeingSent = ({ status, takenAt }: ChatMessage) => status === 'sending' && takenAt === undefined;
+
+/**
+ * Whether there is still time to unsend or edit a message. The time begins when the gateway takes it, so it is not over before that. If the
+ * gateway turns out to have had the message for too long, the change is undone.
+ */
+export const isRecallInTime = (message: ChatMessage, now: number): boolean =>
+  isBeingSent(message) || withinRecallWindow(leftAtOf(message), now);
+export const isEditInTime = (message: ChatMessage, now: number): boolean =>
+  isBeingSent(message) || withinEditWindow(leftAtOf(message), now);
+
 export const canRecall = (message: ChatMessage, now: number, thread?: Contact): boolean =>
-  (isOwn(message) || isAnswerToGroup(message, thread)) &&
-  (message.status === 'sending' || isFilePending(message) || withinRecallWindow(leftAtOf(message), now));
+  (isOwn(message) || isAnswerToGroup(message, thread)) && (isFilePending(message) || isRecallInTime(message, now));
 
 /** Attachments and cards cannot be edited, nor texts that are longer than an edit may be. */
 export function canEdit(message: ChatMessage, now: number): boolean {
   const text = plainTextOf(message);
-  return (
-    isOwn(message) && withinEditWindow(leftAtOf(message), now) && text !== undefined && text.length <= MAX_EDIT_LENGTH
-  );
+  return isOwn(message) && isEditInTime(message, now) && text !== undefined && text.length <= MAX_EDIT_LENGTH;
 }
 
 /**

@@ -101,7 +101,7 @@ test.each(devices)(
     const store = messagingStore();
     const nothing = () => {};
     const services = {
-      otherTabs: { post: nothing },
+      otherTabs: { post: nothing, postRead: nothing },
       mediaFiles: { forget: async () => undefined },
       receipts: { arrived: nothing, follow: nothing, refuse: nothing, wasRead: () => false, wasRefused: () => false },
       unread: { bumpUnread: nothing, maybeSendReceiptForThread: nothing },

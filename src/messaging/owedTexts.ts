@@ -11,17 +11,17 @@ type Thread = readonly ChatMessage[];
 
 /**
  * The user's texts in these gaps that have yet to reach their reader, the oldest first. In a group `memberDid` is the reader: texts from
- * before they came are not for them.
+ * before they came are not for them. Those that they have read are missing on another of their devices, which may be new: then its gap begins
+ * at 0, and is not filled with what they read before they had it.
  */
 export function owedTexts(thread: Thread, gaps: readonly Gap[], memberDid?: Did): ChatMessage[] {
   const absences = memberDid ? absencesFrom(thread).get(normalizeDid(memberDid)) : undefined;
-  const isFor = ({ id, status, readByDids }: ChatMessage) =>
-    memberDid
-      ? (status === 'sent' || status === 'read') && !includesDid(readByDids, memberDid) && !isInGap(absences, id)
-      : status === 'sent';
-  return thread.filter(
-    (row) => row.isSelf && !row.isSystem && !row.recalled && isInGap(gaps, sharedIdOf(row)) && isFor(row),
-  );
+  const sinceThen = gaps.filter(([after]) => after > 0);
+  const isMissing = (row: ChatMessage) =>
+    isInGap(includesDid(row.readByDids, memberDid ?? '') ? sinceThen : gaps, sharedIdOf(row));
+  const isFor = ({ id, status }: ChatMessage) =>
+    memberDid ? (status === 'sent' || status === 'read') && !isInGap(absences, id) : status === 'sent';
+  return thread.filter((row) => row.isSelf && !row.isSystem && !row.recalled && isMissing(row) && isFor(row));
 }
 
 /**

@@ -51,25 +51,27 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
 }
 
 /**
- * The text that left before this one, where this one stands, if not at its id, and when the gateway first took it. That is said only where
- * it was sent before, so that its reader may have it.
+ * The text that left before this one, and where this one stands, if not at its id. If it was sent before, also when the gateway first took
+ * it, and when it was last edited: earlier edits may come after it.
  */
-export type Passage = { former?: MessageId; place?: Time; takenAt?: Time };
+export type Passage = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
 /** Put behind the rest, and taken off again by its reader: two copies of one text stay the same. */
-export function withPassage(text: string, { former, place, takenAt }: Passage): string {
+export function withPassage(text: string, { former, place, takenAt, editedAt }: Passage): string {
   if (!text.startsWith(ENVELOPE_PREFIX)) return text;
-  const fields = Object.entries({ p: former, l: place, t: takenAt }).filter(([, value]) => value !== undefined);
+  const fields = Object.entries({ p: former, l: place, t: takenAt, e: editedAt }).filter(
+    ([, value]) => value !== undefined,
+  );
   return `${text.slice(0, -1)}${fields.map(([key, value]) => `,"${key}":${value}`).join('')}}`;
 }
 
 export function splitPassage(sent: string): Passage & { text: string } {
   if (!sent.startsWith(ENVELOPE_PREFIX)) return { text: sent };
-  const [end, former, place, takenAt] = /(?:,"p":(\d{1,15}))?(?:,"l":(\d{1,15}))?(?:,"t":(\d{1,15}))?\}$/.exec(
+  const [end, ...digits] = /(?:,"p":(\d{1,15}))?(?:,"l":(\d{1,15}))?(?:,"t":(\d{1,15}))?(?:,"e":(\d{1,15}))?\}$/.exec(
     sent,
   ) ?? [''];
-  const read = (digits?: string) => (digits ? Number(digits) : undefined);
-  return { text: `${sent.slice(0, -end.length)}}`, former: read(former), place: read(place), takenAt: read(takenAt) };
+  const [former, place, takenAt, editedAt] = digits.map((one) => (one ? Number(one) : undefined));
+  return { text: `${sent.slice(0, -end.length)}}`, former, place, takenAt, editedAt };
 }
 
 const didOrRaw = (text: string) => normalizeDid(text) || text;

@@ -212,7 +212,20 @@ test('nothing is offered that would not leave: to somebody who was blocked on an
   services.threads.openThread(GROUP);
   await openMenu('hello, all');
   await expect.element(button('Copy')).toBeVisible();
-  await expect.element(button('Edit')).not.toBeInTheDocument();
+  for (const name of ['Edit', 'Reply']) await expect.element(button(name)).not.toBeInTheDocument();
+});
+
+test('where a group was dissolved, its messages offer nothing that nobody would hear of', async () => {
+  const asked = message(Date.now() - 9_000, 'Coming?', { reactions: [{ emoji: '👍', dids: [CAL] }] });
+  const { store } = open({ [GROUP]: [asked, mine('hello, all')] }, GROUP);
+  const mention = page.getByRole('button', { name: /^Tap avatar to mention/ });
+  await expect.element(mention).toBeVisible();
+  store.set('contacts', (all) => all.map((one) => (one.isGroup ? { ...one, groupClosed: true } : one)));
+  for (const gone of [mention, button('Add reaction')]) await expect.element(gone).not.toBeInTheDocument();
+  await expect.element(button('👍')).toBeDisabled();
+  await openMenu('hello, all');
+  await expect.element(button('Copy')).toBeVisible();
+  for (const name of ['❤️', 'Reply', 'Edit', 'Unsend']) await expect.element(button(name)).not.toBeInTheDocument();
 });
 
 test('an edit that was begun in one conversation never lands in another', async () => {

@@ -1,4 +1,4 @@
-import type { ButtonHTMLAttributes, ReactNode } from 'react';
+import type { ButtonHTMLAttributes, ReactNode, Ref } from 'react';
 import styles from './Button.module.css';
 import { classes } from './classes';
 import { Spinner } from './Spinner';
@@ -13,6 +13,7 @@ export type ButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type'> 
   /** What the button is doing right now. It stays in place and cannot be pressed. */
   busy?: string | false | null;
   submit?: boolean;
+  ref?: Ref<HTMLButtonElement>;
 };
 
 export function Button({

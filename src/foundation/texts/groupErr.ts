@@ -3,6 +3,10 @@ import type { Rows } from './rows';
 /** What went wrong in a group, and what its encryption reports. */
 export const groupErr = {
   syncGroupKey: ['同步群密钥', 'Sync group key'],
+  undecrypted: [
+    '{n} 条消息暂时无法解密，需要等发送者上线',
+    '{n} messages cannot be decrypted until their senders are online',
+  ],
   sessionRebuilt: [
     '加密会话已同步，可以继续聊天。（需要时可在聊天菜单中核对安全码。）',
     'Encrypted session synced — you can keep chatting. (Compare safety numbers from the chat menu if you want.)',

@@ -10,6 +10,10 @@ export const voice = {
   releaseCancel: ['松开取消', 'Release to cancel'],
   releaseSend: ['松开发送 · 上滑或左滑取消', 'Release to send · slide up or left to cancel'],
   holdAria: ['按住说话', 'Hold to talk'],
+  holdHint: [
+    '按住说话。使用键盘或屏幕阅读器时：按一下开始，再按一下发送',
+    'Hold to talk. With a keyboard or screen reader: press to start, press again to send',
+  ],
   tapSend: ['录音中 {n} 秒，点击发送', '{n}s — tap to send'],
   endedByCall: ['录音因通话中断', 'A call ended the recording'],
   stopSend: ['停止并发送', 'Stop and send'],

@@ -157,16 +157,14 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     sk: GroupCiphertext,
     arrival: Arrival,
   ): Promise<{ isStored?: Promise<void>; isRead?: boolean }> {
-    if (opened === 'repeat') return {};
     // The gateway keeps it until the app is updated, and knows its sender.
     if (opened === 'unjudged') return { isRead: false };
-    if (typeof opened === 'string') {
-      if (late.isShown(arrival)) return {};
+    if (typeof opened === 'string' || late.isAhead(opened.text, arrival.senderDid, arrival.threadDid)) {
+      if (typeof opened === 'string' && late.isShown(arrival)) return {};
+      // It stays at the gateway until it takes effect here: the user may lose this phone before that.
       if (await late.isWaiting(sk, arrival)) return { isRead: false };
-      return { isStored: late.keep(sk, arrival, opened), isRead: !services.otherDevice.isKnown() };
+      return opened === 'repeat' ? {} : late.keep(sk, arrival, opened);
     }
-    if (late.isAhead(opened.text, arrival.senderDid, arrival.threadDid))
-      return { isStored: late.keepAhead(sk, arrival, opened.text) };
     await take(opened.text, arrival);
     void drainAwaiting(opened.text, sk, arrival).catch((error) => warn('late messages not read', error));
     return {};

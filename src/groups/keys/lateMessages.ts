@@ -33,6 +33,9 @@ type Parts = {
   take(text: string, arrival: Arrival): Promise<void>;
 };
 
+/** The gateway keeps it. */
+const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
+
 export function createLateMessages(
   { store, services, kv, now, clock, nextMessageId }: GroupDeps,
   { payloads, open, take }: Parts,
@@ -135,7 +138,7 @@ export function createLateMessages(
     const state = store.get();
     if (findTarget(control, { senderDid, threadDid: groupId }, state)) return false;
     const thread = messagesOf(state.conversations, groupId);
-    const isOlder = control.msgId < (thread[0]?.id ?? Number.POSITIVE_INFINITY);
+    const isOlder = control.msgId < (thread[0]?.id ?? 0);
     return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
   }
 
@@ -148,12 +151,9 @@ export function createLateMessages(
       groupId,
       texts.map(({ msgLocalId }) => msgLocalId),
     );
-    // Another device may be able to read them.
     const signals = entries.filter((entry) => !texts.includes(entry));
-    finish(
-      groupId,
-      signals.map((entry) => ({ ...entry, deliveryId: undefined })),
-    );
+    // Another device may be able to read them.
+    finish(groupId, services.otherDevice.isKnown() ? signals.map(withoutDelivery) : signals);
     textRequests.askSoon(groupId);
   }
 
@@ -177,21 +177,25 @@ export function createLateMessages(
         (row) => row.takenAt === relayedAt && !row.isSystem && sameDid(row.senderDid, senderDid),
       ),
 
-    /** Shown when this returns, stored when it resolves. Only what wakes its readers is a message, whose place is kept. */
-    async keep(sk: GroupCiphertext, arrival: Arrival, why: 'keyless' | 'unreadable' | 'older'): Promise<void> {
+    /** Shown when this returns, stored when `isStored` resolves. Only what wakes its readers is a message, whose place is kept. */
+    keep(
+      sk: GroupCiphertext,
+      arrival: Arrival,
+      opened: Exclude<Opened, 'repeat'>,
+    ): { isStored?: Promise<void>; isRead: boolean } {
       const groupId = arrival.threadDid;
+      if (typeof opened !== 'string')
+        return { isStored: waiting.enqueue(groupId, { ...entryOf(sk, arrival), text: opened.text }), isRead: false };
       const row = arrival.delivery.envelope.notify === false ? null : placeholder(arrival);
-      if (why === 'older' && !row) return;
+      // Another device may be able to read it.
+      if (opened === 'older' && !row) return { isRead: !services.otherDevice.isKnown() };
       // Other tabs read it from the disk. If each added it by itself, it would be back once this one removes it.
       if (row) placeRows(store, [{ threadDid: groupId, message: row }]);
       const entry = entryOf(sk, arrival, row);
-      if (why === 'older') {
-        textRequests.askSoon(groupId);
-        return waiting.enqueue(groupId, asOlder(entry));
-      }
-      if (why === 'keyless') keyRequests.askLater(groupId, entry);
+      if (opened === 'older') textRequests.askSoon(groupId);
+      else if (opened === 'keyless') keyRequests.askLater(groupId, entry);
       else keyRequests.ask(groupId, entry);
-      return waiting.enqueue(groupId, entry);
+      return { isStored: waiting.enqueue(groupId, opened === 'older' ? asOlder(entry) : entry), isRead: false };
     },
 
     /**
@@ -200,9 +204,6 @@ export function createLateMessages(
      */
     isWaiting: (sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> =>
       waiting.has(groupId, { senderDid, sk }),
-
-    keepAhead: (sk: GroupCiphertext, arrival: Arrival, text: string): Promise<void> =>
-      waiting.enqueue(arrival.threadDid, { ...entryOf(sk, arrival), text }),
 
     /**
      * Answers how many messages waited for their key, and how many still do. Where one key has come, only those are tried that need it.
@@ -236,14 +237,8 @@ export function createLateMessages(
           settled.push(entry);
         } else if (entry.text === undefined) {
           // Its key has come, and that of the message that it speaks of has not.
-          await waiting.enqueue(groupId, {
-            ...entry,
-            msgLocalId: nextMessageId(),
-            deliveryId: undefined,
-            isSignal: true,
-            text: late.text,
-          });
-          settled.push(entry);
+          await waiting.enqueue(groupId, { ...entry, msgLocalId: nextMessageId(), isSignal: true, text: late.text });
+          settled.push(withoutDelivery(entry));
         }
       }
       services.inboundMessages.flush();
@@ -259,7 +254,7 @@ export function createLateMessages(
      */
     async takeAgain(
       groupId: GroupId,
-      { texts, unsent, gone, lostKey }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
+      { texts, areRead, unsent, gone, lostKey }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
       arrival: Arrival,
     ): Promise<void> {
       const { senderDid } = arrival;
@@ -272,6 +267,7 @@ export function createLateMessages(
       }
       const asked = theirs.filter(({ isOlder }) => isOlder);
       const settled: GroupRetryEntry[] = [];
+      const wasRead = areRead && services.otherDevice.isKnown();
       const find = (takenAt: Time | undefined) => {
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
         // Two tabs may have kept the same message, as the connection went from one to the other.
@@ -286,7 +282,7 @@ export function createLateMessages(
       for (const text of texts) {
         const entry = find(splitPassage(text).takenAt);
         if (entry) await settle(groupId, entry, { text });
-        else await take(text, { ...arrival, threadDid: groupId });
+        else await take(text, { ...arrival, threadDid: groupId, wasRead });
       }
       for (const entry of unsent.map(find)) if (entry) await settle(groupId, entry, 'repeat');
       // One row speaks for all.

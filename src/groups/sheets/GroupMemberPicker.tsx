@@ -1,5 +1,5 @@
 import { UsersRound } from 'lucide-react';
-import { useState } from 'react';
+import { type KeyboardEvent, type Ref, useRef, useState } from 'react';
 import { useApp, useStore } from '../../foundation/app';
 import { normalizeDid, toDidSet } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
@@ -8,7 +8,7 @@ import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
-import { Button, EmptyState, TextField, useCloseLayer } from '../../ui';
+import { Button, EmptyState, isEnter, TextField, useCloseLayer } from '../../ui';
 import { Candidates, SEARCH_FROM } from './Candidates';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
@@ -63,6 +63,18 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   const [isBusy, setBusy] = useState(false);
   const texts = TEXTS[mode];
   const given = mode === 'create' ? name.trim() : '';
+  const isReady = picked.length > 0 && (mode === 'add' || given !== '');
+  const people = useRef<HTMLDivElement>(null);
+  const pickButton = useRef<HTMLButtonElement>(null);
+
+  /** Enter in the name field creates the group, or leads on to the people if nobody is picked yet. */
+  function goOn(event: KeyboardEvent) {
+    if (!isEnter(event)) return;
+    // Else the same Enter would also press what has the focus by then.
+    event.preventDefault();
+    if (isReady) pickButton.current?.click();
+    else if (!picked.length) people.current?.querySelector<HTMLElement>('input, button')?.focus();
+  }
 
   async function pick() {
     setBusy(true);
@@ -74,11 +86,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
       title={t(texts.title)}
       tall={candidates.length > SEARCH_FROM}
       flush
-      footer={
-        candidates.length > 0 && (
-          <PickButton mode={mode} isReady={picked.length > 0 && (mode === 'add' || given !== '')} onPress={pick} />
-        )
-      }
+      footer={candidates.length > 0 && <PickButton ref={pickButton} mode={mode} isReady={isReady} onPress={pick} />}
       onClose={onClose}
     >
       {candidates.length > 0 ? (
@@ -92,12 +100,17 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
               placeholder={t('group.namePh')}
               value={name}
               onChange={setName}
+              onKeyDown={goOn}
+              autoFocus
+              enterKeyHint={isReady ? 'done' : 'next'}
               maxLength={GROUP_NAME_LENGTH}
-              disabled={isBusy}
+              readOnly={isBusy}
               autoComplete="off"
             />
           )}
-          <Candidates candidates={candidates} picked={picked} onChange={isBusy ? undefined : setPicked} />
+          <div ref={people}>
+            <Candidates candidates={candidates} picked={picked} onChange={isBusy ? undefined : setPicked} />
+          </div>
         </>
       ) : (
         <Nobody text={stayOut || t(texts.nobody)} />
@@ -106,14 +119,22 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   );
 }
 
+type PickButtonProps = {
+  ref: Ref<HTMLButtonElement>;
+  mode: Props['mode'];
+  isReady: boolean;
+  onPress(): Promise<void>;
+};
+
 /** The sheet closes once it worked; else name and picks are still there. */
-function PickButton({ mode, isReady, onPress }: { mode: Props['mode']; isReady: boolean; onPress(): Promise<void> }) {
+function PickButton({ ref, mode, isReady, onPress }: PickButtonProps) {
   const t = useT();
   const close = useCloseLayer();
   const { action, busy, failed } = TEXTS[mode];
   const [isBusy, change] = useChange(failed);
   return (
     <Button
+      ref={ref}
       variant="primary"
       disabled={!isReady}
       busy={isBusy && t(busy)}

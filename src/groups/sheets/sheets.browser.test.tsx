@@ -191,6 +191,22 @@ test('friends alone can be picked; a second press makes no second group, and a f
   expect(calls).toEqual(Array(2).fill(['handleCreateGroup', 'Lab', [CAL]]));
 });
 
+test('a group is made by keyboard: Enter leads from its name to the people, and later creates it', async () => {
+  const { store, calls } = start();
+  openSheet(store, 'newGroup', {});
+  const sheet = page.getByRole('dialog', { name: 'New group' });
+  const name = sheet.getByRole('textbox', { name: 'Group name' });
+  await expect.element(name).toHaveFocus();
+  await userEvent.keyboard('Lab{Enter}');
+  await expect.element(sheet.getByRole('checkbox', { name: /^Bea/ })).toHaveFocus();
+  await userEvent.keyboard(' ');
+  expect(calls).toEqual([]);
+  await name.click();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(sheet).not.toBeInTheDocument();
+  expect(calls).toEqual([['handleCreateGroup', 'Lab', [BEA]]]);
+});
+
 test('a reader who has left counts neither under the message nor in its list', async () => {
   const { store, services } = start();
   const text = message(Date.now(), 'who reads?', { isSelf: true, readByDids: [BEA, `did:quor:${'99'.repeat(16)}`] });

@@ -330,21 +330,39 @@ describe('what stands in a thread is not rewritten', () => {
     expect(store.get().conversations[BEA]).toMatchObject([{ id: T + 40_000 }]);
   });
 
-  test('an unsending that only the former phone could read counts from then, when it is told again', async () => {
+  test('an unsending that only the former phone could read counts from then, when it is told again at once', async () => {
     const conversations = { [BEA]: [T, T + 600_000].map((id) => message(id, 'mine', { takenAt: id })) };
-    for (const hasMoved of [true, false]) {
+    const DAY = 86_400_000;
+    const cases: [hasMoved: boolean, heardBefore: number | undefined, isUnsent: boolean][] = [
+      [true, undefined, true],
+      [true, 3_600_000, true],
+      [true, DAY + 1, false],
+      [false, undefined, false],
+    ];
+    for (const [hasMoved, heardBefore, isUnsent] of cases) {
+      localStorage.clear();
       if (hasMoved) markPendingDeviceTransfer();
-      else localStorage.clear();
       const { store, receive, delivery, settle } = open({ conversations });
-      const hoursLater = T + 30_000_000;
-      vi.setSystemTime(hoursLater);
+      const daysLater = T + 3 * DAY;
+      vi.setSystemTime(daysLater);
       await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
-      for (const id of [T, T + 600_000]) await receive(delivery(BEA, encodeRecallControl(id), hoursLater));
+      if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
+      for (const id of [T, T + 600_000]) await receive(delivery(BEA, encodeRecallControl(id), daysLater));
       await settle();
       const rows = store.get().conversations[BEA]!.filter(({ isSystem }) => !isSystem);
-      expect(rows.map(({ recalled }) => recalled === true)).toEqual([hasMoved, false]);
+      expect(rows.map(({ recalled }) => recalled === true)).toEqual([isUnsent, false]);
       tabs.stop();
     }
+  });
+
+  test('an edit that comes after its text was sent again with newer words changes nothing', async () => {
+    const { store, receive, delivery, settle } = open();
+    const passage = { takenAt: T, editedAt: T + 20_000 };
+    await receive(delivery(BEA, withPassage(text(T, 'newest'), passage), T + 60_000));
+    await receive(delivery(BEA, encodeEditControl(T, 'newer', T + 10_000), T + 10_000));
+    await settle();
+    const [row] = store.get().conversations[BEA]!;
+    expect(row).toMatchObject({ text: text(T, 'newest'), isEdited: true });
   });
 
   test('a text stands where its writer says, though not long before the gateway took it, unless it was sent before', async () => {

@@ -25,7 +25,7 @@ import { createInboundFriendRequests, type InboundFriendRequestsDeps } from '../
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { rankOf } from '../contacts/standing';
 import { kindOf } from '../controlKinds';
-import { noteLostChange } from '../formerTexts';
+import { noteHeardHere, noteLostChange } from '../formerTexts';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
@@ -143,6 +143,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     // Decrypted all the same: the session stays in step for the day they are unblocked.
     if (isUnwanted(senderDid) && !isTakenFromAll(text)) return services.inboundMessages.refuse(text, arrival);
     services.sessionRecovery.recordSuccess(senderDid);
+    noteHeardHere(senderDid, arrival.relayedAt);
     if (shouldRepublishBundle) services.ownKeys.renew();
     if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid, text);
     for (const handle of textHandlers) if (await handle(text, arrival)) return;

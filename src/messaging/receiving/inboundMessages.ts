@@ -5,6 +5,7 @@ import { isGroupDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import type { Gap } from '../../protocol/controls/messageControls';
 import {
   clampMessageId,
   decodeEnvelope,
@@ -16,7 +17,7 @@ import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
 import { isMissing, receiptKey } from '../formerTexts';
 import { placeTaken, standingAt } from '../messageOrder';
-import { findMessage, sharedIdOf } from '../messageReducers';
+import { findMessage, isSameMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { clockTimeLabel } from '../wording/timeLabels';
@@ -27,7 +28,7 @@ import { type UnreadOptions, unreadOptions } from './unread';
 type Deps = {
   store: Store;
   services: {
-    otherTabs: Pick<OtherTabs, 'post'>;
+    otherTabs: Pick<OtherTabs, 'post' | 'postRead'>;
     mediaFiles: { forget(gone: readonly Pick<ChatMessage, 'text'>[]): Promise<unknown> };
     receipts: Pick<Receipts, 'arrived' | 'follow' | 'refuse' | 'wasRead' | 'wasRefused'>;
     unread: { bumpUnread(did: Did, options: UnreadOptions): void; maybeSendReceiptForThread(did: Did): void };
@@ -37,14 +38,18 @@ type Deps = {
 };
 
 export function createInboundMessages({ store, services, now, clock }: Deps) {
-  const show = perFrame<ThreadRow & { follow?(): void }>((rows) => {
+  const show = perFrame<ThreadRow & { follow?(): void; wasRead?: boolean }>((rows) => {
     for (const { follow } of rows) follow?.();
+    const readElsewhere = rows.filter(({ wasRead }) => wasRead);
+    const isRead = (message: ChatMessage) =>
+      readElsewhere.some((row) => isSameMessage(row.message, message)) ||
+      services.receipts.wasRead(message.senderDid, sharedIdOf(message), message.groupId);
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows)) {
         services.otherTabs.post(threadDid, message);
-        const { isSelf, senderDid, groupId } = message;
-        if (!isSelf && !services.receipts.wasRead(senderDid, sharedIdOf(message), groupId))
-          services.unread.bumpUnread(threadDid, unreadOptions(message));
+        if (message.isSelf) continue;
+        if (isRead(message)) services.otherTabs.postRead(threadDid, [message.id]);
+        else services.unread.bumpUnread(threadDid, unreadOptions(message));
       }
     });
     const newest = new Map<Did, MessageId>();
@@ -59,16 +64,28 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   /** Each look for what else speaks of these files goes through all messages. */
   const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 
-  /** What is missing before a text that names `former`. Nothing if that one stands here, or left before the user came into the group. */
-  const findGap = (threadDid: Did, author: Did) => (former: MessageId) => {
-    const thread = messagesOf(store.get().conversations, threadDid);
-    const isEarlier = isGroupDid(threadDid) && former <= (thread[0]?.id ?? former);
-    if (isEarlier || former > now() + MESSAGE_ID_SKEW_MS || findMessage(thread, { msgId: former, author }))
-      return undefined;
-    const isBefore = (row: ChatMessage) => !row.isSystem && sameDid(row.senderDid, author) && sharedIdOf(row) < former;
-    const before = thread.findLast(isBefore);
-    return [before ? sharedIdOf(before) : 0, former] as const;
-  };
+  /**
+   * What is missing before a text that names `former`. Nothing if that one stands here, or left before the user came into the group. Where
+   * a member has written nothing here yet, what they wrote before the first row is asked for by itself: see `owedTexts`.
+   */
+  const findGaps =
+    (threadDid: Did, author: Did) =>
+    (former: MessageId): readonly Gap[] => {
+      const thread = messagesOf(store.get().conversations, threadDid);
+      const first = isGroupDid(threadDid) ? (thread[0]?.id ?? former) : 0;
+      const isEarlier = isGroupDid(threadDid) && former <= first;
+      if (isEarlier || former > now() + MESSAGE_ID_SKEW_MS || findMessage(thread, { msgId: former, author })) return [];
+      const isBefore = (row: ChatMessage) =>
+        !row.isSystem && sameDid(row.senderDid, author) && sharedIdOf(row) < former;
+      const before = thread.findLast(isBefore);
+      if (before) return [[sharedIdOf(before), former]];
+      return first
+        ? [
+            [0, first - 1],
+            [first, former],
+          ]
+        : [[0, former]];
+    };
 
   return {
     /** What was added stands in the state when this returns. */
@@ -85,8 +102,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
      * What disappeared on its way leaves no trace. A photo may have been seen before: it comes once more when the page ended before
      * its message was stored.
      */
-    add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
-      const { text: whole, former, place: claimedPlace, takenAt: claimedTime } = splitPassage(sent);
+    add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt, wasRead }: Arrival): void {
+      const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
       // While the gateway doubts its clock, its writer has no other time than the id either.
@@ -105,7 +122,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {
         if (claimedId !== undefined && !fromMe)
-          services.receipts.follow(senderDid, claimedId, former, groupId, findGap(threadDid, senderDid));
+          services.receipts.follow(senderDid, claimedId, former, groupId, findGaps(threadDid, senderDid));
       };
       if (clock.isSure() && hasExpired({ expireAt }, now())) {
         follow();
@@ -122,6 +139,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       show.add({
         threadDid,
         follow,
+        wasRead,
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),
@@ -130,6 +148,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
           sender: senderDisplayName(senderDid, contacts, myIdentity),
           senderDid,
           text,
+          ...(editedAt && { isEdited: true, editedAt }),
           time: clockTimeLabel(placedAt),
           isSelf: fromMe,
           expireAt,

@@ -229,6 +229,19 @@ test('what came after later texts had been read is not called read with them', a
   }
 });
 
+test('what came late and was seen in another tab counts as read, though that tab did not know yet that it was late', async () => {
+  const [leading, other] = [start(), start(false)];
+  leading.read(BEA, T + 2);
+  await settle();
+  other.read(BEA, T + 2);
+  leading.follow(BEA, T + 1, 0);
+  leading.arrived(BEA, T + 1);
+  await settle();
+  leading.readElsewhere(new Map([[BEA, T + 1]]));
+  await settle();
+  expect(gateway.got.at(-1)).toEqual([BEA, read(T + 2)]);
+});
+
 test('what is still missing is asked for when some of it comes, also after another start', async () => {
   let receipts = start();
   const takes = async (id: number, former?: number) => {
@@ -287,7 +300,7 @@ test('a text that came and is not stored yet is missing only on the next page', 
   const saves: (() => void)[] = [];
   const receipts = start(true, [], (then) => void saves.push(then));
   // What was written before is of no interest here.
-  receipts.follow(BEA, T, T - 1, undefined, () => undefined);
+  receipts.follow(BEA, T, T - 1, undefined, () => []);
   for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
   receipts.arrived(BEA, T + 2);
   receipts.follow(CAL, T, 0);

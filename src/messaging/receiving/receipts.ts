@@ -51,7 +51,7 @@ type Deps = {
     sendControl: SendControl;
     session: { gateway: Pick<Session['gateway'], 'isReady'> } | null;
     discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
-    otherDevice: Pick<OtherDevice, 'mayTell'>;
+    otherDevice: Pick<OtherDevice, 'mayTell' | 'isOurs'>;
     mailLanes: Pick<MailLanes, 'isOpen'>;
     stateSaver: Pick<StateSaver, 'onSaved'>;
   };
@@ -61,7 +61,7 @@ type Deps = {
 export function createReceipts({ store, services, now }: Deps) {
   const stored = createStoredReceipts();
   /** Texts that came since the start, until they are stored. The conversation shows some of them only in the next frame, or never. */
-  const unstored = new Set<string>();
+  const beingStored = new Set<string>();
   /** The newest message of each person that came since the start. Whether older ones came before or after a gap is not known. */
   const newest = new Map<Did, MessageId>();
   /** Per person what could not be taken yet, and the newest message before it once others have passed it. */
@@ -83,10 +83,13 @@ export function createReceipts({ store, services, now }: Deps) {
 
   /**
    * People go on writing for the device that they heard last. Where the user has another one, a receipt leaves at once, when it
-   * changes nothing, or waits until this one is in use.
+   * changes nothing, or waits until this one is in use. Questions for missing texts of a group leave also while the other one is connected:
+   * it has taken them from the gateway, and cannot hand them over.
    */
-  const mayHear = (did: Did): boolean =>
-    services.otherDevice.mayTell() || Math.abs(now() - (newest.get(did) ?? 0)) < ANSWER_MS;
+  const mayHear = (did: Did, upTo: MessageId): boolean =>
+    services.otherDevice.mayTell() ||
+    (upTo === COVERS_NOTHING && services.otherDevice.isOurs()) ||
+    Math.abs(now() - (newest.get(did) ?? 0)) < ANSWER_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   /** Who hears nothing yet, since the user hides from them. */
@@ -157,7 +160,7 @@ export function createReceipts({ store, services, now }: Deps) {
   async function run() {
     let hasFailed = false;
     for (const { did, from, upTo, text, sent } of due()) {
-      if (!mayHear(did)) continue;
+      if (!mayHear(did, upTo)) continue;
       const current: typeof leaving = { from, upTo };
       leaving = current;
       const { outcome } = await services.sendControl(did, text);
@@ -220,6 +223,18 @@ export function createReceipts({ store, services, now }: Deps) {
     readAll,
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
+    /**
+     * In another tab. That one may not have known yet that these texts came after later ones had been read, since tabs hear with a delay what
+     * others have put into local storage.
+     */
+    readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
+      if (!store.get().isCryptoLeader) return;
+      for (const [did, upTo] of upToByDid) {
+        const from = receiptKey(did, groupId);
+        if (forgetUnseen(from, upTo) || upTo <= (stored.load('told')[from] ?? 0)) tellAnew(from);
+      }
+    },
+
     /** It was read in a page that was closed before it could store that, and comes once more. */
     wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
       const from = receiptKey(peerDid, groupId);
@@ -232,15 +247,15 @@ export function createReceipts({ store, services, now }: Deps) {
       id: MessageId,
       former: MessageId | undefined,
       groupId?: GroupId,
-      findGap: (former: MessageId) => Gap | undefined = (last) => [0, last],
+      findGaps: (former: MessageId) => readonly Gap[] = (last) => [[0, last]],
     ): void {
       const from = receiptKey(peerDid, groupId);
       const nameOf = (one: MessageId) => `${from} ${one}`;
-      const isNew = noteArrived(from, id, former, (last) => (unstored.has(nameOf(last)) ? undefined : findGap(last)));
-      unstored.add(nameOf(id));
+      const isNew = noteArrived(from, id, former, (last) => (beingStored.has(nameOf(last)) ? [] : findGaps(last)));
+      beingStored.add(nameOf(id));
       if (isNew && id <= (stored.load('read')[from] ?? 0)) noteUnseen(from, id, former);
       services.stateSaver.onSaved(() => {
-        unstored.delete(nameOf(id));
+        beingStored.delete(nameOf(id));
         const isNews = noteStored(from, id, former);
         const asks = groupId && hasAnswered(store.get(), groupId) && missingFrom(from, Number.POSITIVE_INFINITY).length;
         if (asks) stored.raise('arrived', from, COVERS_NOTHING);
@@ -251,7 +266,7 @@ export function createReceipts({ store, services, now }: Deps) {
     /** A text of somebody who is blocked: it never counts as read, and they are not asked for it later. */
     refuse(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
       noteRefused(normalizeDid(peerDid), id);
-      this.follow(peerDid, id, former, undefined, () => undefined);
+      this.follow(peerDid, id, former, undefined, () => []);
     },
 
     /** Their app has no more texts for these gaps. */

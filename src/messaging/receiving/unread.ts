@@ -1,6 +1,6 @@
 /** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
 import type { AppState, Services, Store } from '../../foundation/app';
-import { includesDid, isAgentDid, normalizeDid } from '../../foundation/did';
+import { includesDid, isAgentDid, isGroupDid, normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { messageContent } from '../../protocol/messageContent';
 import { findContact, updateContact } from '../contactList';
@@ -20,6 +20,20 @@ export const unreadOptions = (message: ChatMessage): UnreadOptions => ({
   id: message.id,
   mentions: messageContent(message).mentions,
 });
+
+/** The newest text of each person. What waited for long stands below, and has an older id than what stands above it. */
+function newestOf(messages: readonly ChatMessage[], did: Did): ReadonlyMap<Did, MessageId> {
+  const [isGroup, newest] = [isGroupDid(did), new Map<Did, MessageId>()];
+  for (const message of messages.toReversed()) {
+    const sender = isGroup ? normalizeDid(message.senderDid) : did;
+    const id = sharedIdOf(message);
+    if (message.isSelf || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
+    // An answer of the assistant is newer than what the friend wrote and nobody has seen yet.
+    if (isAgentDid(message.senderDid)) continue;
+    if (!messageContent(message).control && !message.isSystem) newest.set(sender, id);
+  }
+  return newest;
+}
 
 export type Unread = ReturnType<typeof createUnread>;
 
@@ -113,7 +127,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
 
     /** These rows, in another tab. */
     readElsewhere(did: Did, ids: readonly MessageId[]): void {
-      store.set('conversations', (all) => markRead(all, did, new Set(ids)));
+      const seen = new Set(ids);
+      store.set('conversations', (all) => markRead(all, did, seen));
+      const rows = messagesOf(store.get().conversations, did).filter(({ id }) => seen.has(id));
+      services.receipts.readElsewhere(newestOf(rows, did), isGroupDid(did) ? did : undefined);
     },
 
     /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */
@@ -127,21 +144,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         // The leading tab may store them as unread, and end before it hears that.
         if (!store.get().isCryptoLeader) keepSeen(did, seen);
       }
-      const contact = findContact(store.get().contacts, did);
-      const isGroup = did.includes(':group:') || contact?.isGroup;
       // Somebody unknown has put the user into it.
-      if (isGroup && contact?.unconfirmed) return;
-      // What waited for long stands below, and has an older id than what stands above it.
-      const newest = new Map<Did, MessageId>();
-      for (const message of messages.toReversed()) {
-        const sender = isGroup ? normalizeDid(message.senderDid) : did;
-        const id = sharedIdOf(message);
-        if (message.isSelf || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
-        // It is newer than what the friend wrote and nobody has seen yet.
-        if (isAgentDid(message.senderDid)) continue;
-        if (!messageContent(message).control && !message.isSystem) newest.set(sender, id);
-      }
-      services.receipts.readAll(newest, isGroup ? did : undefined);
+      const isGroup = isGroupDid(did);
+      if (isGroup && findContact(store.get().contacts, did)?.unconfirmed) return;
+      services.receipts.readAll(newestOf(messages, did), isGroup ? did : undefined);
     },
   };
 }

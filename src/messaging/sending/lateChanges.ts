@@ -75,6 +75,13 @@ export function createLateChanges({ store, services, now, update }: Deps) {
       return isLater ? [{ id: later.id, changes }] : [];
     });
 
+  /** Whether another change waits behind this edit. Behind an unsending none has any effect. */
+  async function isChangedAgain(entry: MessageOutboxEntry): Promise<boolean> {
+    const former = changesOf(entry)?.former;
+    if (!former || parsePeerControl(entry.text)?.kind !== 'edit') return false;
+    return update((entries) => laterThan(entry, former, entries).length > 0);
+  }
+
   /**
    * Its readers take it. After an edit, a later change that comes too late goes back to these words, though it was made in a tab that had
    * yet to hear them. After an unsending no later change is needed: undoing one that comes too late would show the message again.
@@ -110,8 +117,11 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     const control = parsePeerControl(text);
     const former = changesOf(entry)?.former;
     if (!former) return;
-    const isStill = ({ recalled, editedAt }: ChatMessage) =>
-      control?.kind === 'edit' ? !recalled && editedAt === control.editedAt : recalled;
+    const isLater = ({ recalled, editedAt = 0 }: ChatMessage) =>
+      control?.kind === 'edit' && (recalled || editedAt > (control.editedAt ?? 0));
+    // Also where the page ended before it stored this change: it had removed earlier edits from the outbox, which nobody has.
+    const isStill = (message: ChatMessage) =>
+      (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
     // Others still have it where the user has left the group or deleted the chat.
     const isGone = !messageOf(entry, former);
@@ -170,7 +180,7 @@ export function createLateChanges({ store, services, now, update }: Deps) {
     return Boolean(dropped);
   }
 
-  return { hasTakenPlace, isTextUnknown, isLate, hold, refuse, undo, drop };
+  return { hasTakenPlace, isTextUnknown, isLate, isChangedAgain, hold, refuse, undo, drop };
 }
 
 export type LateChanges = ReturnType<typeof createLateChanges>;

@@ -106,6 +106,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   async function settle(entry: MessageOutboxEntry, handed: HandedOver | null): Promise<Delivery> {
     if (!handed) return { outcome: 'sent' };
+    void rows.showSlowChange(entry, handed.accepted);
     // The page in which it was written shows its effect already.
     if (!fresh.has(entry.id)) {
       const accepted = changesOf(entry) ? await handed.accepted : true;
@@ -120,6 +121,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     await Promise.allSettled([...fresh.values()].map(({ stored }) => stored));
     const left: Promise<Delivery>[] = [];
     const { entries, isEarly } = await look();
+    await effects.readRows(did, entries);
     for (const entry of entries) {
       if (entry.conversationId !== did || !canBeSent(entry) || isEarly(entry)) continue;
       if (inFlight.has(entry.id)) {
@@ -186,6 +188,8 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     end: (id: MessageId): void => void fresh.delete(id),
     /** Resolves once a message that is being written is in the outbox. */
     whenStored: async (id: MessageId): Promise<void> => void (await fresh.get(id)?.stored.catch(() => undefined)),
+    /** What the gateway says of a message that is being written. Undefined for all others. */
+    answerTo: (id: MessageId): Promise<Delivery> | undefined => fresh.get(id)?.delivery,
     /** Handed over, or about to be. */
     isLeaving: (id: MessageId): boolean => inFlight.has(id) || fresh.has(id),
 

@@ -1,6 +1,7 @@
 /** What becomes of a text and its row as it leaves. Its id stays the one that it was given when it was written. */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage, Did, Time } from '../../foundation/records';
+import type { Accepted } from '../../gateway/connectionRequest';
 import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, EDIT_WINDOW_MS, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
@@ -10,21 +11,25 @@ import { isFleeting } from '../messageRules';
 import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, type MessageOutboxEntry } from './entryState';
+import type { Jobs } from './persistentQueue';
 import { saidBy } from './waitingRows';
 
 /** What leaves at once keeps the end that it was written with. */
 const SAME_TIME_MS = 1_000;
+/** So long others may have the old words without a word about it to their writer. */
+const MOMENT_MS = 2_000;
 
 type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'changeMessages'> };
   now(): number;
+  update<T>(change: (entries: Jobs<MessageOutboxEntry>) => T): Promise<T>;
 };
 
 type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'isAgain'>;
 type Answer = { isDoubted?: boolean; leftAt?: Time; arrivedBefore?: Time };
 
-export function createLeavingRows({ store, services, now }: Deps) {
+export function createLeavingRows({ store, services, now, update }: Deps) {
   /** Signals have none. */
   function rowOf({ id, conversationId, notify }: Attempt): ChatMessage | undefined {
     if (notify === false) return undefined;
@@ -39,6 +44,22 @@ export function createLeavingRows({ store, services, now }: Deps) {
         row.isSelf && row.id < id && row.takenAt ? shownAt(row) : 0,
       ),
     );
+
+  /** Whether others have yet to hear of an unsending or edit. */
+  function markChange(entry: MessageOutboxEntry, isWaiting: boolean): void {
+    const { conversationId: did } = entry;
+    const former = changesOf(entry)?.former;
+    const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
+    if (!row || Boolean(row.isChangeWaiting) === isWaiting) return;
+    services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
+  }
+
+  /** Marks an unsending or edit as pending, unless another tab has sent it by now. */
+  async function showWaitingChange(entry: MessageOutboxEntry): Promise<void> {
+    if (!changesOf(entry)) return;
+    const mark = update((entries) => entries[entry.id] && markChange(entry, true));
+    await mark.catch((error) => console.warn('[MessageOutbox] a change is not marked as pending', error));
+  }
 
   return {
     /**
@@ -80,13 +101,18 @@ export function createLeavingRows({ store, services, now }: Deps) {
       ]);
     },
 
-    /** Whether others have yet to hear of an unsending or edit. */
-    showChange(entry: MessageOutboxEntry, isWaiting: boolean): void {
-      const { conversationId: did } = entry;
-      const former = changesOf(entry)?.former;
-      const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-      if (!row || Boolean(row.isChangeWaiting) === isWaiting) return;
-      services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
+    showWaitingChange,
+
+    /** Others have heard of an unsending or edit. */
+    showChangeTaken: (entry: MessageOutboxEntry): void => markChange(entry, false),
+
+    /** Marks an unsending or edit as pending if the gateway takes longer than a moment, or does not take it now. */
+    async showSlowChange(entry: MessageOutboxEntry, accepted: Promise<Accepted>): Promise<void> {
+      if (!changesOf(entry)) return;
+      const timer = setTimeout(() => void showWaitingChange(entry), MOMENT_MS);
+      const isTaken = await accepted.catch(() => false);
+      clearTimeout(timer);
+      if (!isTaken) await showWaitingChange(entry);
     },
 
     /** The time of this attempt, if its reader has had it since an earlier one. */

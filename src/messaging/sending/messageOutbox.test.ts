@@ -439,12 +439,9 @@ test('what others are told holds here as well, though the page ended before it s
   ];
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
-  // A later one may be answered first.
-  world.accepts = async (sent) => sent !== controls[3] || new Promise((accept) => setTimeout(accept, 500, true));
-  const flushed = outbox.flush();
-  await vi.advanceTimersByTimeAsync(1_000);
-  await flushed;
-  expect(world.relayed).toEqual(controls);
+  await outbox.flush();
+  // The second reaction has taken the place of the first.
+  expect(world.relayed).toEqual(controls.toSpliced(3, 1));
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
   const [unsent, reactedTo, edited] = [...store.get().conversations[BEA]!].sort((a, b) => a.id - b.id);
   expect([unsent, edited]).toMatchObject([{ id: T, recalled: true }, { isEdited: true }]);
@@ -687,54 +684,79 @@ test('so does what another tab has just sent, though this one has yet to hear th
 });
 
 type World = ReturnType<typeof outboxHarness>['world'];
-test.each<[how: string, world: Partial<World>]>([
+test.each<[how: string, world: Partial<World>, hasNewReader?: true]>([
   ['waits for a connection', { isOnline: false }],
+  ['waits, also for a new phone of its reader,', { isOnline: false }, true],
   ['finds no room', { accepts: () => false }],
   ['is taken later than that', { accepts: () => T + 121_000 }],
-])('an unsend or edit that %s until readers refuse it is undone, and its writer told', async (_how, hindrance) => {
-  const { outbox, services, store, world } = outboxHarness();
-  const rows = () => store.get().conversations[BEA]!;
-  const former = rows();
-  Object.assign(world, hindrance);
-  const changes: [MessageId, string][] = [
-    [T, encodeEditControl(T, 'better', T + 10)],
-    [T, encodeEditControl(T, 'best', T + 11)],
-    [T, encodeRecallControl(T)],
-    [T + 1, encodeRecallControl(T + 1)],
-    [T + 2, encodeEditControl(T + 2, 'better', T + 10)],
-  ];
-  for (const [i, [id, text]] of changes.entries()) {
-    const message = rows().find((one) => one.id === id)!;
-    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
-    applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
-    const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
-    await outbox.deliver({ ...job, former: message });
-  }
-  for (const id of [T + 1, T + 2]) {
-    const reaction = parsePeerControl(encodeReactionControl(id, '👍')) as PeerControl;
-    applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
-  }
-  await vi.advanceTimersByTimeAsync(130_000);
-  world.isOnline = true;
-  await outbox.flush();
-  await vi.advanceTimersByTimeAsync(60_000);
-  const reactions = [{ emoji: '👍', dids: [BEA] }];
-  expect(rows()).toEqual(former.map((row) => (row.id === T + 1 || row.id === T + 2 ? { ...row, reactions } : row)));
-  expect(world.toasts).toContain(translate('toast.recallTooLate'));
-  expect(await outbox.getPendingCount()).toBe(0);
-});
+])(
+  'an unsend or edit that %s until readers refuse it is undone, and its writer told',
+  async (_how, hindrance, hasNewReader) => {
+    const { outbox, services, store, world } = outboxHarness();
+    const rows = () => store.get().conversations[BEA]!;
+    const former = rows();
+    Object.assign(world, hindrance);
+    const changes: [MessageId, string][] = [
+      [T, encodeEditControl(T, 'better', T + 10)],
+      [T, encodeEditControl(T, 'best', T + 11)],
+      [T, encodeRecallControl(T)],
+      [T + 1, encodeRecallControl(T + 1)],
+      [T + 2, encodeEditControl(T + 2, 'better', T + 10)],
+    ];
+    for (const [i, [id, text]] of changes.entries()) {
+      const message = rows().find((one) => one.id === id)!;
+      const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+      applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+      const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
+      await outbox.deliver({ ...job, former: message });
+    }
+    for (const id of [T + 1, T + 2]) {
+      const reaction = parsePeerControl(encodeReactionControl(id, '👍')) as PeerControl;
+      applyControl(reaction, { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: 0 }, { store, services });
+    }
+    await vi.advanceTimersByTimeAsync(130_000);
+    world.isOnline = true;
+    if (hasNewReader) await outbox.sendAgain(BEA);
+    await outbox.flush();
+    await vi.advanceTimersByTimeAsync(60_000);
+    const reactions = [{ emoji: '👍', dids: [BEA] }];
+    expect(rows()).toEqual(former.map((row) => (row.id === T + 1 || row.id === T + 2 ? { ...row, reactions } : row)));
+    expect(world.toasts).toContain(translate('toast.recallTooLate'));
+    expect(await outbox.getPendingCount()).toBe(0);
+  },
+);
 
-test('an unsending without a connection says that others have yet to hear of it, until they do', async () => {
-  const { outbox, store, world } = outboxHarness();
-  const waits = () => store.get().conversations[BEA]![0]!.isChangeWaiting;
+test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]>([
+  ['without a connection', true, (world) => Object.assign(world, { isOnline: false })],
+  ['into a line that is just dying', false, (world) => Object.assign(world, { accepts: () => new Promise(() => {}) })],
+  ['without room at the gateway', true, (world) => Object.assign(world, { accepts: () => false })],
+])('a change %s is marked as pending until others have it, and so is the next one', async (_how, isAtOnce, hinder) => {
+  const kv = createMemoryKv();
+  const { outbox, store, world } = outboxHarness(kv);
   const [former] = store.get().conversations[BEA]!;
-  const word = { id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: encodeRecallControl(T) } as const;
-  world.isOnline = false;
-  await outbox.deliver({ ...word, former });
-  expect(waits()).toBe(true);
-  world.isOnline = true;
-  await outbox.flush();
-  expect(waits()).toBeUndefined();
+  const common = { conversationId: BEA, isGroup: false, notify: false, former } as const;
+  hinder(world);
+  void outbox.deliver({ ...common, id: T + 8, text: encodeEditControl(T, 'better', T + 8) });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(Boolean(store.get().conversations[BEA]![0]!.isChangeWaiting)).toBe(isAtOnce);
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(store.get().conversations[BEA]![0]!.isChangeWaiting).toBe(true);
+
+  void outbox.deliver({ ...common, id: T + 9, text: encodeRecallControl(T) });
+  await vi.advanceTimersByTimeAsync(100);
+  outbox.stop();
+  const next = outboxHarness(kv);
+  next.store.set('conversations', store.get().conversations);
+  const marks: unknown[] = [];
+  next.world.accepts = async (text) => {
+    await new Promise((done) => setTimeout(done, text === encodeRecallControl(T) ? 1_000 : 100));
+    marks.push(next.store.get().conversations[BEA]![0]!.isChangeWaiting);
+    return true;
+  };
+  void next.outbox.flush();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(new Set(marks)).toEqual(new Set([true]));
+  expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 });
 
 test('nobody gets what waited for them who was blocked right before the page ended', async () => {
@@ -882,7 +904,9 @@ test('what is undone leaves the last words that the others have, though another 
   const [former] = rows();
   const words = [encodeEditControl(T, 'better', T + 10), encodeRecallControl(T)];
   for (const [i, text] of words.entries()) {
-    await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+    const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former } as const;
+    // The page ended when the first one was on its way.
+    await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
     applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   }
   world.accepts = (text) => (text === words[0] ? T + 20 : T + 3_600_000);
@@ -890,6 +914,38 @@ test('what is undone leaves the last words that the others have, though another 
   expect(decodeEnvelope(rows()[0]!.text).body).toBe('better');
   expect(rows()[0]).toMatchObject({ isEdited: true, editedAt: T + 10 });
 });
+
+test.each([
+  ['unsent', 'in time'],
+  ['unsent', 'too late'],
+  ['unsent', 'too late, after a page that ended before it stored that'],
+  ['edited once more', 'in time'],
+  ['edited once more', 'too late'],
+  ['edited once more', 'too late, after a page that ended before it stored that'],
+] as const)(
+  'an edit that never left stays here when its message is %s, and if that comes %s, both sides have the same words',
+  async (what, when) => {
+    const { outbox, store, services, world } = outboxHarness();
+    const row = () => store.get().conversations[BEA]![0]!;
+    const [first, source] = [row(), { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 }];
+    const last = what === 'unsent' ? encodeRecallControl(T) : encodeEditControl(T, 'best', T + 12);
+    const words = [encodeEditControl(T, 'unwise', T + 10), encodeEditControl(T, 'unwise, too', T + 11), last];
+    world.isOnline = false;
+    for (const [i, text] of words.entries()) {
+      const former = row();
+      if (text !== last || !when.includes('page'))
+        applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+      await outbox.deliver({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+    }
+    if (when !== 'in time') vi.setSystemTime(T + 3_600_000);
+    world.isOnline = true;
+    world.accepts = Date.now;
+    await outbox.flush();
+    expect(world.relayed).toEqual(when === 'in time' ? [last] : []);
+    if (when !== 'in time') expect(row()).toEqual(first);
+    else expect(row().recalled ? 'unsent' : decodeEnvelope(row().text).body).toBe(what === 'unsent' ? what : 'best');
+  },
+);
 
 test('a text stays unsent that two tabs have unsent, though the second word comes too late', async () => {
   const { outbox, store, services, world } = outboxHarness();
@@ -938,6 +994,24 @@ test('what speaks of a text that was written a moment ago leaves behind it, thou
   await vi.advanceTimersByTimeAsync(1_000);
   expect(await Promise.all(leaving)).toEqual([{ outcome: 'sent' }, { outcome: 'sent' }]);
   expect(world.relayed).toEqual([text(T).text, reaction]);
+});
+
+test.each<[what: string, before: string | undefined, word: string]>([
+  ['a reaction arrives after its text', undefined, encodeReactionControl(T, '❤️', ME)],
+  ['an edit arrives after its text', undefined, encodeEditControl(T, 'new text', T + 9)],
+  ['the last reaction arrives last', encodeReactionControl(T, '👍', BEA), encodeReactionControl(T, '❤️', BEA)],
+])('%s, though the connection fails for a moment just before it leaves', async (_what, before, word) => {
+  const { outbox, world, text } = outboxHarness();
+  const taken: string[] = [];
+  world.accepts = (sent) => {
+    if (world.relayed.length === 1) return false;
+    taken.push(sent);
+    return true;
+  };
+  void outbox.deliver(before ? { ...text(T + 8), text: before, notify: false } : text(T));
+  void outbox.deliver({ ...text(T + 9), text: word, notify: false });
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(taken).toEqual(before ? [word] : [text(T).text, word]);
 });
 
 test('what is written while an earlier text leaves after an outage stays behind it', async () => {

@@ -6,7 +6,7 @@
 
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
-import { isChannelDid } from '../../foundation/did';
+import { includesDid, isChannelDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
 import type { Did, GroupId } from '../../foundation/records';
 import type { Gap } from '../../protocol/controls/messageControls';
@@ -16,18 +16,19 @@ import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { selectWaiting } from '../selectWaiting';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
-import { changesOf, envelopeIdOf, type MessageOutboxEntry, type NewEntry, newEntry } from './entryState';
+import { changesOf, type MessageOutboxEntry, type NewEntry, newEntry } from './entryState';
 import { createLateChanges } from './lateChanges';
 import { createLeave, type Delivery } from './leave';
 import { createLeavingRows } from './leavingRows';
 import { createOwnEffects } from './ownEffects';
-import { createPersistentQueue, type Jobs, type NewJob, type QueueDeps } from './persistentQueue';
+import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { PORTION } from './portions';
 import { createResending } from './resending';
 import { createSealing } from './sealing';
 import { createSettling } from './settling';
+import { takeOutWaiting } from './takeOutWaiting';
 import { createUserChanges } from './userChanges';
-import { readWaiting, signalOf } from './waitingSignals';
+import { readWaiting, subjectOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
 /** Where texts wait that leave at a chosen time. */
@@ -51,20 +52,9 @@ type Deps = QueueDeps & {
 };
 type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout' | 'withdraw'>;
 
-/** An unsending removes its message from the outbox in the same write. If the page ended in between, the message would still be sent. */
-function takeOutUnsent(job: NewJob<MessageOutboxEntry>, entries: Jobs<MessageOutboxEntry>): NewJob<MessageOutboxEntry> {
-  if (job.notify !== false || !job.changes || signalOf(job)?.kind !== 'recall') return job;
-  const { former } = job.changes;
-  const { [former.id]: unsent } = entries;
-  delete entries[former.id];
-  // What nobody has is never unsent too late.
-  if (unsent?.state.name === 'written') return { ...job, changes: undefined };
-  return { ...job, changes: { former, envelopeId: unsent && envelopeIdOf(unsent) } };
-}
-
 export function createMessageOutbox({ store, services, clock, ...queueDeps }: Deps) {
   const { now } = queueDeps;
-  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, takeOutUnsent);
+  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, takeOutWaiting);
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const isReady = () => isConnected(store.get(), services.session);
 
@@ -113,13 +103,18 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     // Nothing is left to do for a text that was taken back.
     if (!entry) return { outcome: 'sent' };
     user.withdraw([changesOf(entry)?.envelopeId]);
-    if (!isReady()) {
-      rows.showChange(entry, true);
-      return { outcome: 'parked' };
+    if (isReady()) {
+      await clock.whenKnown();
+      const leave = () =>
+        leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
+      await leave();
+      // It speaks of a message that this tab has just handed over.
+      const subject = subjectOf(job, store.get().myIdentity?.did);
+      if (!own.delivery && subject && (await leaving.answerTo(subject))) await leave();
+      if (own.delivery) return own.delivery;
     }
-    await clock.whenKnown();
-    await leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
-    return (await own.delivery) ?? { outcome: 'parked' };
+    await rows.showWaitingChange(entry);
+    return { outcome: 'parked' };
   }
 
   async function deliver(given: NewEntry, keep: Keep): Promise<Delivery> {
@@ -172,8 +167,6 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     try {
       const handed = await queue.exclusively(async () => {
         await clock.whenKnown();
-        const toRead = (await queue.getAll()).filter(effects.isNewHere);
-        if (toRead.length) await services.stateSaver.reread(toRead.map(({ conversationId }) => conversationId));
         return leaveAll();
       });
       await wakeWhenDue();
@@ -261,8 +254,11 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
         return;
       }
       const rows = resending.missedBy(did, gaps, groupId);
-      const texts = rows.map(({ text }) => sealing.withWay({ conversationId: groupId, text }));
-      await services.features.outbound.groups?.sendAgain(groupId, did, texts);
+      for (const areRead of [true, false]) {
+        const some = rows.filter(({ readByDids }) => includesDid(readByDids, did) === areRead);
+        const texts = some.map(({ text }) => sealing.withWay({ conversationId: groupId, text }));
+        await services.features.outbound.groups?.sendAgain(groupId, did, texts, areRead);
+      }
     },
 
     stop: (): void => clearTimeout(timer),

@@ -53,10 +53,10 @@ export function createResending({ store, services, now, update }: Deps) {
   const editWord = (row: ChatMessage) =>
     encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, row.editedAt);
 
-  /** As others have it, or will: an edit that waits goes behind it, and may yet come too late. */
-  function withoutWaitingEdits(entries: Entries, row: ChatMessage): ChatMessage {
-    const edits = Object.values(entries).filter((entry) => changesOf(entry)?.former.id === row.id);
-    const [first] = edits.sort((a, b) => a.createdAt - b.createdAt);
+  /** As others have it, or will: an edit or unsending that waits goes behind it, and may yet come too late. */
+  function withoutWaitingChanges(entries: Entries, row: ChatMessage): ChatMessage {
+    const changes = Object.values(entries).filter((entry) => changesOf(entry)?.former.id === row.id);
+    const [first] = changes.sort((a, b) => a.createdAt - b.createdAt);
     return (first && changesOf(first)?.former) ?? row;
   }
 
@@ -86,7 +86,7 @@ export function createResending({ store, services, now, update }: Deps) {
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
     for (const [i, row] of rows.entries()) {
       const { id } = row;
-      const said = withoutWaitingEdits(entries, row);
+      const said = withoutWaitingChanges(entries, row);
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
       entries[id] = { ...common, id, text: said.text, state: { name: 'owed' }, ...before[i], createdAt };
@@ -132,11 +132,11 @@ export function createResending({ store, services, now, update }: Deps) {
       (row) => !row.isSystem && !isAgentDid(row.senderDid) && !lost.includes(row),
     );
     for (const row of theirs.slice(-MOST_AT_ONCE)) {
-      const { id, isSelf, recalled, isEdited } = row;
       const reaction = ownReaction(did, row);
-      if (reaction) tell(id + 0.5, reaction);
-      if (isSelf && recalled) tell(id + 0.25, encodeRecallControl(sharedIdOf(row)));
-      else if (isSelf && isEdited) tell(id + 0.25, editWord(row));
+      if (reaction) tell(row.id + 0.5, reaction);
+      const said = withoutWaitingChanges(entries, row);
+      if (said.isSelf && said.recalled) tell(row.id + 0.25, encodeRecallControl(sharedIdOf(row)));
+      else if (said.isSelf && said.isEdited) tell(row.id + 0.25, editWord(said));
     }
   }
 

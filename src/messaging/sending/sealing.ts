@@ -41,7 +41,8 @@ export function createSealing({ store, services, now }: Deps) {
     const row = own.find((one) => sharedIdOf(one) === id);
     const place = placeOf(id, leftAt ?? id);
     const passage = row?.takenAt
-      ? passageOf(row)
+      ? // A later edit of it may wait behind it.
+        passageOf(row.text === text ? row : { ...row, isEdited: undefined })
       : { place: place === id ? undefined : place, takenAt: isAgain && leftAt };
     return withPassage(text, { ...passage, former: formerOfLeaving(did, id, own) });
   }

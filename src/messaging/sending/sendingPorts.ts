@@ -20,8 +20,8 @@ export type GroupSending = {
       id?: string;
     },
   ): Promise<{ recipients: readonly Did[]; fanout: RelayEnvelope }>;
-  /** Texts that have left, for one member who never got them. */
-  sendAgain(groupId: GroupId, to: Did, texts: readonly string[]): Promise<void>;
+  /** Texts that have left, for one member's device that never got them. `areRead`: they have read them on another one. */
+  sendAgain(groupId: GroupId, to: Did, texts: readonly string[], areRead: boolean): Promise<void>;
   /** Keys, invitations and requests that still have to leave: to one person, or all. */
   flushSenderKeys(receiverDid?: Did): Promise<unknown>;
   /** A new session with this person has begun: their answers, and the questions to them, may be lost with the former one. */

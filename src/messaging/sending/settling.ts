@@ -136,7 +136,7 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     if (!lateChanges.hasTakenPlace(entry, takenAt))
       rows.noteTaken(told, notedAt, { isDoubted: accepted === true, arrivedBefore, leftAt });
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
-    rows.showChange(entry, false);
+    if (!(await lateChanges.isChangedAgain(entry))) rows.showChangeTaken(entry);
     return strikeOnceStored(entry, takenAt, envelopeId);
   }
 

@@ -24,14 +24,8 @@ export function reactedTo(entry: Entry): string | null {
   return reaction?.kind === 'react' ? `${entry.conversationId} ${reaction.author} ${reaction.msgId}` : null;
 }
 
-/** When there are several reactions to one message, the last one holds. */
-export function isOutdone(entry: MessageOutboxEntry, entries: readonly MessageOutboxEntry[]): boolean {
-  const message = reactedTo(entry);
-  return message !== null && entries.some((other) => other.createdAt > entry.createdAt && reactedTo(other) === message);
-}
-
 /** The user's message that a signal speaks of. */
-function subjectOf(entry: Entry, me: Did | undefined): MessageId | undefined {
+export function subjectOf(entry: Entry, me: Did | undefined): MessageId | undefined {
   const control = signalOf(entry);
   if (!control || !('msgId' in control)) return undefined;
   const isOthers = 'author' in control && control.author && !sameDid(control.author, me);
@@ -41,8 +35,9 @@ function subjectOf(entry: Entry, me: Did | undefined): MessageId | undefined {
 export type Waiting = { entries: MessageOutboxEntry[]; isEarly(entry: MessageOutboxEntry): boolean };
 
 /**
- * What waits in the outbox, and which signals have to wait for what they speak of: nobody has that yet, since its file is still on
- * the way. A text moves from the uploads to the outbox: whoever reads these the other way round may find it in neither.
+ * What waits in the outbox, and which signals are early: the gateway has yet to take the message that they speak of, and readers drop a
+ * reaction to a message that they do not have. A text moves from the uploads to the outbox, so they are read in this order: otherwise it might
+ * be found in neither.
  */
 export async function readWaiting(
   read: () => Promise<MessageOutboxEntry[]>,
@@ -55,8 +50,7 @@ export async function readWaiting(
     entries,
     isEarly(entry) {
       const subject = subjectOf(entry, me);
-      if (subject === undefined) return false;
-      return uploads.has(subject) || entries.some(({ id, createdAt }) => id === subject && createdAt > entry.createdAt);
+      return subject !== undefined && (uploads.has(subject) || entries.some(({ id }) => id === subject));
     },
   };
 }

@@ -38,7 +38,7 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
   } as AppState);
 
 /** The account is on this device alone. */
-export const onlyDevice = { mayTell: () => true };
+export const onlyDevice = { mayTell: () => true, isOurs: () => true };
 /** Its user does not hide. */
 export const inTheOpen = { mayAnswer: () => true, whenMayAnswer: async () => {} };
 

@@ -12,7 +12,7 @@ import type { WaitingControl } from '../../messaging/controlKinds';
 import type { UploadJob } from '../../messaging/media/mediaOutbox';
 import type { MessageOutboxEntry } from '../../messaging/sending/entryState';
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
-import { isOutdone, signalOf } from '../../messaging/sending/waitingSignals';
+import { signalOf } from '../../messaging/sending/waitingSignals';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import type { MomentsEvent } from '../../protocol/controls/momentsEvent';
 import type { LetterTag } from '../../protocol/groups/groupPayloads';
@@ -56,8 +56,8 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
       // The new link of a group, for its members.
       const control = signalOf(entry);
       if (!control) return ['group'];
-      // Nobody would take it any more, or a later one holds.
-      if (entry.state.name === 'late' || isOutdone(entry, entries)) return [];
+      // Nobody would take it any more.
+      if (entry.state.name === 'late') return [];
       return Object.hasOwn(signals, control.kind) ? [signals[control.kind as WaitingControl]] : [];
     });
   },

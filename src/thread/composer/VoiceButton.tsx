@@ -135,6 +135,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
       <IconButton
         ref={button}
         label={t(phase === 'free' ? 'voice.stopSend' : 'voice.holdAria')}
+        hint={phase === 'free' ? undefined : t('voice.holdHint')}
         className={classes(className, styles.button, isRecording && styles.recording)}
         data-cancelling={phase === 'cancelling' || undefined}
         {...handlers}

@@ -7,6 +7,7 @@ import { setLocale } from '../../foundation/translate';
 import { changeRows } from '../../messaging/changeRows';
 import { appendMessages } from '../../messaging/conversations';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
+import { encodeDecryptFailControl } from '../../protocol/controlMessage';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { letMove } from '../../ui/testing/letMove';
 import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
@@ -109,6 +110,42 @@ test('after a flight back over midnight a text of yesterday is one of today at o
   await moveTo('Pacific/Honolulu');
   document.dispatchEvent(new Event('visibilitychange'));
   await expect.element(page.getByText('Today'), { timeout: 30_000 }).toBeVisible();
+});
+
+test('one line counts the messages that cannot be decrypted yet, until their texts take their places', async () => {
+  const undecrypted = (id: number) =>
+    message(id, encodeDecryptFailControl('group', true), { canSyncGroup: true, groupId: GROUP });
+  const at = (minute: number) => NOON + minute * MINUTE;
+  const fixture = open(
+    [
+      undecrypted(at(0)),
+      message(at(1), 'What do you mean?', { senderDid: CAL }),
+      undecrypted(at(2)),
+      undecrypted(at(3)),
+      message(at(4), 'I see', { senderDid: CAL }),
+    ],
+    { activeContactDid: GROUP },
+  );
+  fixture.services.features.thread.syncGroupKey = fixture.record('sync');
+  const line = (n: number) => `${n} messages cannot be decrypted until their senders are online`;
+  await expect.poll(() => texts().slice(-6, -1)).toEqual([line(3), 'Sync group key', '小', '小雨', 'I see']);
+  expect(texts().join()).not.toContain('Could not decrypt');
+  await page.getByRole('button', { name: 'Sync group key' }).click();
+  expect(fixture.calls).toEqual([['sync', GROUP]]);
+
+  const fill = (id: number, text: string) =>
+    fixture.store.set('conversations', (all) => ({
+      ...all,
+      [GROUP]: all[GROUP]!.map((row) => (row.id === id ? message(id, text) : row)),
+    }));
+  fill(at(0), 'Shall we go?');
+  await expect.poll(() => texts()).toContain(line(2));
+  expect(texts().indexOf('Shall we go?')).toBeLessThan(texts().indexOf('What do you mean?'));
+  fill(at(3), 'To the lake');
+  // The last one names its sender.
+  await expect.poll(() => texts().join()).toContain('Could not decrypt this group message');
+  fill(at(2), 'Tomorrow');
+  await expect.poll(() => texts().join()).not.toMatch(/decrypt/);
 });
 
 test('nothing that a peer writes becomes markup', async () => {

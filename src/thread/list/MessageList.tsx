@@ -13,6 +13,7 @@ import { useToday } from '../../ui/useNow';
 import { MessageRow } from '../row/MessageRow';
 import { rowPlacement } from '../row/rowPlacement';
 import { ThreadSceneProvider, useNewThreadScene, useThreadScene } from '../row/threadScene';
+import { countUndecrypted } from './countUndecrypted';
 import { JumpToLatest } from './JumpToLatest';
 import { KeepPlace } from './KeepPlace';
 import { MenuButton } from './MenuButton';
@@ -48,7 +49,8 @@ function OpenThread(props: MessageListProps) {
   // Days begin elsewhere once the device has come to another time zone.
   useToday();
   const { messageActions } = useServices();
-  const messages = useApp((state) => messagesOf(state.conversations, did));
+  const all = useApp((state) => messagesOf(state.conversations, did));
+  const messages = useMemo(() => countUndecrypted(all, (n) => t('groupErr.undecrypted', { n })), [all, t]);
   const unreadDividerId = useApp((state) => state.unreadDividerId);
   const isAiThinking = useApp((state) => Boolean(state.openQuestions[normalizeDid(did)]));
   const sendError = useApp((state) => state.sendError);

@@ -11,7 +11,7 @@ import { useThreadScene } from './threadScene';
 /** Who answered with which emoji; pressing one joins in or steps back. */
 export function ReactionBar({ message }: { message: ChatMessage }) {
   const t = useT();
-  const { me, actions } = useThreadScene();
+  const { me, actions, isClosed } = useThreadScene();
   const [pickerAnchor, setPickerAnchor] = useState<HTMLElement | null>(null);
   const myDid = me?.did ?? '';
   return (
@@ -24,13 +24,14 @@ export function ReactionBar({ message }: { message: ChatMessage }) {
           aria-pressed={includesDid(dids, myDid)}
           title={t('thread.reactors', { n: dids.length })}
           tabIndex={-1}
+          disabled={isClosed}
           onClick={() => actions.react(message, emoji)}
         >
           {emoji}
           {dids.length > 1 && ` ${dids.length}`}
         </button>
       ))}
-      {!isAgentDid(message.senderDid) && (
+      {!isClosed && !isAgentDid(message.senderDid) && (
         <button
           type="button"
           className={styles.pill}

@@ -15,7 +15,7 @@ function useSender(message: ChatMessage) {
   const t = useT();
   const scene = useThreadScene();
   const visual = senderVisualFor(message, scene);
-  const canMention = scene.contact.isGroup && !message.isSelf && !isAgentDid(message.senderDid);
+  const canMention = scene.contact.isGroup && !scene.isClosed && !message.isSelf && !isAgentDid(message.senderDid);
   return {
     visual,
     mention: canMention && {

@@ -35,6 +35,7 @@ function Line({ message }: Pick<Props, 'message'>) {
       <Notice>
         {text}
         {message.isSelf && <Waits message={message} />}
+        {message.canSyncGroup && <SyncButton message={message} />}
       </Notice>
     );
   }
@@ -45,6 +46,18 @@ function Line({ message }: Pick<Props, 'message'>) {
 const Notice = ({ warns, children }: { warns?: boolean; children: ReactNode }) => (
   <p className={classes(styles.notice, warns && styles.warning)}>{children}</p>
 );
+
+/** Asks the members for the keys of messages that cannot be decrypted yet. */
+function SyncButton({ message }: Pick<Props, 'message'>) {
+  const t = useT();
+  const { did, actions } = useThreadScene();
+  if (!actions.syncGroupKey) return null;
+  return (
+    <button type="button" className={styles.action} onClick={() => actions.syncGroupKey?.(message.groupId ?? did)}>
+      {t('groupErr.syncGroupKey')}
+    </button>
+  );
+}
 
 /** A change of a group that nobody else has seen yet. */
 function Waits({ message }: Pick<Props, 'message'>) {

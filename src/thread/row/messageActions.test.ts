@@ -86,6 +86,7 @@ const changes: [
     isParked?: boolean;
     thread?: Partial<Contact>;
     text?: string;
+    status?: ChatMessage['status'];
   },
   expected: { isDone: boolean; tells: boolean; says: TextKey | null },
 ][] = [
@@ -99,6 +100,12 @@ const changes: [
     { age: 1e9, isParked: true },
     { isDone: true, tells: false, says: 'toast.recalled' },
   ],
+  [
+    'that may have left or not, minutes later',
+    'recall',
+    { age: 600_000, status: 'sending', delivery: 'parked' },
+    { isDone: true, tells: true, says: 'toast.recallWaits' },
+  ],
   ['offline', 'recall', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.recallWaits' }],
   [
     'in a closed group',
@@ -109,6 +116,12 @@ const changes: [
   ['at the last moment', 'edit', { age: 120_000 }, { isDone: true, tells: true, says: 'toast.edited' }],
   ['too late', 'edit', { age: 120_001 }, { isDone: false, tells: false, says: 'toast.editTooOld' }],
   ['before it left', 'edit', { isParked: true }, { isDone: true, tells: false, says: 'toast.edited' }],
+  [
+    'that nobody has, minutes later',
+    'edit',
+    { age: 600_000, status: 'sending', isParked: true },
+    { isDone: true, tells: false, says: 'toast.edited' },
+  ],
   ['offline', 'edit', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.editWaits' }],
   ['to nothing', 'edit', { text: ' \n' }, { isDone: false, tells: false, says: 'toast.editEmpty' }],
   ['to the same', 'edit', { text: ' helo' }, { isDone: false, tells: false, says: null }],
@@ -121,8 +134,8 @@ const changes: [
 ];
 test.each(changes)(
   '%s: %s',
-  async (_why, change, { age = 1_000, delivery, isParked, thread, text = 'hello' }, expected) => {
-    const { sendRecall, sendEdit, world, control, toast, row } = harness([own()], {
+  async (_why, change, { age = 1_000, delivery, isParked, thread, text = 'hello', status = 'sent' }, expected) => {
+    const { sendRecall, sendEdit, world, control, toast, row } = harness([own('helo', { status })], {
       contacts: [person(BEA, 'Bea', thread)],
     });
     Object.assign(world, { time: T + age, isParked, delivery: { outcome: delivery ?? 'sent' } });

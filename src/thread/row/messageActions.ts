@@ -14,9 +14,10 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
+import { closureOf } from '../../messaging/conversationKind';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
-import { canBeNamed, findMessage, leftAtOf, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
-import { canForward, isAnswerToGroup } from '../../messaging/messageRules';
+import { canBeNamed, findMessage, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
+import { canForward, isAnswerToGroup, isEditInTime, isRecallInTime } from '../../messaging/messageRules';
 import { quoteOf } from '../../messaging/quoteOf';
 import { reactionWord } from '../../messaging/reactionWord';
 import { selectNamed } from '../../messaging/selectNamed';
@@ -24,7 +25,6 @@ import { isConnected } from '../../messaging/session';
 import { endEdit, keepComposer, setComposer } from '../../messaging/stored/drafts';
 import { encodeEditControl, encodeRecallControl, type PeerControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
-import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnvelope';
 
 /** The first is the one of a double tap. */
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;
@@ -68,6 +68,12 @@ export function createMessageActions(deps: Deps) {
     return why ? null : open;
   }
 
+  /** Nobody would hear of a reaction there, nor of an answer. */
+  function isClosed(did: Did): boolean {
+    const thread = findContact(store.get().contacts, did);
+    return thread !== undefined && closureOf(store.get(), thread) !== null;
+  }
+
   /** What the others are told takes effect here at once. */
   const applyOwn = (threadDid: Did, actorDid: Did, control: PeerControl) =>
     applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
@@ -98,6 +104,7 @@ export function createMessageActions(deps: Deps) {
   }
 
   async function sendReaction(did: Did, msgId: MessageId, emoji: string): Promise<void> {
+    if (isClosed(did)) return;
     const open = openFor(did);
     const messages = messagesOf(store.get().conversations, did);
     const message = messages.find(({ id }) => id === msgId);
@@ -141,7 +148,8 @@ export function createMessageActions(deps: Deps) {
     /** The reaction of a double tap. The bubble gets its short animation. */
     quickReactOnBubble(message: ChatMessage, bubble?: HTMLElement): void {
       const { activeContactDid: did } = store.get();
-      if (message.isSystem || message.recalled || isAgentDid(message.senderDid) || !conversation(did)) return;
+      if (message.isSystem || message.recalled || isAgentDid(message.senderDid)) return;
+      if (!conversation(did) || isClosed(did)) return;
       Haptics.light();
       if (!matchMedia('(prefers-reduced-motion: reduce)').matches)
         bubble?.animate({ transform: ['scale(1)', 'scale(1.04)', 'scale(0.98)', 'scale(1)'] }, POP_MS);
@@ -153,7 +161,7 @@ export function createMessageActions(deps: Deps) {
     },
 
     beginReplyToMsg(message: ChatMessage, did: Did = store.get().activeContactDid): void {
-      if (message.isSystem || message.recalled || !did) return;
+      if (message.isSystem || message.recalled || !did || isClosed(did)) return;
       bringUp(did);
       // An answer is a new message.
       endEdit(store, 'keep');
@@ -183,7 +191,7 @@ export function createMessageActions(deps: Deps) {
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       // The others no longer forget it then, so it goes on unless nobody has it yet.
-      const isLate = !withinRecallWindow(leftAtOf(message), now());
+      const isLate = !isRecallInTime(message, now());
       const word = encodeRecallControl(sharedId);
       // Here an answer bears the assistant's name, and the user's own everywhere else.
       const show = () =>
@@ -205,7 +213,7 @@ export function createMessageActions(deps: Deps) {
       const newText = text.trim();
       if (!newText) return toast('toast.editEmpty');
       if (newText === messageContent(message).body) return;
-      if (!withinEditWindow(leftAtOf(message), now())) return toast('toast.editTooOld');
+      if (!isEditInTime(message, now())) return toast('toast.editTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
       // By a clock that was set back it would be the earlier word.

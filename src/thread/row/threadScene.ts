@@ -7,6 +7,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Did, GroupId, Identity, MediaDescriptor } from '../../foundation/records';
 import type { Translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
+import { closureOf } from '../../messaging/conversationKind';
 import type { MessageName } from '../../messaging/messageReducers';
 import { selectNamed } from '../../messaging/selectNamed';
 import { callsOf } from '../../messaging/sending/mentions';
@@ -16,6 +17,8 @@ export type ThreadScene = {
   did: Did;
   /** Made up for somebody who is in no list yet. */
   contact: Contact;
+  /** The user cannot write there, so nobody would hear of a reaction or mention either. */
+  isClosed: boolean;
   contacts: readonly Contact[];
   me: Identity | null;
   myAvatarPhoto: MediaDescriptor | null;
@@ -84,10 +87,14 @@ export function useNewThreadScene(did: Did, actions: RowActions): ThreadScene {
   const contacts = useShownContacts();
   const me = useApp((state) => state.myIdentity);
   const myAvatarPhoto = useApp((state) => state.myAvatarPhoto);
+  const contact = useMemo(
+    () => findContact(contacts, did) ?? { did: normalizeDid(did), name: didFallbackName(did) },
+    [contacts, did],
+  );
+  const isClosed = useApp((state) => closureOf(state, contact) !== null);
   return useMemo(() => {
-    const contact = findContact(contacts, did) ?? { did: normalizeDid(did), name: didFallbackName(did) };
     const names = () => (contact.isGroup ? mentionNames(contact, contacts, me, t) : []);
     const mentions = mentionRules(names, me, t('common.me'));
-    return { did, contact, contacts, me, myAvatarPhoto, mentions, actions };
-  }, [did, contacts, me, myAvatarPhoto, actions, t]);
+    return { did, contact, isClosed, contacts, me, myAvatarPhoto, mentions, actions };
+  }, [did, contact, isClosed, contacts, me, myAvatarPhoto, actions, t]);
 }

@@ -9,6 +9,7 @@ import type { ChatMessage, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact } from '../../messaging/contactList';
+import { closureOf } from '../../messaging/conversationKind';
 import { canEdit, canForward, canRecall } from '../../messaging/messageRules';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
@@ -45,6 +46,7 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
   const now = sharedNow();
   const isMuted = messageSender.whyNot(did) !== undefined;
   const thread = useApp((state) => findContact(state.contacts, did));
+  const isClosed = useApp((state) => thread !== undefined && closureOf(state, thread) !== null);
   const mine = useApp((state) => reactionOf(message, state.myIdentity?.did ?? ''));
 
   const [, copyText] = useCopy();
@@ -66,24 +68,28 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
 
   return (
     <>
-      <div className={styles.reactions}>
-        {QUICK_REACTIONS.map((emoji) => (
-          <button
-            key={emoji}
-            type="button"
-            className={styles.reaction}
-            aria-pressed={emoji === mine}
-            onClick={() => {
-              Haptics.light();
-              close();
-              void messageActions.sendReaction(did, message.id, emoji);
-            }}
-          >
-            {emoji}
-          </button>
-        ))}
-      </div>
-      {row('msg.reply', <Reply size={20} />, 'medium', () => messageActions.beginReplyToMsg(message, did))}
+      {!isClosed && (
+        <div className={styles.reactions}>
+          {QUICK_REACTIONS.map((emoji) => (
+            <button
+              key={emoji}
+              type="button"
+              className={styles.reaction}
+              aria-pressed={emoji === mine}
+              onClick={() => {
+                Haptics.light();
+                close();
+                void messageActions.sendReaction(did, message.id, emoji);
+              }}
+            >
+              {emoji}
+            </button>
+          ))}
+        </div>
+      )}
+      {!isClosed &&
+        !isMuted &&
+        row('msg.reply', <Reply size={20} />, 'medium', () => messageActions.beginReplyToMsg(message, did))}
       {canForward(message) &&
         row('msg.forward', <Forward size={20} />, 'medium', () =>
           openSheet(store, 'forward', { did, messages: [message] }),
@@ -102,6 +108,7 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
         store.set('selection', { did, msgIds: new Set([message.id]) }),
       )}
       {canRecall(message, now, thread) &&
+        !isClosed &&
         row('msg.recall', <Undo2 size={20} />, 'warning', () => void messageActions.sendRecall(did, message))}
       {row('msg.deleteLocal', <Trash2 size={20} />, 'warning', () =>
         messageActions.batchDeleteMessages(did, [message.id]),

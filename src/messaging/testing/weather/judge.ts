@@ -75,6 +75,7 @@ export function expectAgreement(world: World): void {
   // One whose time was over when it came has arrived, and is never shown.
   for (const [name, { isReportedEarly, disappears }] of texts.all)
     if (isReportedEarly && !disappears) fail(world, 'A message counted as delivered before it had arrived', name);
+  for (const words of texts.readThoughKeptBack()) fail(world, 'Others read what was unsent before it left', words);
   expectTrueMarks(world, views);
 }
 
@@ -85,6 +86,7 @@ function expectTrueMarks(world: World, views: readonly View[]): void {
     views.some((view) => view.name === reader && view.rows.some((row) => row.isUnread && nameOf(bodyOf(row)) === name));
   for (const { rows } of views)
     for (const row of rows) {
+      if (row.isChangeWaiting) fail(world, 'A change is pending for ever', bodyOf(row));
       if (!row.isSelf || row.recalled) continue;
       const text = world.texts.of(bodyOf(row));
       if (text.isGoneFor.size) continue;

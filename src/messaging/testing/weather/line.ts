@@ -14,6 +14,7 @@ export type Line = ReturnType<typeof createLine>;
 
 export function createLine(gateway: Gateway, chance: Chance) {
   let state: LineState = 'good';
+  let setAt = Date.now();
   /** Closes a socket that is open. */
   const open = new Set<() => void>();
 
@@ -29,6 +30,8 @@ export function createLine(gateway: Gateway, chance: Chance) {
   return {
     isOnline: () => state !== 'cut',
     isGood: () => state === 'good',
+    /** When it last became what it is. */
+    setAt: () => setAt,
 
     openSocket(page: Page): GatewaySocket {
       let take: ReturnType<Gateway['connect']> | undefined;
@@ -69,6 +72,7 @@ export function createLine(gateway: Gateway, chance: Chance) {
     set(next: LineState) {
       const [isOver, isBack] = [next === 'cut', next === 'good' && state !== 'good'];
       state = next;
+      setAt = Date.now();
       if (isOver || isBack) for (const end of [...open]) end();
     },
   };

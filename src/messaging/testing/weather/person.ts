@@ -8,7 +8,7 @@ import type { Kv } from '../../../device/kv';
 import { createMemoryKv } from '../../../device/testing/memoryKv';
 import { watchedKv } from '../../../device/testing/watchedKv';
 import { markPendingDeviceTransfer } from '../../../foundation/pendingDeviceTransfer';
-import type { ChatMessage, Contact, Did } from '../../../foundation/records';
+import type { ChatMessage, Contact, Conversations, Did } from '../../../foundation/records';
 import { createContactStore } from '../../stored/contactStore';
 import { createHistoryStore } from '../../stored/historyStore';
 import type { Gateway } from './gateway';
@@ -139,6 +139,7 @@ export async function createPerson(name: string, world: World) {
     },
     reconnect: () => inLeadingTab((app) => app.reconnect()),
     isOnline: () => phone.line.isGood(),
+    lineSetAt: () => phone.line.setAt(),
     setLine(state: Parameters<typeof phone.line.set>[0]) {
       phone.line.set(state);
       if (state !== 'good') return;
@@ -158,13 +159,22 @@ export async function createPerson(name: string, world: World) {
       const page = openPage(next.device);
       await inPage(page, async () => {
         markPendingDeviceTransfer();
-        await moveIn(next.disk, contacts, withChats ? conversations : {});
+        await moveIn(next.disk, contacts, withChats ? withoutMarks(conversations) : {});
       });
       closePage(page);
       await open();
     },
   };
 }
+
+/** What waited in the old phone's outbox does not move, so a backup leaves out the marks that say so. */
+const withoutMarks = (conversations: Conversations): Conversations =>
+  Object.fromEntries(
+    Object.entries(conversations).map(([did, rows]) => [
+      did,
+      rows.map((row) => ({ ...row, isChangeWaiting: undefined })),
+    ]),
+  );
 
 async function moveIn(
   kv: Kv,

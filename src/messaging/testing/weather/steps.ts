@@ -79,6 +79,31 @@ export const DAILY: Steps = [
     }),
   ],
   [
+    4,
+    'edits and unsends without a line',
+    async (context) => {
+      const { person, tab, texts, chance } = context;
+      person.setLine('cut');
+      const cutAt = person.lineSetAt();
+      // All tabs know by then.
+      await sleep(500);
+      const act = user(async ({ app, did, rows }) => {
+        const row = rows.findLast(isOwn);
+        if (!row) return;
+        const words = `${bodyOf(row)}!${Date.now()}`;
+        texts.changed(words, person.name);
+        texts.unsent(words);
+        await app.services.messageActions.sendEdit(did, row.id, words);
+        const edited = app.thread(did).find(({ id }) => id === row.id);
+        if (edited) await app.services.messageActions.sendRecall(did, edited);
+        if (person.lineSetAt() === cutAt) texts.keptBack(words);
+      });
+      if (person.tabs.includes(tab)) void act(context);
+      await sleep(500 + chance.below(2_000));
+      person.setLine('good');
+    },
+  ],
+  [
     8,
     'reacts',
     user(({ person, app, did, rows, chance, texts }) => {

@@ -28,6 +28,9 @@ export const nameOf = (body: string): string => /^[a-z]+\d+/.exec(body)?.[0] ?? 
 
 export function createTexts() {
   const all = new Map<string, Text>();
+  /** All that anybody has read of others. */
+  const wordsRead = new Set<string>();
+  const keptBack: string[] = [];
   const of = (body: string): Text => {
     const text = all.get(nameOf(body));
     if (!text) throw new Error(`Nobody wrote "${body}"`);
@@ -54,6 +57,9 @@ export function createTexts() {
     unsent(body: string) {
       of(body).isUnsent = true;
     },
+    /** Its writer had no connection from before these words were written until they were unsent. */
+    keptBack: (body: string) => void keptBack.push(body),
+    readThoughKeptBack: () => keptBack.filter((body) => wordsRead.has(body)),
     deleted: (body: string, by: string) => void of(body).isGoneFor.add(by),
     /** To a new phone. Messages and changes that had yet to leave the old one are lost. Without chats, only what the user had not seen comes again. */
     movedBy(by: string, withChats: boolean) {
@@ -75,6 +81,7 @@ export function createTexts() {
           if (!text) continue;
           if (row.expireAt) text.disappears = true;
           text.seenBy.add(person);
+          if (text.by !== person) wordsRead.add(bodyOf(row));
           if ((row.status === 'delivered' || row.status === 'read') && text.seenBy.size < 2)
             text.isReportedEarly = true;
         }
