@@ -108,6 +108,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     takeFanout: messages.takeFanout,
     takePayload: createInboundPayloads(deps, { payloads, sharing, sendTexts, hearsay, timers, messages }),
     drainDecryptRetries: messages.drainAll,
+    askAgain: messages.askAgain,
     pendingKeys: sharing.countPending,
     forget: sharing.forget,
     tell: payloads.tell,

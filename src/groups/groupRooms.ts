@@ -13,6 +13,7 @@ export const groupRooms = ({ services }: Pick<App, 'services'>): GroupRooms => (
       buildGroupFanout: (...text) => services.groupKeys.buildGroupFanout(...text),
       sendAgain: (...texts) => services.groupKeys.sendAgain(...texts),
       flushSenderKeys: (did) => services.groupKeys.flushSenderKeys(did),
+      askAgain: (did) => services.groupKeys.askAgain(did),
       drainDecryptRetries: () => services.groupKeys.drainDecryptRetries(),
     },
   },

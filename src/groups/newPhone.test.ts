@@ -231,3 +231,25 @@ test('what was written to a group waits until a full phone has room for the grou
   goOnline(phone);
   await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(['hello']));
 });
+
+test('a text from a new phone can be read though the gateway has lost its key, and the question for that is unreadable', async () => {
+  const [ann, bob, dan] = await people.friends('Ann', 'Bob', 'Dan');
+  const lab = await foundAndSeen(ann, 'Family', [bob, dan]);
+  await write(ann, lab, 'hello');
+  await write(dan, lab, 'hi');
+  for (const one of [ann, dan]) await eventually(() => expect(texts(one, lab)).toEqual(['hello', 'hi']));
+  goOffline(ann);
+  const phone = await (await loses(dan))();
+  await seesGroup(phone, lab, { members: didsOf(ann, bob, dan) });
+  await write(phone, lab, 'from my new phone');
+  await eventually(() => expect(texts(bob, lab)).toContain('from my new phone'));
+
+  const { gateway } = ann.services.session!;
+  gateway.onIncomingMessage(async (delivery) => {
+    if (delivery.envelope.type === 'GROUP_FANOUT') await ann.services.inboundDispatcher(delivery);
+  });
+  goOnline(ann);
+  await eventually(() => expect(ann.thread(lab).some(({ canSyncGroup }) => canSyncGroup)).toBe(true));
+  gateway.onIncomingMessage(ann.services.inboundDispatcher);
+  await eventually(() => expect(texts(ann, lab)).toContain('from my new phone'));
+});

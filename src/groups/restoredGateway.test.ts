@@ -123,7 +123,7 @@ test('whoever was removed since puts nobody out by the power that they had in th
   expect(groupOf(bob, lab)?.split).toMatchObject({ held: 0, missing: 1 });
 });
 
-test('a removal that the gateway has lost and does not take again holds up nothing else', async () => {
+test('a removal by a changed app, which names no members, comes back with the member who has read it, and holds up nothing else', async () => {
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal']);
   const [ann, bob, cal] = users as [TestUser, TestUser, TestUser];
@@ -131,22 +131,23 @@ test('a removal that the gateway has lost and does not take again holds up nothi
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   await eventually(() => expect(groupOf(bob, lab)?.admins).toEqual([bob.did]));
   const copy = asIfKilled(dataDir);
-  // Ann's app is a changed one: it names no members with a removal, and hands in nothing that is lost.
+  goOffline(bob);
+  // Ann's changed app hands in nothing that is lost.
   const { gateway } = ann.services.session!;
   gateway.onGroupSync(() => {});
   let filed = 0;
   gateway.onGroupCommit(() => void filed++);
   const stranger = `did:quor:${'a'.repeat(32)}`;
   await signChange(ann, lab, { kind: 'kick', did: stranger, name: '' }, 50);
-  await eventually(() => expect(groupOf(bob, lab)?.bannedDids).toEqual([stranger]));
+  await eventually(() => expect(groupOf(cal, lab)?.bannedDids).toEqual([stranger]));
 
-  goOffline(bob);
+  goOffline(cal);
   await restart(copy);
   await eventually(() => expect(gateway.isReady()).toBe(true));
   filed = 0;
   await signChange(ann, lab, { kind: 'notice', text: 'Bring tea' }, 51);
   await eventually(() => expect(filed).toBe(1));
-  goOnline(bob);
+  for (const user of [bob, cal]) goOnline(user);
   await bob.services.groupActions.handleRenameGroup(lab, 'Garden');
   for (const user of [bob, cal])
     await eventually(() => expect(viewOf(user, lab), user.name).toMatchObject({ name: 'Garden', banned: [stranger] }));

@@ -222,6 +222,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       for (const groupId of await late.groupIds()) await drain(groupId);
     },
 
+    async askAgain(did: Did): Promise<void> {
+      for (const { groupId, ...key } of late.forgetAsked(did)) await drain(groupId, key);
+    },
+
     /** Their answer to a request, or a new key by itself. */
     async keyCame(groupId: GroupId, key: Key): Promise<void> {
       if (late.answered(groupId, key)) await drain(groupId, key);

@@ -1,5 +1,5 @@
 /** Asks members for keys without which their messages do not open: not sooner and not more often than it helps. */
-import { normalizeDid } from '../../foundation/did';
+import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
 import { skRequestPayload } from '../../protocol/groups/groupPayloads';
@@ -81,6 +81,19 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
       if (!wasAsked) cameAt.set(groupId, performance.now());
       keys.delete(chainId);
       return needed.has(nameOf(groupId, { senderDid, chainId }));
+    },
+
+    /** Answers which keys of this person have not come though they were asked for. */
+    forgetAsked(did: Did): (Key & { groupId: GroupId })[] {
+      const lost: (Key & { groupId: GroupId })[] = [];
+      for (const [name, { keys, wasAsked }] of missing) {
+        const [groupId = '', senderDid = ''] = name.split(' ');
+        if (!wasAsked || !sameDid(senderDid, did)) continue;
+        for (const chainId of keys) lost.push({ groupId, senderDid, chainId });
+        missing.delete(name);
+      }
+      for (const message of asked) if (sameDid(message.split(' ')[0], did)) asked.delete(message);
+      return lost;
     },
 
     beginAnew(): void {

@@ -313,6 +313,10 @@ export function createLateMessages(
     },
     /** A key has come. Answers whether something here waits for it. */
     answered: keyRequests.answered,
+    forgetAsked(did: Did): (Key & { groupId: GroupId })[] {
+      textRequests.askAgain(did);
+      return keyRequests.forgetAsked(did);
+    },
     beginAnew(): void {
       keyRequests.beginAnew();
       textRequests.beginAnew();

@@ -3,7 +3,7 @@
  * opens none. What it does not open waits for its writer's app, which sends the texts again to this member alone. `lateMessages` puts them
  * where the gateway had brought them.
  */
-import { includesDid } from '../../foundation/did';
+import { includesDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
 import { hasAnswered } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
@@ -44,8 +44,8 @@ export function createTextRequests(
   { store, services }: Pick<GroupDeps, 'store' | 'services'>,
   { payloads, waiting }: { payloads: PayloadOutbox; waiting: LateMessageStore },
 ) {
-  /** Since the last login. */
-  const asked = new Set<string>();
+  /** Since the last login: each with its group. */
+  const asked = new Map<string, GroupId>();
   const due = new Map<GroupId, ReturnType<typeof setTimeout>>();
 
   async function ask(groupId: GroupId): Promise<void> {
@@ -61,17 +61,26 @@ export function createTextRequests(
       for (let i = 0; i < theirs.length; i += MOST_MISSED_TIMES) {
         const some = theirs.slice(i, i + MOST_MISSED_TIMES);
         await payloads.tell(writer, skRequestPayload(groupId, { seq, taken: some.map((one) => one.receivedAt) }));
-        for (const entry of some) asked.add(nameOf(entry));
+        for (const entry of some) asked.set(nameOf(entry), groupId);
       }
     }
   }
 
+  function askSoon(groupId: GroupId): void {
+    clearTimeout(due.get(groupId));
+    const run = () => void ask(groupId).catch((error) => console.warn('[Groups] older texts not asked for yet', error));
+    due.set(groupId, setTimeout(run, ASK_DELAY_MS));
+  }
+
   return {
-    askSoon(groupId: GroupId): void {
-      clearTimeout(due.get(groupId));
-      const run = () =>
-        void ask(groupId).catch((error) => console.warn('[Groups] older texts not asked for yet', error));
-      due.set(groupId, setTimeout(run, ASK_DELAY_MS));
+    askSoon,
+    /** What was asked of this person is asked once more. */
+    askAgain(did: Did): void {
+      for (const [name, groupId] of asked) {
+        if (!sameDid(name.split(' ')[0], did)) continue;
+        asked.delete(name);
+        askSoon(groupId);
+      }
     },
     beginAnew: (): void => asked.clear(),
   };

@@ -4,7 +4,7 @@ import type { Did } from '../../foundation/records';
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { Group } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
-import { isLastWord, withKnown } from '../../protocol/groups/lastWord';
+import { withKnown } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { type Actor, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
 import { type GroupEntry, hasGone, isIn, isPutOut, loggedRecord, type OwnChange, withEpoch } from './groupEntry';
@@ -73,9 +73,7 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
   const made = withKnown(change, entry.log);
-  // A last word that names no members counts only under the newest number of its maker, so others cannot hand it in again.
-  const digits = isLastWord(change) && !change.known ? undefined : payload?.length;
-  const next = { id, by: did, byName: by.name, at, seq, number, change: made, digits };
+  const next = { id, by: did, byName: by.name, at, seq, number, change: made, digits: payload?.length };
   return {
     ...entry,
     split:

@@ -193,6 +193,7 @@ test('a file for a group is encrypted for its members once it was uploaded', asy
     },
     sendAgain: async () => {},
     flushSenderKeys: async () => {},
+    askAgain: async () => {},
     drainDecryptRetries: async () => {},
   };
   await ann.services.attachments.send(GROUP, [pdf(bytesOfSize(10))]);

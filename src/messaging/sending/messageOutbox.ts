@@ -78,6 +78,11 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
 
+  const askGroupsAgain = (did: Did) =>
+    void services.features.outbound.groups
+      ?.askAgain(did)
+      .catch((error) => console.warn('[MessageOutbox] groups have not asked again', error));
+
   /** A channel has no other readers: its texts have arrived once they are stored. */
   async function keepHere(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
     const entry = await keep(job);
@@ -223,7 +228,10 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       resending.showHeldBack(held);
     },
 
-    forgetEnvelopes: resending.forgetEnvelopes,
+    async forgetEnvelopes(did: Did): Promise<void> {
+      await resending.forgetEnvelopes(did);
+      askGroupsAgain(did);
+    },
 
     /** Their device cannot read what it had not received yet. Fails when that cannot be stored. */
     async sendAgain(did: Did): Promise<void> {
@@ -235,6 +243,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
         await resending.waitAgain(did);
       });
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
+      askGroupsAgain(did);
     },
 
     /** What a gateway has dropped, as somebody has found who reads; in a group for them alone. */

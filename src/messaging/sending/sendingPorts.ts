@@ -24,6 +24,8 @@ export type GroupSending = {
   sendAgain(groupId: GroupId, to: Did, texts: readonly string[], areRead: boolean): Promise<void>;
   /** Keys, invitations and requests that still have to leave: to one person, or all. */
   flushSenderKeys(receiverDid?: Did): Promise<unknown>;
+  /** A new session with this person has begun: their answers, and the questions to them, may be lost with the former one. */
+  askAgain(did: Did): Promise<unknown>;
   /** Messages that came before their key. */
   drainDecryptRetries(): Promise<unknown>;
 };

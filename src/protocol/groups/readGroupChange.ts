@@ -23,10 +23,8 @@ function link(value: unknown): CommittedLink | undefined {
   return { hash, expiresAt: readEnd(fields?.expiresAt) ?? 0 };
 }
 
-function known(fields: Fields): Known {
-  const members = dids(fields.known);
-  return members ? { known: members } : {};
-}
+/** A changed app may name nobody. Members must be able to hand in its change as well when the gateway has lost it. */
+const known = (fields: Fields): Known => ({ known: dids(fields.known) ?? [] });
 
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
 
