@@ -238,6 +238,27 @@ test('a reaction that came before its message shows as soon as that has come', a
   await eventually(() => expect(bob.thread(lab).at(-1)?.reactions).toEqual([{ emoji: '👍', dids: [cal.did] }]));
 });
 
+test('a reaction to a message that its reader has deleted does not stay at the gateway', async () => {
+  const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  for (const body of ['one', 'two', 'three']) {
+    await write(ann, lab, body);
+    for (const reader of [bob, cal]) await reads(reader, lab, body);
+  }
+  const rowIn = (user: TestUser) => user.thread(lab).find(({ text }) => text.includes('two'))!.id;
+  createMessageActions({ ...bob, now: Date.now }).batchDeleteMessages(lab, [rowIn(bob)]);
+  const taken = vi.spyOn(bob.services.session!.crypto, 'groupDecrypt');
+  await createMessageActions({ ...cal, now: Date.now }).sendReaction(lab, rowIn(cal), '👍');
+  await eventually(() => expect(taken).toHaveBeenCalledOnce());
+  // Long enough to tell the gateway what need not come again.
+  await pause(1_000);
+  goOffline(bob);
+  goOnline(bob);
+  await write(ann, lab, 'four');
+  await reads(bob, lab, 'four');
+  expect(taken).toHaveBeenCalledTimes(2);
+});
+
 test('whoever has lost a key gets one that opens what was sent with it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const { crypto } = bob.services.session!;

@@ -139,6 +139,8 @@ export function createLateMessages(
     services.inboundMessages.flush();
     const state = store.get();
     if (findTarget(control, { senderDid, threadDid: groupId }, state)) return false;
+    // Otherwise it would stay at the gateway and come with each login.
+    if (services.historyStore.findDeleted()(groupId, control.msgId)) return false;
     const thread = messagesOf(state.conversations, groupId);
     const isOlder = control.msgId < (thread[0]?.id ?? 0);
     return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
