@@ -42,7 +42,10 @@ export function createLateMessages(
   { store, services, kv, now, clock, nextMessageId }: GroupDeps,
   { payloads, open, take }: Parts,
 ) {
-  const waiting = createLateMessageStore(kv, clock);
+  const waiting = createLateMessageStore(kv, clock, (deliveryIds) => {
+    // Another device may be able to read them.
+    if (!services.otherDevice.isKnown()) services.session?.gateway.confirmSaved(deliveryIds);
+  });
   const keyRequests = createKeyRequests({ store, services }, payloads);
   const textRequests = createTextRequests({ store, services }, { payloads, waiting });
   /** Shown by now, but not stored yet. */
