@@ -16,6 +16,8 @@ const ASK_AFTER_MS_PER_MEMBER = 200;
 const MOST_DELAYS = 20;
 /** One member is asked for so many keys at once. The next ones are asked for when these come. */
 const MOST_ASKED = 20;
+/** A member who has had so long to answer, and writes on, has not got the question. */
+const ASK_AGAIN_AFTER_MS = 60_000;
 
 /** That of a member has come, or come once more. */
 export type Key = { senderDid: Did; chainId: string };
@@ -28,11 +30,11 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
   const nameOf = (groupId: GroupId, { senderDid, chainId }: Key) => `${groupId} ${normalizeDid(senderDid)} ${chainId}`;
   /** When the last key came for a group by itself. */
   const cameAt = new Map<GroupId, number>();
-  /** Which keys of a member have not come, and whether they were asked for any: then what comes of them is an answer. */
-  const missing = new Map<string, { keys: Set<string>; wasAsked: boolean }>();
+  /** Which keys of a member have not come since when, and whether they were asked for any: then what comes of them is an answer. */
+  const missing = new Map<string, { keys: Map<string, number>; wasAsked: boolean }>();
   function missingOf(groupId: GroupId, senderDid: Did) {
     const name = `${groupId} ${senderDid}`;
-    const found = missing.get(name) ?? { keys: new Set(), wasAsked: false };
+    const found = missing.get(name) ?? { keys: new Map(), wasAsked: false };
     missing.set(name, found);
     return found;
   }
@@ -44,8 +46,8 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     if (fromMe || isOlder || text !== undefined || asked.has(message)) return;
     if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
     asked.add(message);
-    if (keys.has(chainId)) return;
-    keys.add(chainId);
+    if (performance.now() - (keys.get(chainId) ?? -Infinity) < ASK_AGAIN_AFTER_MS) return;
+    keys.set(chainId, performance.now());
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     const askUnlessBusy = (delays: number) => {
       if (!keys.has(chainId)) return;
@@ -89,7 +91,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
       for (const [name, { keys, wasAsked }] of missing) {
         const [groupId = '', senderDid = ''] = name.split(' ');
         if (!wasAsked || !sameDid(senderDid, did)) continue;
-        for (const chainId of keys) lost.push({ groupId, senderDid, chainId });
+        for (const chainId of keys.keys()) lost.push({ groupId, senderDid, chainId });
         missing.delete(name);
       }
       for (const message of asked) if (sameDid(message.split(' ')[0], did)) asked.delete(message);
