@@ -86,7 +86,7 @@ const underway = (friend: Did, group: GroupId, me: Did) => {
     meetingUi: {
       ...{ ...own, meetingId: 'one', groupId: group, groupName: 'Weekend hikes', mode: 'video', isHost: true },
       ...{ hostDid: me, hostName: 'ada_l', startedAt: Date.now(), screenSharingDid: null },
-      participants: [{ did: me, name: 'ada_l', stream: null, connectionState: 'connected' }],
+      participants: [{ did: me, name: 'ada_l', stream: null, connectionState: 'connected', mode: 'video' }],
     },
   } satisfies Partial<AppState>;
 };

@@ -11,14 +11,15 @@ import { accessibilityFaults } from '../../ui/testing/accessibilityFaults';
 import { emptyCallsState } from '../callState';
 import { callTexts } from '../texts';
 import { MeetingScreen } from './MeetingScreen';
-import { emptyMeetingState, type MeetingUi } from './meetingState';
+import { emptyMeetingState, type MeetingParticipant, type MeetingUi } from './meetingState';
 import { meetingTexts, whiteboardTexts } from './texts';
 
 addTexts({ call: callTexts, meeting: meetingTexts, whiteboard: whiteboardTexts });
 
 const TEAM = 'did:quor:group:00000000000000aa';
-const member = (name: string) =>
-  ({ did: `did:quor:${name.padEnd(32, '0')}`, name, stream: null, connectionState: 'connected' }) as const;
+const member = (name: string): MeetingParticipant => ({
+  ...{ did: `did:quor:${name.padEnd(32, '0')}`, name, stream: null, connectionState: 'connected', mode: 'video' },
+});
 const [ada, ben, cal, dee] = [member('ada'), member('ben'), member('cal'), member('dee')];
 
 let root: Root;

@@ -106,7 +106,7 @@ function Room({ meeting, seats, primary, pinnedDid, isSpeakerView, onSpeakerView
   const [isRosterOpen, setRosterOpen] = useState(false);
   const [isEndOpen, setEndOpen] = useState(false);
   const { mode, groupName, isHost, startedAt, screenSharingDid } = meeting;
-  const isVoice = mode === 'audio' && !screenSharingDid;
+  const isVoice = mode === 'audio' && !screenSharingDid && !seats.some(({ picture }) => picture);
   const withTap = (action: () => void) => () => {
     Haptics.light();
     action();

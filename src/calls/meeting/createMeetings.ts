@@ -28,11 +28,8 @@ const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
 /** Nobody waits longer for somebody who leaves. */
 const TOLD_LIMIT_MS = 1_000;
 
-/** Until the microphone is open, every other meeting is earlier. */
-const NOT_YET = Number.MAX_SAFE_INTEGER;
-
-/** How somebody comes into a meeting. */
-const ALL_ON = { muted: false, camOff: false };
+/** A new meeting begins once the microphone is open. */
+const NOT_YET = 0;
 
 export type MeetingsDeps = {
   store: App['store'];
@@ -131,7 +128,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
   }
 
   /** Opens camera and microphone. Null when nothing came of it, or when it is over already. */
-  async function prepareMeetingSession(about: MeetingBanner, wishes = ALL_ON): Promise<Meeting | null> {
+  async function prepareMeetingSession(about: MeetingBanner): Promise<Meeting | null> {
     const meeting = createMeeting(about, me(), { store, services, now });
     current = meeting;
     try {
@@ -142,11 +139,9 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     }
     try {
       const session = meeting.session!;
-      session.setMuted(wishes.muted);
-      session.setCamOff(wishes.camOff);
       const stream = await session.startLocal(about.mode, { autoGainControl: false });
-      if (meeting.about.startedAt === NOT_YET) meeting.about = { ...meeting.about, startedAt: now() };
-      show(meeting, stream, wishes);
+      if (about.startedAt === NOT_YET) meeting.about = { ...about, startedAt: now() };
+      show(meeting, stream);
       return meeting;
     } catch (error) {
       fail(meeting, 'getUserMedia failure', 'meeting.mediaFail', error);
@@ -154,7 +149,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     }
   }
 
-  function show(meeting: Meeting, localStream: MediaStream, wishes: typeof ALL_ON) {
+  function show(meeting: Meeting, localStream: MediaStream) {
     const { signal, session, about } = meeting;
     const myDid = me();
     const name = store.get().myIdentity?.nickname || translate('common.me');
@@ -169,8 +164,8 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       store.set('contacts', (all) => withAnswered(all, about.groupId));
       store.set('meetingUi', {
         ...aboutOf(about, myDid),
-        participants: [{ did: myDid, name, stream: localStream, connectionState: 'connected' }],
-        ...{ ...wishes, speakerOn: about.mode === 'video', localStream },
+        participants: [{ did: myDid, name, stream: localStream, connectionState: 'connected', mode: about.mode }],
+        ...{ muted: false, camOff: false, speakerOn: about.mode === 'video', localStream },
         ...{ isScreenSharing: false, screenSharingDid: null },
       });
       store.set('meetingMinimized', false);
@@ -179,7 +174,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     pauseOtherSound();
     // Nobody is heard in two places without wanting it.
     const { callUi } = store.get();
-    if (!wishes.muted && callUi?.localStream && !callUi.muted) services.calls.toggleMute();
+    if (callUi?.localStream && !callUi.muted) services.calls.toggleMute();
   }
 
   /** Also tells those outside how many are there. Only the host's word counts. */
@@ -192,8 +187,6 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     void meeting.tellGroup('start', { groupName, hostName, participants: dids, ts: startedAt });
   }
 
-  const join = (meeting: Meeting) => void meeting.tellGroup('join', { groupName: meeting.about.groupName });
-
   /** False, with a word to the user, where no meeting can begin. */
   function canBegin(): boolean {
     if (!me() || current) return false;
@@ -202,33 +195,12 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     return !isCallElsewhere;
   }
 
-  async function joinMeeting(banner: MeetingBanner, wishes = ALL_ON): Promise<void> {
+  async function joinMeeting(banner: MeetingBanner): Promise<void> {
     if (!canBegin()) return;
     const others = banner.participantCount - (banner.countsMe ? 1 : 0);
     if (others >= MAX_IN_MEETING) return services.toast(translate('meeting.full', { max: MAX_IN_MEETING }));
-    const meeting = await prepareMeetingSession(banner, wishes);
-    if (meeting) join(meeting);
-  }
-
-  /** Into another meeting of the group. Those who had come to an own one hear of its end, and follow. */
-  async function moveTo(banner: MeetingBanner): Promise<void> {
-    const meeting = current;
-    if (!meeting) return;
-    const others = ui()?.participants.slice(1);
-    if (others && sameDid(meeting.about.hostDid, me())) void meeting.tellGroup('end');
-    banners.put(banner);
-    if (meeting.about.mode !== banner.mode) {
-      const { muted, camOff } = ui() ?? ALL_ON;
-      tearDown(meeting);
-      // Nobody is heard or seen who did not want it.
-      return joinMeeting(banner, { muted, camOff: camOff || banner.mode === 'video' });
-    }
-    // With the camera and microphone that are open, or are about to be.
-    meeting.about = banner;
-    if (!others) return;
-    change(meeting, () => aboutOf(banner, me()));
-    for (const { did } of others) removeParticipant(meeting, did);
-    join(meeting);
+    const meeting = await prepareMeetingSession(banner);
+    if (meeting) void meeting.tellGroup('join', { groupName: banner.groupName });
   }
 
   function removeParticipant(meeting: Meeting, did: Did) {
@@ -261,7 +233,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     await Promise.race([told, new Promise((late) => setTimeout(late, TOLD_LIMIT_MS))]);
   }
 
-  const room = { store, now, banners, current: () => current, change, tearDown, announce, moveTo, removeParticipant };
+  const room = { store, now, banners, current: () => current, change, tearDown, announce, removeParticipant };
 
   return {
     async startMeeting(groupId, mode) {
@@ -274,12 +246,9 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
         ...{ groupName: groupDisplayName(group?.name), participantCount: 1 },
         ...{ hostDid: me(), hostName: store.get().myIdentity?.nickname || translate('common.me') },
       });
-      if (!meeting) return;
-      // Somebody else may have begun one meanwhile.
-      if (sameDid(meeting.about.hostDid, me())) announce(meeting);
-      else join(meeting);
+      if (meeting) announce(meeting);
     },
-    joinMeeting: (banner) => joinMeeting(banner),
+    joinMeeting,
     leaveMeeting,
 
     endMeetingForEveryone() {

@@ -29,30 +29,63 @@ const say = (to: Member, by: Member, action: MeetingSignal['action'], more: Part
     { senderDid: by.did, threadDid: TEAM, fromMe: false, relayedAt: Date.now() },
   );
 
-test('a member who claims an earlier start takes over no meeting, and one whom the user has blocked leads them nowhere', async () => {
-  const { ada, ben, eve } = start('ada', 'ben', 'eve');
+test.each([
+  ['an hour ago', 3_600_000],
+  ['one millisecond earlier', 1],
+])('a member who claims that their meeting began %s neither moves nor ends a meeting', async (_when, earlier) => {
+  const { ada, ben, cal, eve } = start('ada', 'ben', 'cal', 'eve');
   await ada.meetings.startMeeting(TEAM, 'audio');
-  await expect.poll(() => banner(ben)).toBeTruthy();
-  const { meetingId } = banner(ben)!;
-  await ben.meetings.joinMeeting(banner(ben)!);
-  await expect.poll(() => [ada, ben].map((one) => ui(one)?.participants.length)).toEqual([2, 2]);
-  for (const one of [ada, ben]) say(one, eve, 'start', { ts: 1_000_000, participants: [eve.did, ada.did, ben.did] });
+  const { meetingId, startedAt } = ui(ada)!;
+  await expect.poll(() => banner(ben) && banner(cal)).toBeTruthy();
+  const attack = (action: 'start' | 'end', id: string) => {
+    for (const one of [ada, ben, cal]) say(one, eve, action, { meetingId: id, ts: startedAt - earlier });
+    for (const one of [ada, ben, cal]) if (action === 'end') say(one, eve, action, { meetingId: id });
+  };
+  // While the host is alone, and once the others are there.
+  attack('start', 'first');
+  for (const one of [ben, cal]) await one.meetings.joinMeeting(banner(one)!);
+  attack('end', 'first');
+  attack('start', 'second');
   await pause(200);
-  for (const one of [ada, ben]) say(one, eve, 'end');
-  await pause(200);
-  expect([ada, ben].map((one) => ui(one)?.meetingId)).toEqual([meetingId, meetingId]);
+  attack('end', 'second');
+  const others = (one: Member) => [ada, ben, cal].filter((other) => other !== one).map(({ name }) => name);
+  for (const one of [ada, ben, cal]) {
+    const connected = () =>
+      ui(one)
+        ?.participants.slice(1)
+        .map(({ name, connectionState }) => `${name} ${connectionState}`)
+        .sort();
+    await expect.poll(connected).toEqual(others(one).map((name) => `${name} connected`));
+    expect([ui(one)?.meetingId, banner(one)?.meetingId]).toEqual([meetingId, meetingId]);
+  }
+});
 
-  await ben.meetings.leaveMeeting();
-  await expect.poll(() => ui(ada)?.participants.length).toBe(1);
-  for (const { store } of [ada, ben]) store.set('blockedPeers', [{ did: eve.did, name: 'eve' }]);
-  for (const one of [ada, ben]) say(one, eve, 'start', { meetingId: 'another', ts: Date.now() - 5_000 });
-  await pause(200);
-  expect([ui(ada)?.meetingId, banner(ben)?.meetingId]).toEqual([meetingId, meetingId]);
-  // Their meeting may be that of the whole group.
-  ada.meetings.endMeetingForEveryone();
-  await expect.poll(() => banner(ben)).toBe(undefined);
-  say(ben, eve, 'start', { meetingId: 'third' });
-  expect(banner(ben)?.meetingId).toBe('third');
+test('who has joined a meeting that its host ends again and again finds the one that another member began meanwhile', async () => {
+  const { ada, ben, eve } = start('ada', 'ben', 'eve');
+  await eve.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(ben)).toBeTruthy();
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ben.meetings.joinMeeting(banner(ben)!);
+  await expect.poll(() => ui(ada)?.participants.length).toBe(3);
+  eve.meetings.endMeetingForEveryone();
+  await expect.poll(() => [ui(ben), banner(ben)?.hostDid]).toEqual([null, ada.did]);
+  await eve.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => ui(ada)?.participants.length).toBe(2);
+  await ben.meetings.joinMeeting(banner(ben)!);
+  await expect.poll(() => ui(ada)?.participants.length).toBe(3);
+  eve.meetings.endMeetingForEveryone();
+  await expect.poll(() => [ada, ben].map((one) => ui(one)?.participants.length)).toEqual([2, 2]);
+});
+
+test('the banner of a blocked host shows only where the group has no other one', async () => {
+  const { ada, ben, eve } = start('ada', 'ben', 'eve');
+  ben.store.set('blockedPeers', [{ did: eve.did, name: 'eve' }]);
+  say(ben, eve, 'start');
+  expect(banner(ben)?.hostDid).toBe(eve.did);
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(ben)?.hostDid).toBe(ada.did);
+  say(ben, eve, 'start', { meetingId: 'another', participants: [eve.did, ada.did, ben.did] });
+  expect(banner(ben)).toMatchObject({ hostDid: ada.did, participantCount: 1 });
 });
 
 test('somebody who says without end that they join uses up no connections', async () => {

@@ -52,7 +52,6 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
 
   const meeting = {
     about,
-    wantedAt: now(),
     signal: end.signal,
     end: () => end.abort(),
     session: undefined as GroupMeetingSession | undefined,
@@ -66,9 +65,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
       const until = now() + FAREWELL_MS;
       if (action === 'leave') noteFarewell(myDid, about.groupId, text);
       else forgetFarewell(about.groupId);
-      const isTrue = () =>
-        store.get().myIdentity?.did === myDid &&
-        (isFarewell ? now() < until : !end.signal.aborted && meeting.about.meetingId === about.meetingId);
+      const isTrue = () => store.get().myIdentity?.did === myDid && (isFarewell ? now() < until : !end.signal.aborted);
       return toGroup(async () => {
         while (isTrue()) {
           const isSent = await services.groupKeys.sendGroupMeta(about.groupId, text).catch(() => false);

@@ -1,6 +1,10 @@
 /**
- * What the members of a group say about their meetings. Everybody keeps their own picture of a meeting and learns of the others by
- * these signals alone: whoever is in it offers a connection to whoever joins.
+ * Handles the signals that members of a group send about their meetings. There is no meeting server: each app builds its own list of
+ * participants from these signals, and everybody who is in the meeting offers a connection to a newcomer.
+ *
+ * A group has one meeting, even if several members started it in the same moment: a "start" from another member connects like a "join".
+ * Nobody has to change to another member's meeting, so a member cannot take a meeting over by claiming to have started earlier. A
+ * host's "end" ends the meeting only for the host and for those who joined by the host's banner.
  */
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
@@ -10,30 +14,28 @@ import { isBlocked } from '../../messaging/contacts/blocklist';
 import { nameFromSignal } from '../../messaging/selectNamed';
 import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
 import { isGroupMember } from '../../protocol/groups/roles';
-import { createCrossingMeetings, type MeetingRoom } from './crossingMeetings';
 import { MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import type { Meeting } from './meeting';
+import type { MeetingRoom } from './meetingRoom';
 import type { MeetingArrival, Meetings } from './meetingServices';
-import { type MeetingBanner, withoutScreenOf } from './meetingState';
+import { type MeetingBanner, type MeetingParticipant, withoutScreenOf } from './meetingState';
 
 const MOST_REMEMBERED = 1_000;
+/** An older "start" may come from a meeting that is over. A host who is still there repeats it for each newcomer. */
+const START_VALID_MS = 60_000;
 /** The latest ones. */
-function remember(all: Map<string, unknown> | Set<string>) {
+function remember(all: Set<string>) {
   if (all.size > MOST_REMEMBERED) all.delete(all.keys().next().value!);
 }
 
-/** `tellOf` is called for each meeting that the user had not heard of. */
+/** `tellOf` is called for each new banner. */
 export function createMeetingSignals(
   room: MeetingRoom,
   tellOf: (banner: MeetingBanner) => void,
 ): Meetings['takeSignal'] {
-  const { store, banners, current, change, tearDown, announce, moveTo, removeParticipant } = room;
+  const { store, now, banners, current, change, tearDown, announce, removeParticipant } = room;
   const me = () => store.get().myIdentity?.did ?? '';
 
-  const crossing = createCrossingMeetings(room);
-
-  /** Who was the first to announce each meeting, and when the gateway took that. */
-  const hosts = new Map<string, { did: Did; at: number }>();
   /** Each with whoever said so. */
   const ended = new Set<string>();
   const endOf = (meetingId: string, hostDid: Did) => `${meetingId} ${normalizeDid(hostDid)}`;
@@ -43,55 +45,60 @@ export function createMeetingSignals(
   function takeStart(signal: MeetingSignal, { senderDid, relayedAt }: MeetingArrival) {
     const groupId = normalizeDid(signal.groupId);
     const { meetingId, mode, participants = [senderDid] } = signal;
-    const known = banners.get(groupId);
-    if (!sameDid(senderDid, signal.hostDid)) return;
-    const isNew = !hosts.has(meetingId) && known?.meetingId !== meetingId;
-    const host = hosts.get(meetingId) ?? {
-      did: known?.meetingId === meetingId ? known.hostDid : senderDid,
-      at: relayedAt,
-    };
-    remember(hosts.set(meetingId, host));
     // An end may overtake what was said before, which may have waited for a key.
-    if (!sameDid(host.did, senderDid) || ended.has(endOf(meetingId, senderDid))) return;
+    if (!sameDid(senderDid, signal.hostDid) || ended.has(endOf(meetingId, senderDid))) return;
     const banner: MeetingBanner = {
       ...{ meetingId, groupId, mode, hostDid: senderDid, hostName: nameOf(senderDid, signal.hostName) },
       ...{ groupName: groupDisplayName(findGroup(store.get().groups, groupId)?.name || signal.groupName) },
       ...{ participantCount: Math.max(1, participants.length), countsMe: includesDid(participants, me()) },
-      // As it is: both sides compare the same two.
       startedAt: signal.ts,
     };
-    const about = current()?.about;
-    const { blockedPeers } = store.get();
-    // The meeting of somebody whom the user has blocked may be the group's, unless there is another one.
-    const isHidden = known && isBlocked(blockedPeers, senderDid) && !isBlocked(blockedPeers, known.hostDid);
-    if (!isHidden && (about?.groupId !== groupId || about.meetingId === meetingId)) banners.put(banner);
-    crossing.hear(banner, relayedAt, host.at);
-    if (isNew) tellOf(banner);
+    showBanner(banner);
+    const meeting = current();
+    const isAnother = meeting?.about.groupId === groupId && meeting.about.meetingId !== meetingId;
+    if (isAnother && now() - relayedAt < START_VALID_MS) takeInTurn(meeting, { ...signal, action: 'join' });
   }
 
-  function takeEnd({ meetingId }: MeetingSignal, senderDid: Did): void {
+  /**
+   * All banners of a group lead to the same people, but the host of the one that is shown can end the meeting for those who join by it. So
+   * the first one stays while anybody is there, and a later host only updates the number of people.
+   */
+  function showBanner(banner: MeetingBanner) {
+    const { groupId, meetingId, hostDid, participantCount, countsMe } = banner;
+    const known = banners.get(groupId);
+    const isBlockedHost = (did: Did) => isBlocked(store.get().blockedPeers, did);
+    if (known && !sameDid(known.hostDid, hostDid)) {
+      if (isBlockedHost(hostDid)) return;
+      if (known.participantCount && !isBlockedHost(known.hostDid))
+        return banners.put({ ...known, participantCount, countsMe });
+    }
+    banners.put(banner);
+    if (known?.meetingId !== meetingId) tellOf(banner);
+  }
+
+  function takeEnd(signal: MeetingSignal, senderDid: Did): void {
+    const { meetingId, groupId, ts } = signal;
     remember(ended.add(endOf(meetingId, senderDid)));
-    const isOver = (banner: MeetingBanner) => banner.meetingId === meetingId && sameDid(banner.hostDid, senderDid);
-    banners.removeWhere(isOver);
-    crossing.forget(isOver);
+    banners.removeWhere((banner) => banner.meetingId === meetingId && sameDid(banner.hostDid, senderDid));
     const meeting = current();
-    if (!meeting || !isOver(meeting.about)) return;
-    const next = crossing.next(meeting.about);
-    if (next) void moveTo(next);
-    else tearDown(meeting);
+    if (!meeting || !sameDid(meeting.about.groupId, groupId)) return;
+    const { hostDid, startedAt } = meeting.about;
+    // Not by its id: a host whose page was reloaded may have started again under a new one. Both times are from the host's clock.
+    if (sameDid(hostDid, senderDid) && ts >= startedAt) tearDown(meeting);
+    else takeInTurn(meeting, { ...signal, action: 'leave' });
   }
 
   /** Once the host is gone, nobody else tells those outside how many are left. */
-  function takeLeave({ groupId, meetingId, participants }: MeetingSignal): void {
+  function takeLeave({ groupId, participants }: MeetingSignal): void {
     const banner = banners.get(groupId);
-    if (!participants || banner?.meetingId !== meetingId) return;
-    const isHere = current()?.about.meetingId === meetingId;
+    if (!participants || !banner) return;
+    const isHere = sameDid(current()?.about.groupId, groupId);
     const left = participants.filter((did) => isHere || !sameDid(did, me())).length;
     banners.put({ ...banner, participantCount: Math.min(banner.participantCount, left) });
   }
 
   /** False when there is no room. */
-  function list(meeting: Meeting, { senderDid, senderName, action }: MeetingSignal): boolean {
+  function list(meeting: Meeting, { senderDid, senderName, action, mode }: MeetingSignal): boolean {
     const others = store.get().meetingUi!.participants.filter(({ did }) => !sameDid(did, senderDid));
     if (others.length > MAX_MEETING_REMOTE_PEERS) {
       const what = action === 'join' ? 'newcomer join' : 'incoming offer';
@@ -99,7 +106,9 @@ export function createMeetingSignals(
       return false;
     }
     const did = normalizeDid(senderDid);
-    const connecting = { did, name: nameOf(did, senderName), stream: null, connectionState: 'connecting' as const };
+    const connecting: MeetingParticipant = {
+      ...{ did, name: nameOf(did, senderName), stream: null, connectionState: 'connecting', mode },
+    };
     change(meeting, (old) => ({
       ...withoutScreenOf(old, did),
       participants: old.participants.some((one) => sameDid(one.did, did))
@@ -113,10 +122,9 @@ export function createMeetingSignals(
   async function takeFromParticipant(meeting: Meeting, signal: MeetingSignal): Promise<void> {
     const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
     if (action === 'join' || action === 'offer') await meeting.untilConnectable(senderDid);
-    const { session, about } = meeting;
-    // Meanwhile it may be over, or have become another one.
-    const isMeant = meeting === current() && about.meetingId === signal.meetingId && store.get().meetingUi;
-    if (!session || !isMeant || meeting.isOld(senderDid, ts)) return;
+    const { session } = meeting;
+    // The meeting may have ended meanwhile, or its microphone is not open yet.
+    if (!session || meeting !== current() || !store.get().meetingUi || meeting.isOld(senderDid, ts)) return;
     if (action === 'join' && meeting.hasJoinedSince(senderDid, ts)) return;
     if (action === 'join') {
       if (meeting.beginAnew(senderDid, ts) && list(meeting, signal))
@@ -138,9 +146,21 @@ export function createMeetingSignals(
     else if (action === 'ice' && candidate) await session.addIceForPeer(senderDid, candidate);
   }
 
+  function takeInTurn(meeting: Meeting, signal: MeetingSignal): void {
+    const { senderDid, action, ts } = signal;
+    // A connection shows the address of this device to the other side.
+    if (isBlocked(store.get().blockedPeers, senderDid)) return;
+    if (action === 'join') meeting.noteJoin(senderDid, ts);
+    void meeting
+      .inTurnOf(senderDid, () => takeFromParticipant(meeting, signal))
+      .catch((error: unknown) => {
+        if (!meeting.signal.aborted) console.warn(`[GroupMeeting] ${action} failed:`, senderDid, error);
+      });
+  }
+
   return (signal, arrival) => {
     const { senderDid, threadDid, fromMe } = arrival;
-    const { blockedPeers, groups, isCryptoLeader } = store.get();
+    const { groups, isCryptoLeader } = store.get();
     if (fromMe || !me() || !isCryptoLeader) return;
     if (!sameDid(senderDid, signal.senderDid))
       return console.warn('[GroupMeeting] Dropping spoofed meeting signal sender:', senderDid);
@@ -152,14 +172,6 @@ export function createMeetingSignals(
     if (signal.action === 'leave') takeLeave(signal);
 
     const meeting = current();
-    const isMeant = meeting?.about.meetingId === signal.meetingId && sameDid(meeting.about.groupId, signal.groupId);
-    // Whoever is offered a connection learns the address of this device.
-    if (!isMeant || isBlocked(blockedPeers, senderDid)) return;
-    if (signal.action === 'join') meeting.noteJoin(senderDid, signal.ts);
-    void meeting
-      .inTurnOf(senderDid, () => takeFromParticipant(meeting, signal))
-      .catch((error: unknown) => {
-        if (!meeting.signal.aborted) console.warn(`[GroupMeeting] ${signal.action} failed:`, senderDid, error);
-      });
+    if (meeting && sameDid(meeting.about.groupId, signal.groupId)) takeInTurn(meeting, signal);
   };
 }

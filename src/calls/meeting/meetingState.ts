@@ -8,6 +8,8 @@ export type MeetingParticipant = {
   /** A new object whenever one of its tracks changes: elements and detectors go by the tracks. */
   readonly stream: MediaStream | null;
   readonly connectionState: RTCPeerConnectionState;
+  /** Members who start at the same moment may choose differently. */
+  readonly mode: CallMode;
 };
 
 /** The one meeting of this tab, as the screen shows it. */

@@ -106,19 +106,23 @@ test('two who join in the same instant see each other and the host; whoever load
   expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([]);
 });
 
-test('all who start at once end up in one meeting, however far each is from the gateway; who comes later is led there', async () => {
+test('all who start at once meet, however far each is from the gateway, and so does a member who starts later with a camera', async () => {
   const far = { ada: 200, ben: 0, cal: 90, dee: 10, eve: 0 };
   const people = startAt(['ada', 'ben', 'cal', 'dee', 'eve'], (name) => far[name as keyof typeof far]);
   const { ada, ben, cal, dee, eve } = people;
   const first = [ada, ben, cal, dee];
   await Promise.all(first.map(({ meetings }) => meetings.startMeeting(TEAM, 'audio')));
   for (const one of first) await sees(one, 'a', ...first.filter((other) => other !== one));
-  const { meetingId } = ui(ada)!;
-  await expect.poll(() => banner(eve)).toMatchObject({ meetingId, participantCount: 4 });
+  await expect.poll(() => banner(eve)?.participantCount).toBe(4);
   eve.store.set('activeBanners', {});
   await eve.meetings.startMeeting(TEAM, 'video');
-  await sees(eve, 'a', ...first);
-  expect(ui(eve)).toMatchObject({ meetingId, mode: 'audio' });
+  await sees(eve, 'av', ...first);
+  await sees(ada, 'a', ben, cal, dee, eve);
+  expect(ui(ada)?.participants.map(({ mode }) => mode)).toEqual(['audio', 'audio', 'audio', 'audio', 'video']);
+  // A host's end is the end for those who came by their banner, and for nobody who began a meeting, too.
+  ada.meetings.endMeetingForEveryone();
+  await sees(eve, 'av', ben, cal, dee);
+  await expect.poll(() => banner(ada)?.participantCount).toBe(4);
 });
 
 test('the others hear once of a meeting that has just begun, however often it is announced, and however many began at once', async () => {
@@ -148,7 +152,7 @@ test('the others hear once of a meeting that has just begun, however often it is
   expect([late.notes, dee.notes.length]).toEqual([[], 2]);
 });
 
-test('whoever waits where nobody comes any more is led to those who start anew', async () => {
+test('a member who waits in a meeting that its host has left meets those who start another one', async () => {
   const { ada, ben, cal, world } = start('ada', 'ben', 'cal');
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)?.participantCount).toBe(1);
@@ -160,14 +164,9 @@ test('whoever waits where nobody comes any more is led to those who start anew',
   world.now = () => Date.now() + 10_000;
   cal.store.set('activeBanners', {});
   await cal.meetings.startMeeting(TEAM, 'video');
-  await sees(ben, 'av', cal);
-  // Whoever wanted to speak only, and was silent, is neither heard nor seen.
-  expect(ui(ben)).toMatchObject({ hostDid: cal.did, muted: true, camOff: true });
-  expect(
-    ui(ben)
-      ?.localStream?.getTracks()
-      .some(({ enabled }) => enabled),
-  ).toBe(false);
+  await sees(ben, 'a', cal);
+  await sees(cal, 'av', ben);
+  expect(ui(ben)).toMatchObject({ muted: true, mode: 'audio' });
 });
 
 test('when the host has closed the page and begins anew, all who were there come along', async () => {
@@ -282,8 +281,11 @@ test('no member ends the meeting of another, takes its place or its name, and a 
   expect([banner(ben)?.hostDid, banner(ada)?.hostDid, ui(ada)?.meetingId]).toEqual([ada.did, ada.did, meetingId]);
 
   const { activeBanners } = ben.store.get();
-  // Nor once another one was announced; and an end counts that overtakes the beginning.
-  for (const id of ['another', meetingId]) say(ben, 'start', { meetingId: id });
+  // Another one is shown only once the first is over; and an end counts that overtakes the beginning.
+  say(ben, 'start', { meetingId: 'another' });
+  expect(banner(ben)?.meetingId).toBe(meetingId);
+  ben.store.set('activeBanners', {});
+  say(ben, 'start', { meetingId: 'another' });
   say(ben, 'end', { meetingId: 'late' });
   say(ben, 'start', { meetingId: 'late' });
   expect(banner(ben)?.meetingId).toBe('another');
@@ -292,7 +294,13 @@ test('no member ends the meeting of another, takes its place or its name, and a 
   say(ada, 'join', { senderName: 'ben and whoever else is called something long' });
   await expect.poll(() => ui(ada)?.participants[1]?.name).toBe('~ben and whoever else is');
 
-  const five = ['1', '2', '3'].map((name) => ({ did: name, name, stream: null, connectionState: 'new' as const }));
+  const five = ['1', '2', '3'].map((name) => ({
+    did: name,
+    name,
+    stream: null,
+    connectionState: 'new' as const,
+    mode: 'audio' as const,
+  }));
   ada.store.set('meetingUi', (old) => old && { ...old, participants: [...old.participants, ...five] });
   await join(ben);
   await new Promise((done) => setTimeout(done, 100));

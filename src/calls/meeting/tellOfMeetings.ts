@@ -3,17 +3,19 @@ import type { Services } from '../../foundation/app';
 import type { GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { isBlocked } from '../../messaging/contacts/blocklist';
-import { type MeetingRoom, NEWS_MS } from './crossingMeetings';
+import type { MeetingRoom } from './meetingRoom';
 import type { MeetingBanner } from './meetingState';
 
-/** By then one goes on of several that began in the same moment. */
+/** Nobody is told late of a meeting that has begun long ago. */
+const NEWS_MS = 60_000;
+/** A meeting that ends at once is not worth a notice. */
 const SETTLED_MS = 1_000;
 
 type Deps = Pick<MeetingRoom, 'store' | 'now' | 'banners'> & {
   services: { incoming: Pick<Services['incoming'], 'met'> };
 };
 
-/** To be called when a meeting is heard of for the first time. */
+/** To be called when a group shows another meeting than before. */
 export function createTellOfMeetings({ store, services, now, banners }: Deps) {
   const waiting = new Set<GroupId>();
 

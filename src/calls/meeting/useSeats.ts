@@ -30,8 +30,9 @@ export function useSeats(meeting: MeetingUi, speaking: ReadonlySet<Did>): Seat[]
   return meeting.participants.map((participant) => {
     const isSelf = sameDid(participant.did, myDid);
     const isSharing = sameDid(meeting.screenSharingDid, participant.did);
-    const isCamOn = isSelf ? !meeting.camOff : hasPicture(participant.stream);
-    const isSeen = isSharing ? isSelf || isCamOn : isCamOn && meeting.mode === 'video';
+    const isSending = isSelf ? isSharing || !meeting.camOff : hasPicture(participant.stream);
+    const isCamOn = isSending && participant.mode === 'video';
+    const isSeen = isSharing ? isSending : isCamOn;
     return {
       ...participant,
       isSelf,

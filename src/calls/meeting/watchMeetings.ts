@@ -4,8 +4,8 @@ import type { Did, GroupId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { isGroupMember } from '../../protocol/groups/roles';
-import type { MeetingRoom } from './crossingMeetings';
 import type { Meeting } from './meeting';
+import type { MeetingRoom } from './meetingRoom';
 
 type Deps = MeetingRoom & {
   tellScreen(meeting: Meeting, isSharingScreen: boolean): void;

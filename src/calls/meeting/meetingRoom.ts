@@ -1,0 +1,17 @@
+import type { Store } from '../../foundation/app';
+import type { Did } from '../../foundation/records';
+import type { Meeting } from './meeting';
+import type { MeetingBanners } from './meetingBanners';
+import type { MeetingUi } from './meetingState';
+
+/** What `createMeetings` lends to the files that handle signals and watch the group. */
+export type MeetingRoom = {
+  store: Store;
+  now(): number;
+  banners: MeetingBanners;
+  current(): Meeting | null;
+  change(meeting: Meeting, next: (ui: MeetingUi) => Partial<MeetingUi>): void;
+  tearDown(meeting: Meeting): void;
+  announce(meeting: Meeting): void;
+  removeParticipant(meeting: Meeting, did: Did): void;
+};
