@@ -20,13 +20,19 @@ function start<const N extends string>(...names: N[]) {
   return people;
 }
 
-const say = (to: Member, by: Member, action: MeetingSignal['action'], more: Partial<MeetingSignal> = {}) =>
+const say = (
+  to: Member,
+  by: Member,
+  action: MeetingSignal['action'],
+  more: Partial<MeetingSignal> = {},
+  relayedAt = Date.now(),
+) =>
   to.meetings.takeSignal(
     {
       ...{ kind: 'group_meeting', action, meetingId: 'fake', groupId: TEAM, mode: 'audio', hostDid: by.did },
       ...{ senderDid: by.did, ts: Date.now(), ...more },
     },
-    { senderDid: by.did, threadDid: TEAM, fromMe: false, relayedAt: Date.now() },
+    { senderDid: by.did, threadDid: TEAM, fromMe: false, relayedAt },
   );
 
 test.each([
@@ -75,6 +81,27 @@ test('who has joined a meeting that its host ends again and again finds the one 
   await expect.poll(() => ui(ada)?.participants.length).toBe(3);
   eve.meetings.endMeetingForEveryone();
   await expect.poll(() => [ada, ben].map((one) => ui(one)?.participants.length)).toEqual([2, 2]);
+});
+
+test('after a minute without news a new start is shown, unless the host is still there and answers', async () => {
+  const { ada, ben, cal, eve, world } = start('ada', 'ben', 'cal', 'eve');
+  await ada.meetings.startMeeting(TEAM, 'audio');
+  await expect.poll(() => banner(ben)?.hostDid).toBe(ada.did);
+  const later = () => {
+    const { now } = world;
+    world.now = () => now() + 61_000;
+  };
+  later();
+  for (const one of [ada, ben]) say(one, eve, 'start', { ts: world.now() }, world.now());
+  await expect.poll(() => banner(ben)).toMatchObject({ hostDid: ada.did, participantCount: 2 });
+  for (const one of [ada, ben]) say(one, eve, 'start', { ts: world.now(), meetingId: 'another' }, world.now());
+  expect(banner(ben)?.hostDid).toBe(ada.did);
+
+  ada.vanish();
+  later();
+  await cal.meetings.startMeeting(TEAM, 'video');
+  await expect.poll(() => banner(ben)).toMatchObject({ hostDid: cal.did, mode: 'video' });
+  await expect.poll(() => ben.notes.at(-1)).toBe('Team: Video meeting by cal');
 });
 
 test('the banner of a blocked host shows only where the group has no other one', async () => {

@@ -24,7 +24,7 @@ const MOST_REMEMBERED = 1_000;
 /** An older "start" may come from a meeting that is over. A host who is still there repeats it for each newcomer. */
 const START_VALID_MS = 60_000;
 /** The latest ones. */
-function remember(all: Set<string>) {
+function remember(all: Map<string, unknown> | Set<string>) {
   if (all.size > MOST_REMEMBERED) all.delete(all.keys().next().value!);
 }
 
@@ -36,6 +36,12 @@ export function createMeetingSignals(
   const { store, now, banners, current, change, tearDown, announce, removeParticipant } = room;
   const me = () => store.get().myIdentity?.did ?? '';
 
+  /** When the gateway took the first and the last "start" of each meeting. */
+  const announced = new Map<string, { first: number; last: number }>();
+  function noteAnnounced(meetingId: string, times: { first: number; last: number }) {
+    remember(announced.set(meetingId, times));
+    return times;
+  }
   /** Each with whoever said so. */
   const ended = new Set<string>();
   const endOf = (meetingId: string, hostDid: Did) => `${meetingId} ${normalizeDid(hostDid)}`;
@@ -53,7 +59,7 @@ export function createMeetingSignals(
       ...{ participantCount: Math.max(1, participants.length), countsMe: includesDid(participants, me()) },
       startedAt: signal.ts,
     };
-    showBanner(banner);
+    showBanner(banner, relayedAt);
     const meeting = current();
     const isAnother = meeting?.about.groupId === groupId && meeting.about.meetingId !== meetingId;
     if (isAnother && now() - relayedAt < START_VALID_MS) takeInTurn(meeting, { ...signal, action: 'join' });
@@ -61,16 +67,22 @@ export function createMeetingSignals(
 
   /**
    * All banners of a group lead to the same people, but the host of the one that is shown can end the meeting for those who join by it. So
-   * the first one stays while anybody is there, and a later host only updates the number of people.
+   * the first one stays, and a later host only updates the number of people. A host who has announced nothing for a while may have lost their
+   * page: then a new banner is shown. If that host is still there, they answer the new one, and theirs is shown again.
    */
-  function showBanner(banner: MeetingBanner) {
+  function showBanner(banner: MeetingBanner, at: number) {
     const { groupId, meetingId, hostDid, participantCount, countsMe } = banner;
+    const heard = announced.get(meetingId);
+    const { first } = noteAnnounced(meetingId, { first: heard?.first ?? at, last: at });
     const known = banners.get(groupId);
     const isBlockedHost = (did: Did) => isBlocked(store.get().blockedPeers, did);
     if (known && !sameDid(known.hostDid, hostDid)) {
       if (isBlockedHost(hostDid)) return;
-      if (known.participantCount && !isBlockedHost(known.hostDid))
-        return banners.put({ ...known, participantCount, countsMe });
+      // Those of a former page were heard of before all others.
+      const former = announced.get(known.meetingId) ?? noteAnnounced(known.meetingId, { first: 0, last: 0 });
+      const isReplaced = first < former.first || (!heard && at - former.last > START_VALID_MS);
+      const isInUse = known.participantCount > 0 && !isBlockedHost(known.hostDid) && !isReplaced;
+      if (isInUse || current()?.about.groupId === groupId) return banners.put({ ...known, participantCount, countsMe });
     }
     banners.put(banner);
     if (known?.meetingId !== meetingId) tellOf(banner);
