@@ -10,10 +10,7 @@ import { parsePeerControl } from '../../protocol/controlMessage';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
-/**
- * A key that is handed over late opens no more messages than these from before. Nor do more of one sender stay at the gateway for the user's
- * next phone, because they would fill the mailbox and keep out what others write.
- */
+/** A key that is handed over late opens no more messages than these from before. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
 /** In characters, however many there are: all of a group lie in one record, which would otherwise take no message of the others any more. */
 const MOST_OF_SENDER = 4_000_000;
@@ -77,28 +74,22 @@ export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
  * cannot wait at the gateway instead, because it deletes them as soon as another device of the user has read them.
  */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
-  const kept = new Map<Did, { count: number; size: number; all: number }>();
+  const kept = new Map<Did, { count: number; size: number }>();
   return entries
     .toReversed()
     .flatMap((entry) => {
-      const { count, size, all } = kept.get(entry.senderDid) ?? { count: 0, size: 0, all: 0 };
+      const { count, size } = kept.get(entry.senderDid) ?? { count: 0, size: 0 };
       const isSurplus = !entry.isOlder && count >= GROUP_RETRY_MAX_PER_SENDER;
       if (isSurplus && entry.isSignal) return [];
-      const deliveryId = all < GROUP_RETRY_MAX_PER_SENDER ? entry.deliveryId : undefined;
-      const left = { ...(isSurplus ? asOlder(entry) : entry), deliveryId };
-      const next = { count: count + Number(!left.isOlder), size: size + JSON.stringify(left).length, all: all + 1 };
+      const left = isSurplus ? asOlder(entry) : entry;
+      const next = { count: count + Number(!left.isOlder), size: size + JSON.stringify(left).length };
       kept.set(entry.senderDid, next);
       return next.size <= MOST_OF_SENDER ? left : [];
     })
     .toReversed();
 }
 
-/** `release` is told which deliveries the gateway need not keep any longer. */
-export function createLateMessageStore(
-  kv: Kv,
-  { isOver }: Pick<SharedClock, 'isOver'>,
-  release: (deliveryIds: string[]) => void,
-) {
+export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
   const keyOf = (groupId: GroupId) => `${GROUP_RETRY_QUEUE_KEY}:${normalizeDid(groupId)}` as const;
   /** Where much waits, each write takes long, and members could keep the page busy with it. */
   let pauseMs = BURST_MS;
@@ -155,15 +146,7 @@ export function createLateMessageStore(
       const stored = new Promise((done) => setTimeout(done, pauseMs)).then(async () => {
         added.delete(groupId);
         const beganAt = performance.now();
-        let released: string[] = [];
-        await update(groupId, (old) => {
-          const all = [...old, ...entries];
-          const kept = withoutSurplus(all);
-          const still = new Set(kept.map(({ deliveryId }) => deliveryId));
-          released = all.flatMap(({ deliveryId }) => (deliveryId && !still.has(deliveryId) ? deliveryId : []));
-          return kept;
-        });
-        if (released.length) release(released);
+        await update(groupId, (old) => withoutSurplus([...old, ...entries]));
         pauseMs = Math.min(Math.max(BURST_MS, 3 * (performance.now() - beganAt)), LONGEST_PAUSE_MS);
       });
       added.set(groupId, { entries, stored });
