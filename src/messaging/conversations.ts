@@ -10,6 +10,7 @@ import { advanceStatus } from './messageStatus';
 
 /** What is unread has a limit of its own: a night may bring more than a thousand messages. */
 const MOST_ROWS = { read: 1_000, unread: 5_000, notices: 1_000 };
+export const MOST_NOTICES = MOST_ROWS.notices;
 export const MAX_ROWS_PER_CONVERSATION = MOST_ROWS.read + MOST_ROWS.unread + MOST_ROWS.notices;
 /**
  * Characters, in all versions of all texts: as many as eight novels have. Each change writes the conversation anew, and nothing else
