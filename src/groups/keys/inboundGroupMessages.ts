@@ -144,7 +144,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   }
 
   const late = createLateMessages(deps, { payloads, open, take });
-  const unread = createUnreadMail((deliveryId) => services.session?.gateway.confirmSaved([deliveryId]));
+  const unread = createUnreadMail((deliveryIds) => services.session?.gateway.confirmSaved(deliveryIds));
 
   /** Tries again what waits for a key, for one that has come or for any. */
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));

@@ -3,7 +3,10 @@ import { createMemoryKv } from '../../device/testing/memoryKv';
 import { knownClock } from '../../messaging/testing/fixtures';
 import { createLateMessageStore } from './lateMessageStore';
 
-test('nobody’s large texts without a key keep out those of the other members', async () => {
+test.each([
+  ['large', [1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000]],
+  ['many', Array<number>(10_100).fill(1)],
+])('nobody’s %s texts without a key keep out those of the other members', async (_, lengths) => {
   const store = createLateMessageStore(
     createMemoryKv(),
     knownClock(() => 1_000),
@@ -18,10 +21,10 @@ test('nobody’s large texts without a key keep out those of the other members',
       arrivedAt: 1_000,
       fromMe: false,
     });
-  await Promise.all([
-    add('did:quor:bob', 1, 'hi'),
-    ...[2, 3, 4, 5].map((id) => add('did:quor:eve', id, 'x'.repeat(1_500_000))),
-  ]);
-  // The newest ones of each sender are left.
-  expect((await store.list(group)).map(({ msgLocalId }) => msgLocalId)).toEqual([1, 4, 5]);
+  await add('did:quor:bob', 1, 'hi');
+  await Promise.all(lengths.map((length, i) => add('did:quor:eve', 2 + i, 'x'.repeat(length))));
+  await add('did:quor:cal', 20_000, 'hello');
+  const left = (await store.list(group)).map(({ msgLocalId }) => msgLocalId);
+  expect([left[0], ...left.slice(-2)]).toEqual([1, 1 + lengths.length, 20_000]);
+  expect(left.length).toBeLessThan(2 + lengths.length);
 });

@@ -3,47 +3,35 @@
  * all of it again. Without a limit, a member could fill the mailbox with what nobody can decrypt, and keep out what others write.
  */
 import type { Did } from '../../foundation/records';
+import { withinShare } from '../../foundation/withinShare';
 import type { Arrival } from '../../messaging/arrival';
 
 const MOST_BYTES = 2_000_000;
 /** Gateways limit the number of envelopes in a mailbox, too. */
 const LEAST_BYTES = 1_000;
 
-type Letters = { size: number; all: { deliveryId: string; size: number }[] };
+type Letter = { senderDid: Did; deliveryId: string; size: number };
+const shares = { ownerOf: ({ senderDid }: Letter) => senderDid, sizeOf: ({ size }: Letter) => size };
 
 /**
- * `release` is told which delivery the gateway need not keep any longer. Where a text is lost by that, the next device finds a gap, and asks
+ * `release` is told which deliveries the gateway need not keep any longer. Where a text is lost by that, the next device finds a gap, and asks
  * its writer for it.
  */
-export function createUnreadMail(release: (deliveryId: string) => void) {
+export function createUnreadMail(release: (deliveryIds: string[]) => void) {
   /** Since the login. */
-  const bySender = new Map<Did, Letters>();
-  let total = 0;
-
-  /** The sender who has the most there loses their oldest envelope. */
-  function dropOne() {
-    const [most] = [...bySender.values()].sort((a, b) => b.size - a.size);
-    const { deliveryId, size } = most!.all.shift()!;
-    most!.size -= size;
-    total -= size;
-    release(deliveryId);
-  }
-
+  let letters: readonly Letter[] = [];
   return {
     add({ senderDid, delivery }: Pick<Arrival, 'senderDid' | 'delivery'>): void {
-      const deliveryId = delivery.delivery_id;
+      const { delivery_id: deliveryId, envelope } = delivery;
       if (!deliveryId) return;
-      const size = Math.max(LEAST_BYTES, JSON.stringify(delivery.envelope).length);
-      const theirs = bySender.get(senderDid) ?? { size: 0, all: [] };
-      bySender.set(senderDid, theirs);
-      theirs.all.push({ deliveryId, size });
-      theirs.size += size;
-      total += size;
-      while (total > MOST_BYTES) dropOne();
+      const size = Math.max(LEAST_BYTES, JSON.stringify(envelope).length);
+      const all = [...letters, { senderDid, deliveryId, size }];
+      letters = withinShare(all, MOST_BYTES, shares);
+      const kept = new Set(letters);
+      if (kept.size < all.length) release(all.flatMap((letter) => (kept.has(letter) ? [] : letter.deliveryId)));
     },
     beginAnew(): void {
-      bySender.clear();
-      total = 0;
+      letters = [];
     },
   };
 }
