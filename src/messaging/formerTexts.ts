@@ -279,6 +279,8 @@ export function lostChangesFrom(from: string, at: Time): readonly Time[] {
   return at <= until ? takenAt : [];
 }
 export function noteLostChange(from: string, takenAt: Time): void {
+  // Whoever has written to this phone could otherwise prepare to change a text long after it was read.
+  if (readCame(from).known.length) return;
   const lost = readLostChanges(from);
   keep('lost changes', from, { ...lost, takenAt: [...lost.takenAt, takenAt].slice(-MOST_LEFT) });
 }
