@@ -9,6 +9,8 @@ import type { Arrival } from '../../messaging/arrival';
 const MOST_BYTES = 2_000_000;
 /** Gateways limit the number of envelopes in a mailbox, too. */
 const LEAST_BYTES = 1_000;
+/** So much is left when there was too much: each look at the shares goes through all. */
+const LEFT_BYTES = 1_800_000;
 
 type Letter = { senderDid: Did; deliveryId: string; size: number };
 const shares = { ownerOf: ({ senderDid }: Letter) => senderDid, sizeOf: ({ size }: Letter) => size };
@@ -19,19 +21,26 @@ const shares = { ownerOf: ({ senderDid }: Letter) => senderDid, sizeOf: ({ size 
  */
 export function createUnreadMail(release: (deliveryIds: string[]) => void) {
   /** Since the login. */
-  let letters: readonly Letter[] = [];
+  let letters: Letter[] = [];
+  let bytes = 0;
+
   return {
     add({ senderDid, delivery }: Pick<Arrival, 'senderDid' | 'delivery'>): void {
       const { delivery_id: deliveryId, envelope } = delivery;
       if (!deliveryId) return;
       const size = Math.max(LEAST_BYTES, JSON.stringify(envelope).length);
-      const all = [...letters, { senderDid, deliveryId, size }];
-      letters = withinShare(all, MOST_BYTES, shares);
-      const kept = new Set(letters);
-      if (kept.size < all.length) release(all.flatMap((letter) => (kept.has(letter) ? [] : letter.deliveryId)));
+      letters.push({ senderDid, deliveryId, size });
+      bytes += size;
+      if (bytes <= MOST_BYTES) return;
+      const kept = new Set(withinShare(letters, LEFT_BYTES, shares));
+      release(letters.flatMap((letter) => (kept.has(letter) ? [] : letter.deliveryId)));
+      letters = [...kept];
+      bytes = letters.reduce((sum, letter) => sum + letter.size, 0);
     },
+
     beginAnew(): void {
       letters = [];
+      bytes = 0;
     },
   };
 }
