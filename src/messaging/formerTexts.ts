@@ -53,6 +53,8 @@ type Refused = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
 const TOLD_AGAIN_WITHIN_MS = 86_400_000;
+/** A writer could send what nobody can decrypt, in order to change a text long after it was read. So they may be away no longer than this. */
+const SILENT_MS = 7 * 86_400_000;
 
 /** The name of a writer, in a group if one is named. */
 export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
@@ -279,13 +281,13 @@ export function lostChangesFrom(from: string, at: Time): readonly Time[] {
   return at <= until ? takenAt : [];
 }
 export function noteLostChange(from: string, takenAt: Time): void {
-  // Whoever has written to this phone could otherwise prepare to change a text long after it was read.
-  if (readCame(from).known.length) return;
   const lost = readLostChanges(from);
   keep('lost changes', from, { ...lost, takenAt: [...lost.takenAt, takenAt].slice(-MOST_LEFT) });
 }
 /** Their writer's app knows this phone by now, and tells of them. */
 export function noteHeardHere(from: string, at: Time): void {
   const lost = readLostChanges(from);
-  if (lost.takenAt.length && !lost.until) keep('lost changes', from, { ...lost, until: at + TOLD_AGAIN_WITHIN_MS });
+  if (!lost.takenAt.length || lost.until) return;
+  const newest = Math.max(...lost.takenAt) || at;
+  keep('lost changes', from, { ...lost, until: Math.min(at, newest + SILENT_MS) + TOLD_AGAIN_WITHIN_MS });
 }

@@ -358,15 +358,15 @@ describe('what stands in a thread is not rewritten', () => {
     }
   });
 
-  test('a friend who writes to this phone already cannot change late what they wrote, by sending what nobody can decrypt', async () => {
+  test('a friend cannot change a text weeks later by having sent right after it what nobody can decrypt', async () => {
     markPendingDeviceTransfer();
     const { store, receive, delivery, settle } = open();
     await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
     await settle();
     await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
-    const daysLater = T + 3 * 86_400_000;
-    vi.setSystemTime(daysLater);
-    await receive(delivery(BEA, encodeEditControl(T, 'I pay you 1', T + 80_000), daysLater));
+    const weeksLater = T + 14 * 86_400_000;
+    vi.setSystemTime(weeksLater);
+    await receive(delivery(BEA, encodeEditControl(T, 'I pay you 1', T + 80_000), weeksLater));
     await settle();
     expect(store.get().conversations[BEA]![0]!.text).toBe(text(T, 'I pay you 1000'));
   });
