@@ -359,7 +359,7 @@ describe('what stands in a thread is not rewritten', () => {
   });
 
   test('a friend cannot change a text weeks later by having sent right after it what nobody can decrypt', async () => {
-    markPendingDeviceTransfer();
+    localStorage.setItem('halvex_pending_device_transfer', '1');
     const { store, receive, delivery, settle } = open();
     await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
     await settle();
