@@ -371,6 +371,23 @@ describe('what stands in a thread is not rewritten', () => {
     expect(store.get().conversations[BEA]![0]!.text).toBe(text(T, 'I pay you 1000'));
   });
 
+  test('while the gateway doubts its time a text can be changed, but not one from days ago', async () => {
+    const HOUR = 3_600_000;
+    for (const [later, body] of [
+      [HOUR, 'I pay you 1'],
+      [50 * HOUR, 'I pay you 1000'],
+    ] as const) {
+      const { store, receive, delivery, settle } = open();
+      await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
+      await settle();
+      vi.setSystemTime(T + later);
+      const edit = delivery(BEA, encodeEditControl(T, 'I pay you 1', T + 80_000), T + later);
+      await receive({ ...edit, is_doubted: true });
+      expect(store.get().conversations[BEA]![0]!.text).toBe(text(T, body));
+      tabs.stop();
+    }
+  });
+
   test('an edit that comes after its text was sent again with newer words changes nothing', async () => {
     const { store, receive, delivery, settle } = open();
     const passage = { takenAt: T, editedAt: T + 20_000 };
