@@ -91,12 +91,12 @@ const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Read
   const takenAt = arrival.delivery.is_doubted ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // It was taken in time, for the device from which the user has moved since, and is told once more. Those of groups stay at the gateway.
+  // It was taken in time, but for a former device or a session that was lost, and is told once more. Those of groups stay at the gateway.
   const madeAt = (control.kind === 'edit' && control.editedAt) || 0;
   return (
     !isGroupDid(arrival.threadDid) &&
     lostChangesFrom(arrival.senderDid, arrival.relayedAt).some(
-      (at) => isOpen(sentAt, at) && madeAt <= at + MOST_CLOCKS_DIFFER_MS,
+      (at) => !at || (isOpen(sentAt, at) && madeAt <= at + MOST_CLOCKS_DIFFER_MS),
     )
   );
 };

@@ -9,7 +9,6 @@ import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
-import { isDeviceTransferPending } from '../../foundation/pendingDeviceTransfer';
 import { createQueues } from '../../foundation/queues';
 import { numberInRange, parseFields, readDid, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
@@ -174,8 +173,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (services.otherDevice.isThere()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
-    if (notify === false && service && type !== 'SESSION_RESET' && isDeviceTransferPending())
-      noteLostChange(senderDid, relayedAt);
+    // Strangers could crowd out what is noted of the others.
+    if (notify === false && service && type !== 'SESSION_RESET' && findContact(store.get().contacts, senderDid))
+      noteLostChange(senderDid, relayedAt, delivery.is_doubted);
     if (notify !== false && !fromMe && !isUnwanted(senderDid)) void noteElsewhere(deps, arrival);
     const comesAgain = () => services.sessionRecovery.recordFailure(senderDid, error, relayedAt, isText);
     const isLost = isUnwanted(senderDid) || (!fromMe && (await comesAgain()));
