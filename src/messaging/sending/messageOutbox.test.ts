@@ -740,6 +740,7 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   await vi.advanceTimersByTimeAsync(100);
   expect(Boolean(store.get().conversations[BEA]![0]!.isChangeWaiting)).toBe(isAtOnce);
   await vi.advanceTimersByTimeAsync(3_000);
+  await outbox.failLost();
   expect(store.get().conversations[BEA]![0]!.isChangeWaiting).toBe(true);
 
   void outbox.deliver({ ...common, id: T + 9, text: encodeRecallControl(T) });
@@ -756,6 +757,11 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   void next.outbox.flush();
   await vi.advanceTimersByTimeAsync(20_000);
   expect(new Set(marks)).toEqual(new Set([true]));
+  expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
+
+  // Another tab marks it a moment too late.
+  next.store.set('conversations', store.get().conversations);
+  await next.outbox.failLost();
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 });
 
