@@ -386,6 +386,16 @@ describe('what stands in a thread is not rewritten', () => {
     }
   });
 
+  test('a text keeps its place where the gateway took it before its clock was set back, and none is dated ahead', async () => {
+    const { store, world, receive, delivery, settle } = open();
+    const DAY = 86_400_000;
+    world.behindMs = 3 * DAY;
+    await receive(delivery(BEA, text(T - 1_000, 'before'), T - 1_000));
+    await receive(delivery(BEA, text(T + DAY, 'ahead'), T + DAY));
+    await settle();
+    expect(store.get().conversations[BEA]?.map(shownAt)).toEqual([T - 3 * DAY, T - 1_000]);
+  });
+
   test('a text that its writer files above what the reader had written says that it came later', async () => {
     const answer = message(T, 'Yes', { isSelf: true });
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: [answer] } });

@@ -15,7 +15,7 @@ import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { KEY_TAGS, LETTER_TAGS } from '../../protocol/groups/groupPayloads';
-import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
+import { ENVELOPE_PREFIX } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
@@ -25,6 +25,7 @@ import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { rankOf } from '../contacts/standing';
 import { kindOf } from '../controlKinds';
 import { noteHeardHere, noteLostChange } from '../formerTexts';
+import { latestTime } from '../messageClock';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
@@ -292,7 +293,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
     // Ids and ages depend on it, so a gateway may not name just any time. It knows better than a clock that it has not corrected.
-    const most = clock.isKnown() ? now() + MESSAGE_ID_SKEW_MS : Number.MAX_SAFE_INTEGER;
+    const most = clock.isKnown() ? latestTime(now()) : Number.MAX_SAFE_INTEGER;
     const relayedAt = numberInRange(delivery.relayed_at, 1, most) ?? now();
     const senderDid = senderOf(delivery);
     const arrival = {
