@@ -18,6 +18,8 @@ import { isForGood } from './waitingSignals';
  * by then.
  */
 export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
+/** A change with this time was made soon enough after any message. */
+const BEFORE_ALL = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -44,7 +46,7 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   /** No gateway has taken anything minutes from now: the text would stand below all others for good. */
   const timeOf = (entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
     // While the gateway doubts its clock it names no time, and readers take every change as made in time.
-    accepted === true ? (changesOf(entry)?.former.id ?? entry.createdAt) : Math.min(accepted, latestTime(now()));
+    accepted === true ? (changesOf(entry) ? BEFORE_ALL : entry.createdAt) : Math.min(accepted, latestTime(now()));
 
   function report(entry: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>, status: MessageStatus) {
     const { conversationId, id, notify } = entry;
