@@ -81,3 +81,27 @@ test('a member who leaves and is added again without end stops no text', async (
   isOver = true;
   await attack;
 });
+
+test.each([
+  ['many texts', false],
+  ['many texts', true],
+  ['copies of one text', false],
+])('%s that cannot be decrypted do not fill the mailbox (another device: %s)', async (kind, hasOtherDevice) => {
+  const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
+  if (hasOtherDevice) bob.services.otherDevice.note();
+  const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
+  const { gateway } = eve.services.session!;
+  // She answers no question for her key.
+  gateway.onIncomingMessage(async () => {});
+  const sender_did = eve.did;
+  const common = { type: 'GROUP_FANOUT', sender_did, group_id: lab } as const;
+  for (let i = 0; i < 12; i++) {
+    const id = kind === 'copies of one text' ? 'one' : `${i}`;
+    const sk = { group_id: lab, sender_did, chain_id: 'a'.repeat(22), id, ct: 'x'.repeat(500_000) };
+    gateway.sendFanout([bob.did], { ...common, id: `${i}`, sk });
+  }
+  await sendTime(ann, [bob], lab, 'hello');
+  const { query } = people.gateway().store;
+  const count = () => query('SELECT count(*) AS count FROM mail WHERE recipient = ?', bob.did);
+  await eventually(async () => expect(await count()).toEqual([{ count: 3 }]));
+});

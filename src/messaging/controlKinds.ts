@@ -78,6 +78,11 @@ export function findTarget(
 
 /** So far may a writer's idea of the gateway's time be ahead of it. */
 const MOST_CLOCKS_DIFFER_MS = 1_000;
+/**
+ * Each restart of its machine may have a gateway doubt its time. Without this limit, people could wait for that, and change what they wrote
+ * months ago.
+ */
+const MOST_DOUBTED_MS = 86_400_000;
 
 /**
  * Whether it was said soon enough after the message, by the times at which the gateway took both: writer and readers know them alike. If the
@@ -88,7 +93,8 @@ const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Read
   const target = findTarget(control, arrival, state);
   if (!target) return false;
   const sentAt = sentAtOf(target);
-  const takenAt = arrival.delivery.is_doubted ? 0 : arrival.relayedAt;
+  const isDoubted = arrival.delivery.is_doubted && arrival.relayedAt < sentAt + MOST_DOUBTED_MS;
+  const takenAt = isDoubted ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
   // It was taken in time, but for a former device or a session that was lost, and is told once more. Those of groups stay at the gateway.

@@ -5,11 +5,13 @@
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';
 import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '../foundation/records';
+import { withinShare } from '../foundation/withinShare';
 import { compareMessages, mergeCausalStreams, withRow } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
 /** What is unread has a limit of its own: a night may bring more than a thousand messages. */
 const MOST_ROWS = { read: 1_000, unread: 5_000, notices: 1_000 };
+export const MOST_NOTICES = MOST_ROWS.notices;
 export const MAX_ROWS_PER_CONVERSATION = MOST_ROWS.read + MOST_ROWS.unread + MOST_ROWS.notices;
 /**
  * Characters, in all versions of all texts: as many as eight novels have. Each change writes the conversation anew, and nothing else
@@ -46,28 +48,9 @@ export function updateMessages(
 const lengthOf = ({ text, editHistory = [] }: ChatMessage) =>
   editHistory.reduce((sum, former) => sum + former.text.length, text.length);
 
-/**
- * What of a conversation may be kept, since people can write as much as they like. Whoever has written most gives way, with their oldest
- * texts: nobody drives out those of the others. The same list when all may stay.
- */
-export function withinLength(messages: readonly ChatMessage[]): readonly ChatMessage[] {
-  const lengths = new Map<Did, number>();
-  let excess = -MAX_LENGTH_OF_CONVERSATION;
-  const count = (message: ChatMessage, sign: 1 | -1) => {
-    const length = sign * lengthOf(message);
-    lengths.set(message.senderDid, (lengths.get(message.senderDid) ?? 0) + length);
-    excess += length;
-  };
-  for (const message of messages) count(message, 1);
-  if (excess <= 0) return messages;
-  const left = [...messages];
-  while (excess > 0) {
-    const [writer] = [...lengths].reduce((most, one) => (one[1] > most[1] ? one : most));
-    const oldest = left.findIndex(({ senderDid }) => senderDid === writer);
-    count(left.splice(oldest, 1)[0]!, -1);
-  }
-  return left;
-}
+/** What of a conversation may be kept. The same list when all may stay. */
+export const withinLength = (messages: readonly ChatMessage[]): readonly ChatMessage[] =>
+  withinShare(messages, MAX_LENGTH_OF_CONVERSATION, { ownerOf: ({ senderDid }) => senderDid, sizeOf: lengthOf });
 
 type Countable = Pick<ChatMessage, 'isSystem' | 'isUnread' | 'canSyncGroup'>;
 /** Nobody has read a message that waits for its key, and its place must not drive out others. */

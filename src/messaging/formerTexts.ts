@@ -53,6 +53,8 @@ type Refused = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
 const TOLD_AGAIN_WITHIN_MS = 86_400_000;
+/** A writer could send what nobody can decrypt, in order to change a text long after it was read. So they may be away no longer than this. */
+const SILENT_MS = 7 * 86_400_000;
 
 /** The name of a writer, in a group if one is named. */
 export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
@@ -195,13 +197,13 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   });
 }
 
-/** In which groups texts are missing, and whose. */
-export function membersToHearFrom(): (readonly [GroupId, Did])[] {
+/** In which groups texts are missing that were written since this time, and whose. */
+export function membersToHearFrom(since: Time): (readonly [GroupId, Did])[] {
   const start = nameOf('came', '');
   return localNames(start).flatMap((name) => {
     const from = name.slice(start.length);
     const { groupId, peerDid } = readReceiptKey(from);
-    return groupId && readCame(from).gaps.length ? [[groupId, peerDid] as const] : [];
+    return groupId && readCame(from).gaps.some(([, last]) => last > since) ? [[groupId, peerDid] as const] : [];
   });
 }
 
@@ -287,5 +289,7 @@ export function noteLostChange(from: string, at: Time, isDoubted = false): void 
 /** Their writer's app knows the new session by now, and tells of them. */
 export function noteHeardHere(from: string, at: Time): void {
   const lost = readLostChanges(from);
-  if (lost.takenAt.length && !lost.until) keep('lost changes', from, { ...lost, until: at + TOLD_AGAIN_WITHIN_MS });
+  if (!lost.takenAt.length || lost.until) return;
+  const newest = Math.max(...lost.takenAt) || at;
+  keep('lost changes', from, { ...lost, until: Math.min(at, newest + SILENT_MS) + TOLD_AGAIN_WITHIN_MS });
 }

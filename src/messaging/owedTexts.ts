@@ -1,5 +1,5 @@
 /** What the user's app still has of texts that somebody else's app lacks, and what it answers about the others. */
-import { includesDid, normalizeDid } from '../foundation/did';
+import { includesDid } from '../foundation/did';
 import { hasLeft } from '../foundation/expiry';
 import type { ChatMessage, Did, GroupId } from '../foundation/records';
 import { encodeGapClosedControl } from '../protocol/controlMessage';
@@ -15,7 +15,7 @@ type Thread = readonly ChatMessage[];
  * at 0, and is not filled with what they read before they had it.
  */
 export function owedTexts(thread: Thread, gaps: readonly Gap[], memberDid?: Did): ChatMessage[] {
-  const absences = memberDid ? absencesFrom(thread).get(normalizeDid(memberDid)) : undefined;
+  const absences = memberDid ? absencesFrom(thread)(memberDid) : undefined;
   const sinceThen = gaps.filter(([after]) => after > 0);
   const isMissing = (row: ChatMessage) =>
     isInGap(includesDid(row.readByDids, memberDid ?? '') ? sinceThen : gaps, sharedIdOf(row));

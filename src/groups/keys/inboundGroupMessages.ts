@@ -24,6 +24,7 @@ import type { Hearsay } from './hearsay';
 import type { Key } from './keyRequests';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
+import { createUnreadMail } from './unreadMail';
 
 /** Whoever is put into a group by strangers gives it nothing before they write there. */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
@@ -143,6 +144,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   }
 
   const late = createLateMessages(deps, { payloads, open, take });
+  const unread = createUnreadMail((deliveryIds) => services.session?.gateway.confirmSaved(deliveryIds));
 
   /** Tries again what waits for a key, for one that has come or for any. */
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
@@ -203,6 +205,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       });
       const { isStored, isRead = true } = await isTaken;
       await isStored;
+      if (!isRead) unread.add(arrival);
       return isRead;
     },
 
@@ -235,6 +238,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     beginAnew(): void {
       connectedAt = now();
       late.beginAnew();
+      unread.beginAnew();
       hearsay.beginAnew();
       lookedUp.clear();
     },

@@ -309,7 +309,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     /** Which of the user's texts were meant for a member. For those that a former phone encrypted, the notices of the chat say who was there. */
     async textsFor(groupId: GroupId, did: Did): Promise<(row: ChatMessage) => boolean> {
       const all = await chains.read(groupId);
-      const absences = absencesFrom(messagesOf(store.get().conversations, groupId)).get(normalizeDid(did));
+      const absences = absencesFrom(messagesOf(store.get().conversations, groupId))(did);
       return ({ id, takenAt = 0 }) => wasFor(all, normalizeDid(did), takenAt) ?? !isInGap(absences, id);
     },
 

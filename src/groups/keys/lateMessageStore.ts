@@ -6,21 +6,19 @@ import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
 import { readBoolean, readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
+import { withinShare } from '../../foundation/withinShare';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
-/**
- * A key that is handed over late opens no more messages than these from before. Nor do more of one sender stay at the gateway for the user's
- * next phone, because they would fill the mailbox and keep out what others write.
- */
+/** A key that is handed over late opens no more messages than these from before. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
-/** In characters, however many there are: all of a group lie in one record, which would otherwise take no message of the others any more. */
-const MOST_OF_SENDER = 4_000_000;
+/** All of a group lie in one record, which is written anew with each change. */
+const MOST_CHARACTERS = 8_000_000;
+const MOST_ENTRIES = 10_000;
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** As long as gateways keep mail. */
 export const MAIL_LIFETIME_MS = 30 * 86_400_000;
-const MOST_ENTRIES = 10_000;
 const [BURST_MS, LONGEST_PAUSE_MS] = [10, 2_000];
 
 export type GroupRetryEntry = {
@@ -66,6 +64,12 @@ function readEntry(value: unknown): GroupRetryEntry | null {
 }
 const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOST_ENTRIES, readEntry) ?? [];
 
+const shares = {
+  ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
+  // So there are never more than can be read.
+  sizeOf: (entry: GroupRetryEntry) => Math.max(MOST_CHARACTERS / MOST_ENTRIES, JSON.stringify(entry).length),
+};
+
 /** Without the ciphertext, which opens nowhere. */
 export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
   const { id, group_id, chain_id, sender_did } = entry.sk;
@@ -77,28 +81,18 @@ export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
  * cannot wait at the gateway instead, because it deletes them as soon as another device of the user has read them.
  */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
-  const kept = new Map<Did, { count: number; size: number; all: number }>();
-  return entries
-    .toReversed()
-    .flatMap((entry) => {
-      const { count, size, all } = kept.get(entry.senderDid) ?? { count: 0, size: 0, all: 0 };
-      const isSurplus = !entry.isOlder && count >= GROUP_RETRY_MAX_PER_SENDER;
-      if (isSurplus && entry.isSignal) return [];
-      const deliveryId = all < GROUP_RETRY_MAX_PER_SENDER ? entry.deliveryId : undefined;
-      const left = { ...(isSurplus ? asOlder(entry) : entry), deliveryId };
-      const next = { count: count + Number(!left.isOlder), size: size + JSON.stringify(left).length, all: all + 1 };
-      kept.set(entry.senderDid, next);
-      return next.size <= MOST_OF_SENDER ? left : [];
-    })
-    .toReversed();
+  const counts = new Map<Did, number>();
+  const left = entries.toReversed().flatMap((entry) => {
+    if (entry.isOlder) return entry;
+    const count = counts.get(entry.senderDid) ?? 0;
+    counts.set(entry.senderDid, count + 1);
+    if (count < GROUP_RETRY_MAX_PER_SENDER) return entry;
+    return entry.isSignal ? [] : asOlder(entry);
+  });
+  return [...withinShare(left.reverse(), MOST_CHARACTERS, shares)];
 }
 
-/** `release` is told which deliveries the gateway need not keep any longer. */
-export function createLateMessageStore(
-  kv: Kv,
-  { isOver }: Pick<SharedClock, 'isOver'>,
-  release: (deliveryIds: string[]) => void,
-) {
+export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
   const keyOf = (groupId: GroupId) => `${GROUP_RETRY_QUEUE_KEY}:${normalizeDid(groupId)}` as const;
   /** Where much waits, each write takes long, and members could keep the page busy with it. */
   let pauseMs = BURST_MS;
@@ -155,15 +149,7 @@ export function createLateMessageStore(
       const stored = new Promise((done) => setTimeout(done, pauseMs)).then(async () => {
         added.delete(groupId);
         const beganAt = performance.now();
-        let released: string[] = [];
-        await update(groupId, (old) => {
-          const all = [...old, ...entries];
-          const kept = withoutSurplus(all);
-          const still = new Set(kept.map(({ deliveryId }) => deliveryId));
-          released = all.flatMap(({ deliveryId }) => (deliveryId && !still.has(deliveryId) ? deliveryId : []));
-          return kept;
-        });
-        if (released.length) release(released);
+        await update(groupId, (old) => withoutSurplus([...old, ...entries]));
         pauseMs = Math.min(Math.max(BURST_MS, 3 * (performance.now() - beganAt)), LONGEST_PAUSE_MS);
       });
       added.set(groupId, { entries, stored });

@@ -42,10 +42,7 @@ export function createLateMessages(
   { store, services, kv, now, clock, nextMessageId }: GroupDeps,
   { payloads, open, take }: Parts,
 ) {
-  const waiting = createLateMessageStore(kv, clock, (deliveryIds) => {
-    // Another device may be able to read them.
-    if (!services.otherDevice.isKnown()) services.session?.gateway.confirmSaved(deliveryIds);
-  });
+  const waiting = createLateMessageStore(kv, clock);
   const keyRequests = createKeyRequests({ store, services }, payloads);
   const textRequests = createTextRequests({ store, services }, { payloads, waiting });
   /** Shown by now, but not stored yet. */

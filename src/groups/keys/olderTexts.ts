@@ -127,8 +127,8 @@ export function createTextAnswers(
       if (!there.length) gone.push(at);
     }
     const texts = found.map((row) => withPassage(row.text, passageOf(row)));
-    const latest = Math.max(...taken);
-    if (isDue(`${groupId} ${asker} reactions ${latest}`)) texts.push(...reactionsUntil(groupId, latest, isForThem));
+    const reactions = reactionsUntil(groupId, Math.max(...taken), isForThem);
+    texts.push(...reactions.filter((word) => isDue(`${groupId} ${asker} ${word}`)));
     for (const some of inPortions(texts)) await payloads.tell(asker, missedPayload(groupId, { texts: some }));
     if (unsent.length || gone.length) await payloads.tell(asker, missedPayload(groupId, { unsent, gone }));
   };

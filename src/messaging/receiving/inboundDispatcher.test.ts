@@ -356,6 +356,36 @@ describe('what stands in a thread is not rewritten', () => {
     }
   });
 
+  test('a friend cannot change a text weeks later by having sent right after it what nobody can decrypt', async () => {
+    localStorage.setItem('halvex_pending_device_transfer', '1');
+    const { store, receive, delivery, settle } = open();
+    await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
+    await settle();
+    await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
+    const weeksLater = T + 14 * 86_400_000;
+    vi.setSystemTime(weeksLater);
+    await receive(delivery(BEA, encodeEditControl(T, 'I pay you 1', T + 80_000), weeksLater));
+    await settle();
+    expect(store.get().conversations[BEA]![0]!.text).toBe(text(T, 'I pay you 1000'));
+  });
+
+  test('while the gateway doubts its time a text can be changed, but not one from days ago', async () => {
+    const HOUR = 3_600_000;
+    for (const [later, body] of [
+      [HOUR, 'I pay you 1'],
+      [50 * HOUR, 'I pay you 1000'],
+    ] as const) {
+      const { store, receive, delivery, settle } = open();
+      await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
+      await settle();
+      vi.setSystemTime(T + later);
+      const edit = delivery(BEA, encodeEditControl(T, 'I pay you 1', T + 80_000), T + later);
+      await receive({ ...edit, is_doubted: true });
+      expect(store.get().conversations[BEA]![0]!.text).toBe(text(T, body));
+      tabs.stop();
+    }
+  });
+
   test('an edit that comes after its text was sent again with newer words changes nothing', async () => {
     const { store, receive, delivery, settle } = open();
     const passage = { takenAt: T, editedAt: T + 20_000 };

@@ -9,13 +9,15 @@ import { findGroup, hasAnswered } from '../contactList';
 import { membersToHearFrom } from '../formerTexts';
 
 const SHOWN_AFTER_MS = 5_000;
+/** A member may never open the app again, and any member could name texts that never were. */
+const SHOWN_FOR_MS = 7 * 86_400_000;
 
 type Missed = Readonly<Record<GroupId, Did>>;
 const inBoth = (a: Missed, b: Missed): Missed =>
   Object.fromEntries(Object.entries(a).filter(([groupId, did]) => b[groupId] === did));
 
 /** To be called whenever something may be missing, or may have come. */
-export function createMissedMembers({ store }: { store: Store }): () => void {
+export function createMissedMembers({ store, now }: { store: Store; now(): number }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /** Nobody else can fill a gap: whoever has left the group sends nothing there. */
@@ -23,7 +25,7 @@ export function createMissedMembers({ store }: { store: Store }): () => void {
     const state = store.get();
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>
       includesDid(findGroup(state.groups, groupId)?.members, did) && hasAnswered(state, groupId);
-    return Object.fromEntries(membersToHearFrom().filter(isAwaited));
+    return Object.fromEntries(membersToHearFrom(now() - SHOWN_FOR_MS).filter(isAwaited));
   }
   const show = (missed: Missed) =>
     store.set('missedMembers', (shown) => (JSON.stringify(shown) === JSON.stringify(missed) ? shown : missed));
@@ -36,9 +38,9 @@ export function createMissedMembers({ store }: { store: Store }): () => void {
     if (!Object.keys(before).length) return;
     timer = setTimeout(() => {
       timer = undefined;
-      const now = find();
-      show(inBoth(before, now));
-      if (Object.keys(now).length > Object.keys(store.get().missedMembers).length) look();
+      const missed = find();
+      show(inBoth(before, missed));
+      if (Object.keys(missed).length > Object.keys(store.get().missedMembers).length) look();
     }, SHOWN_AFTER_MS);
   };
 }

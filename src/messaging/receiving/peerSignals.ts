@@ -251,8 +251,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       groupId?: GroupId,
       { missing, unseen, stretches }: Uncovered = {},
     ): void {
-      const absences =
-        groupId && absencesFrom(messagesOf(store.get().conversations, groupId)).get(normalizeDid(peerDid));
+      const absences = groupId && absencesFrom(messagesOf(store.get().conversations, groupId))(peerDid);
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
         // What waited here when they came has left for them, too: then they name it.

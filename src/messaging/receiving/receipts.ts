@@ -61,7 +61,7 @@ type Deps = {
 
 export function createReceipts({ store, services, now }: Deps) {
   const stored = createStoredReceipts();
-  const showMissed = createMissedMembers({ store });
+  const showMissed = createMissedMembers({ store, now });
   /** Texts that came since the start, until they are stored. The conversation shows some of them only in the next frame, or never. */
   const beingStored = new Set<string>();
   /** The newest message of each person that came since the start. Whether older ones came before or after a gap is not known. */

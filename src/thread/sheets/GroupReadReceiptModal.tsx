@@ -3,7 +3,6 @@ import { useMemo, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp } from '../../foundation/app';
 import { shorten } from '../../foundation/characters';
-import { normalizeDid } from '../../foundation/did';
 import { contactDisplayName, didFallbackName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -57,7 +56,7 @@ function Readers({ message, did }: { message: ChatMessage; did: Did }) {
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const { read, unread } = readersOf(message, memberDids);
   const absences = useMemo(() => absencesFrom(messages), [messages]);
-  const lists = { read, unread: unread.filter((one) => !isInGap(absences.get(normalizeDid(one)), message.id)) };
+  const lists = { read, unread: unread.filter((one) => !isInGap(absences(one), message.id)) };
   const people = lists[tab].map((one) => findContact(contacts, one) ?? { did: one, name: didFallbackName(one) });
   const wanted = query.trim().toLowerCase();
   const found = people.filter((one) =>

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { addPayload, renamePayload } from '../protocol/groups/groupPayloads';
+import { appendMessages, messagesOf } from './conversations';
+import { owedTexts } from './owedTexts';
+import { systemRow } from './systemRow';
+import { BEA, CAL, GROUP, message } from './testing/fixtures';
+
+test('a member who came later gets no text from before that, however many notices have come since', () => {
+  const own = (id: number) => message(id, `text ${id}`, { isSelf: true, status: 'sent' });
+  const came = systemRow(GROUP, 20, addPayload(GROUP, [CAL], ['Cal'], BEA, 'Bea'));
+  const textsFor = (notices: number) => {
+    const renamed = Array.from({ length: notices }, (_, i) =>
+      systemRow(GROUP, 40 + i, renamePayload(GROUP, `Lab ${i}`, BEA, 'Bea')),
+    );
+    const all = appendMessages({}, GROUP, [own(10), came, own(30), ...renamed, own(9_000)]);
+    return owedTexts(messagesOf(all, GROUP), [[1, 10_000]], CAL).map(({ id }) => id);
+  };
+  expect(textsFor(10)).toEqual([30, 9_000]);
+  expect(textsFor(1_000)).toEqual([9_000]);
+});

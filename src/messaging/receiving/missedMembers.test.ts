@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest';
+import { stubPage } from '../../device/testing/stubPage';
+import type { GroupRecord } from '../../foundation/records';
+import { noteArrived, receiptKey } from '../formerTexts';
+import { BEA, GROUP, messagingStore, T } from '../testing/fixtures';
+import { createMissedMembers } from './missedMembers';
+
+const DAY = 86_400_000;
+
+test.each([
+  [1, { [GROUP]: BEA }],
+  [8, {}],
+])('%i days after a text of a member went missing, the chat says %o', (days, missed) => {
+  vi.useFakeTimers({ now: T + days * DAY });
+  stubPage();
+  const store = messagingStore({ groups: [{ id: GROUP, members: [BEA] } as unknown as GroupRecord] });
+  noteArrived(receiptKey(BEA, GROUP), T + 1, T, () => [[T - 1, T]]);
+  createMissedMembers({ store, now: Date.now })();
+  vi.advanceTimersByTime(10_000);
+  expect(store.get().missedMembers).toEqual(missed);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
