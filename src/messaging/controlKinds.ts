@@ -93,16 +93,16 @@ const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Read
   const target = findTarget(control, arrival, state);
   if (!target) return false;
   const sentAt = sentAtOf(target);
-  const isDoubted = arrival.delivery.is_doubted && arrival.relayedAt < sentAt + MOST_DOUBTED_MS;
-  const takenAt = isDoubted ? 0 : arrival.relayedAt;
+  const isRecent = arrival.relayedAt < sentAt + MOST_DOUBTED_MS;
+  const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // It was taken in time, for the device from which the user has moved since, and is told once more. Those of groups stay at the gateway.
+  // It was taken in time, but for a former device or a session that was lost, and is told once more. Those of groups stay at the gateway.
   const madeAt = (control.kind === 'edit' && control.editedAt) || 0;
   return (
     !isGroupDid(arrival.threadDid) &&
-    lostChangesFrom(arrival.senderDid, arrival.relayedAt).some(
-      (at) => isOpen(sentAt, at) && madeAt <= at + MOST_CLOCKS_DIFFER_MS,
+    lostChangesFrom(arrival.senderDid, arrival.relayedAt).some((at) =>
+      at ? isOpen(sentAt, at) && madeAt <= at + MOST_CLOCKS_DIFFER_MS : isRecent,
     )
   );
 };

@@ -48,8 +48,8 @@ type Came = { known: readonly MessageId[]; maybeLost: readonly MessageId[]; gaps
 type Refused = { ids: readonly MessageId[]; stretches: readonly Gap[] };
 
 /**
- * When the gateway took unsendings and edits that only the user's former phone could read. Their writer's app sends them again as soon as it
- * knows this phone. `until`: later ones are no repeats, and come too late.
+ * When the gateway took unsendings and edits that cannot be read here: they were encrypted for the user's former phone, or for a session that
+ * was lost. Their writer's app sends them again as soon as it knows the new session. `until`: later ones are no repeats, and come too late.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
 const TOLD_AGAIN_WITHIN_MS = 86_400_000;
@@ -280,11 +280,13 @@ export function lostChangesFrom(from: string, at: Time): readonly Time[] {
   const { takenAt, until = at } = readLostChanges(from);
   return at <= until ? takenAt : [];
 }
-export function noteLostChange(from: string, takenAt: Time): void {
-  const lost = readLostChanges(from);
-  keep('lost changes', from, { ...lost, takenAt: [...lost.takenAt, takenAt].slice(-MOST_LEFT) });
+/** `isDoubted`: the gateway doubted its time, so the change counts as made in time. That is noted as 0. */
+export function noteLostChange(from: string, at: Time, isDoubted = false): void {
+  const [known, takenAt] = [lostChangesFrom(from, at), isDoubted ? 0 : at];
+  // It may stay at the gateway for another device, and come with each login.
+  if (!known.includes(takenAt)) keep('lost changes', from, { takenAt: [...known, takenAt].slice(-MOST_LEFT) });
 }
-/** Their writer's app knows this phone by now, and tells of them. */
+/** Their writer's app knows the new session by now, and tells of them. */
 export function noteHeardHere(from: string, at: Time): void {
   const lost = readLostChanges(from);
   if (!lost.takenAt.length || lost.until) return;

@@ -1,7 +1,8 @@
 /** Every id that this tab gives to a message comes from here: increasing, for as long as the clock is not set right. */
 import { tabNumber } from '../device/tabNumber';
 import { sharedNow } from '../foundation/clock';
-import type { MessageId } from '../foundation/records';
+import type { MessageId, Time } from '../foundation/records';
+import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
 /** Those of one moment run ahead of the clock, a few milliseconds each. What is farther ahead came from a wrong clock. */
 export const MOST_AHEAD_MS = 1_000;
@@ -26,6 +27,12 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
     return last;
   };
 }
+
+/**
+ * No message is from later than this. The device's own clock counts, too: the gateway's may have been set back since it took the message, and
+ * its writer and readers would put it in different places.
+ */
+export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MESSAGE_ID_SKEW_MS;
 
 /** The page's one clock. */
 export const nextMessageId: () => MessageId = createMessageClock(sharedNow, tabNumber);

@@ -138,6 +138,27 @@ test('what a friend unsends, edits and reacts to while somebody moves to a new p
   await eventually(() => expect(rows(bob, ann)).toEqual([['seen'], [null], ['spelling'], ['answer', '👍']]));
 });
 
+test('an unsending that was lost with a session holds, though its writer hears of the new session an hour later', async () => {
+  const { ann: first, old, seedHex } = await befriend();
+  const row = first.thread(old.did).find(({ text }) => decodeEnvelope(text).body === 'seen')!;
+  await createMessageActions({ ...first, now: Date.now }).sendRecall(old.did, row);
+  await first.services.stateSaver.saveOrFail();
+  first.close();
+
+  let laterMs = 0;
+  const now = () => Date.now() + laterMs;
+  const bob = await openWith(first, 'Bob', { seedHex, disk: { ...createTestDisk(), app: old.disk.app }, now });
+  await bob.connect();
+  await eventually(() => expect(bob.thread(first.did).some(({ isSystem }) => isSystem)).toBe(true));
+  laterMs = HOUR;
+  gateway().advance(HOUR);
+  const ann = await openWith(old, 'Ann', { disk: first.disk, now });
+  await ann.connect();
+  const isUnsent = (user: TestUser, other: TestUser) =>
+    user.thread(other.did).find(({ id }) => id === row.id)?.recalled;
+  await eventually(() => expect([isUnsent(ann, bob), isUnsent(bob, ann)]).toEqual([true, true]));
+});
+
 test('what a friend changes before they hear that it came stands on the new phone once, and as it is by now', async () => {
   const { ann, old, seedHex } = await befriend();
   const again = await openWith(ann, 'Bob', { disk: old.disk });

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import { didFallbackName } from '../../foundation/displayNames';
-import { markPendingDeviceTransfer } from '../../foundation/pendingDeviceTransfer';
 import type { ChatMessage } from '../../foundation/records';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import type { RelayEnvelope } from '../../gateway/wire';
@@ -330,22 +329,21 @@ describe('what stands in a thread is not rewritten', () => {
     expect(store.get().conversations[BEA]).toMatchObject([{ id: T + 40_000 }]);
   });
 
-  test('an unsending that only the former phone could read counts from then, when it is told again at once', async () => {
+  test('an unsending that nobody could read here counts from when it was taken, when it is told again at once', async () => {
     const conversations = { [BEA]: [T, T + 600_000].map((id) => message(id, 'mine', { takenAt: id })) };
     const DAY = 86_400_000;
-    const cases: [hasMoved: boolean, heardBefore: number | undefined, isUnsent: boolean][] = [
+    const cases: [isLost: boolean, heardBefore: number | undefined, isUnsent: boolean][] = [
       [true, undefined, true],
       [true, 3_600_000, true],
       [true, DAY + 1, false],
       [false, undefined, false],
     ];
-    for (const [hasMoved, heardBefore, isUnsent] of cases) {
+    for (const [isLost, heardBefore, isUnsent] of cases) {
       localStorage.clear();
-      if (hasMoved) markPendingDeviceTransfer();
       const { store, receive, delivery, settle } = open({ conversations });
       const daysLater = T + 3 * DAY;
       vi.setSystemTime(daysLater);
-      await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
+      if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
       // This edit was made after that.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
@@ -416,6 +414,16 @@ describe('what stands in a thread is not rewritten', () => {
       expect(store.get().conversations[BEA]?.map(shownAt), why).toEqual([place]);
       tabs.stop();
     }
+  });
+
+  test('a text keeps its place where the gateway took it before its clock was set back, and none is dated ahead', async () => {
+    const { store, world, receive, delivery, settle } = open();
+    const DAY = 86_400_000;
+    world.behindMs = 3 * DAY;
+    await receive(delivery(BEA, text(T - 1_000, 'before'), T - 1_000));
+    await receive(delivery(BEA, text(T + DAY, 'ahead'), T + DAY));
+    await settle();
+    expect(store.get().conversations[BEA]?.map(shownAt)).toEqual([T - 3 * DAY, T - 1_000]);
   });
 
   test('a text that its writer files above what the reader had written says that it came later', async () => {

@@ -9,14 +9,13 @@ import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
 import type { Rooms } from '../../foundation/features';
-import { isDeviceTransferPending } from '../../foundation/pendingDeviceTransfer';
 import { createQueues } from '../../foundation/queues';
 import { numberInRange, parseFields, readDid, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { KEY_TAGS, LETTER_TAGS } from '../../protocol/groups/groupPayloads';
-import { ENVELOPE_PREFIX, MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
+import { ENVELOPE_PREFIX } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
@@ -26,6 +25,7 @@ import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { rankOf } from '../contacts/standing';
 import { kindOf } from '../controlKinds';
 import { noteHeardHere, noteLostChange } from '../formerTexts';
+import { latestTime } from '../messageClock';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
@@ -174,8 +174,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (services.otherDevice.isThere()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
-    if (notify === false && service && type !== 'SESSION_RESET' && isDeviceTransferPending())
-      noteLostChange(senderDid, relayedAt);
+    // Strangers could crowd out what is noted of the others.
+    if (notify === false && service && type !== 'SESSION_RESET' && findContact(store.get().contacts, senderDid))
+      noteLostChange(senderDid, relayedAt, delivery.is_doubted);
     if (notify !== false && !fromMe && !isUnwanted(senderDid)) void noteElsewhere(deps, arrival);
     const comesAgain = () => services.sessionRecovery.recordFailure(senderDid, error, relayedAt, isText);
     const isLost = isUnwanted(senderDid) || (!fromMe && (await comesAgain()));
@@ -292,7 +293,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
     // Ids and ages depend on it, so a gateway may not name just any time. It knows better than a clock that it has not corrected.
-    const most = clock.isKnown() ? now() + MESSAGE_ID_SKEW_MS : Number.MAX_SAFE_INTEGER;
+    const most = clock.isKnown() ? latestTime(now()) : Number.MAX_SAFE_INTEGER;
     const relayedAt = numberInRange(delivery.relayed_at, 1, most) ?? now();
     const senderDid = senderOf(delivery);
     const arrival = {

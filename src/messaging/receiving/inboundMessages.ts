@@ -6,16 +6,11 @@ import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import type { Gap } from '../../protocol/controls/messageControls';
-import {
-  clampMessageId,
-  decodeEnvelope,
-  limitText,
-  MESSAGE_ID_SKEW_MS,
-  splitPassage,
-} from '../../protocol/messageEnvelope';
+import { clampMessageId, decodeEnvelope, limitText, splitPassage } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
 import { isMissing, receiptKey } from '../formerTexts';
+import { latestTime } from '../messageClock';
 import { placeTaken, standingAt } from '../messageOrder';
 import { findMessage, isSameMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
@@ -74,7 +69,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const thread = messagesOf(store.get().conversations, threadDid);
       const first = isGroupDid(threadDid) ? (thread[0]?.id ?? former) : 0;
       const isEarlier = isGroupDid(threadDid) && former <= first;
-      if (isEarlier || former > now() + MESSAGE_ID_SKEW_MS || findMessage(thread, { msgId: former, author })) return [];
+      if (isEarlier || former > latestTime(now()) || findMessage(thread, { msgId: former, author })) return [];
       const isBefore = (row: ChatMessage) =>
         !row.isSystem && sameDid(row.senderDid, author) && sharedIdOf(row) < former;
       const before = thread.findLast(isBefore);
@@ -107,7 +102,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
       // While the gateway doubts its clock, its writer has no other time than the id either.
-      const standsById = delivery.is_doubted && claimedId !== undefined && claimedId <= now() + MESSAGE_ID_SKEW_MS;
+      const standsById = delivery.is_doubted && claimedId !== undefined && claimedId <= latestTime(now());
       const arrivedAt = standsById ? claimedId : relayedAt;
       // When it first left, if it was sent again. An earlier time gives its writer nothing: they can unsend it for a shorter while.
       const takenAt = Math.min(claimedTime ?? arrivedAt, arrivedAt);
@@ -132,9 +127,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const left = claimedPlace ?? claimedId ?? id;
       // Not in a group: a member could slip a question in above an answer that somebody else has given.
       const keepsPlace = standsById || (claimedTime !== undefined && !groupId);
-      const place = keepsPlace
-        ? Math.min(left, standsById ? now() + MESSAGE_ID_SKEW_MS : arrivedAt)
-        : placeTaken(left, takenAt);
+      const place = keepsPlace ? Math.min(left, standsById ? latestTime(now()) : arrivedAt) : placeTaken(left, takenAt);
       const { contacts, myIdentity } = store.get();
       show.add({
         threadDid,

@@ -62,6 +62,13 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     await mark.catch((error) => console.warn('[MessageOutbox] a change is not marked as pending', error));
   }
 
+  const marked = () =>
+    Object.entries(store.get().conversations).flatMap(([did, messages]) =>
+      messages.flatMap(({ id, isChangeWaiting }) =>
+        isChangeWaiting ? { did, id, to: { isChangeWaiting: undefined } } : [],
+      ),
+    );
+
   return {
     /**
      * The same text, or with the end that it gets by leaving now, and without the words of what was unsent a moment ago. What somebody may
@@ -106,6 +113,15 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
 
     /** Others have heard of an unsending or edit. */
     showChangeTaken: (entry: MessageOutboxEntry): void => markChange(entry, false),
+
+    hasMarks: (): boolean => marked().length > 0,
+
+    /** One tab may mark a change while another one is noting that the gateway has it, or end before its mark is removed. */
+    removeOldMarks(entries: Jobs<MessageOutboxEntry>): void {
+      const waiting = new Set(Object.values(entries).map((entry) => changesOf(entry)?.former.id));
+      const old = marked().filter(({ id }) => !waiting.has(id));
+      if (old.length) services.stateSaver.changeMessages(old);
+    },
 
     /** Marks an unsending or edit as pending if the gateway takes longer than a moment, or does not take it now. */
     async showSlowChange(entry: MessageOutboxEntry, accepted: Promise<Accepted>): Promise<void> {

@@ -740,6 +740,7 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   await vi.advanceTimersByTimeAsync(100);
   expect(Boolean(store.get().conversations[BEA]![0]!.isChangeWaiting)).toBe(isAtOnce);
   await vi.advanceTimersByTimeAsync(3_000);
+  await outbox.failLost();
   expect(store.get().conversations[BEA]![0]!.isChangeWaiting).toBe(true);
 
   void outbox.deliver({ ...common, id: T + 9, text: encodeRecallControl(T) });
@@ -757,6 +758,30 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   await vi.advanceTimersByTimeAsync(20_000);
   expect(new Set(marks)).toEqual(new Set([true]));
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
+
+  // Another tab marks it a moment too late.
+  next.store.set('conversations', store.get().conversations);
+  await next.outbox.failLost();
+  expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
+});
+
+test('an unsending that the gateway takes while it doubts its clock holds, as it does for the reader', async () => {
+  const kv = createMemoryKv();
+  const closed = outboxHarness(kv);
+  closed.world.accepts = () => new Promise(() => {});
+  void closed.outbox.deliver(closed.text(T));
+  await vi.advanceTimersByTimeAsync(100);
+  closed.outbox.stop();
+
+  vi.setSystemTime(T + 8 * 3_600_000);
+  const { outbox, store, services, world } = outboxHarness(kv);
+  const [former] = store.get().conversations[BEA]!;
+  const text = encodeRecallControl(T);
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
+  await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, text, notify: false, former });
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([store.get().conversations[BEA]![0]!.recalled, world.toasts]).toEqual([true, []]);
 });
 
 test('nobody gets what waited for them who was blocked right before the page ended', async () => {

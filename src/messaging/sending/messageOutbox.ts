@@ -191,12 +191,15 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     /** Called now and then: a tab that was closed right after its user wrote may have left a text behind. */
     wakeWhenDue,
 
-    /** Called now and then: a page may have ended between the record of a text and its row. */
+    /** Called now and then: a page may have ended between the record of a text or change and its row. */
     async failLost(): Promise<void> {
-      if (!selectWaiting(store.get())) return;
+      if (!selectWaiting(store.get()) && !rows.hasMarks()) return;
       // In the order in which they go. The second look fails with the disk, which must not look like empty outboxes.
       const uploads = await services.mediaOutbox.getAll();
-      const texts = await queue.update((entries) => Object.values(entries));
+      const texts = await queue.update((entries) => {
+        rows.removeOldMarks(entries);
+        return Object.values(entries);
+      });
       const waiting = new Set([...uploads, ...texts].map(({ id }) => id));
       store.set('conversations', (all) => failLostSends(all, waiting, now()));
     },

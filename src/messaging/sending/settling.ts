@@ -3,8 +3,8 @@ import type { Store } from '../../foundation/app';
 import type { Rooms } from '../../foundation/features';
 import type { MessageId, MessageStatus, Time } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
-import { MESSAGE_ID_SKEW_MS } from '../../protocol/messageEnvelope';
 import { setOutgoingStatus } from '../conversations';
+import { latestTime } from '../messageClock';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, type NewEntry, next } from './entryState';
 import type { LateChanges } from './lateChanges';
@@ -18,6 +18,8 @@ import { isForGood } from './waitingSignals';
  * by then.
  */
 export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
+/** A change with this time was made soon enough after any message. */
+const BEFORE_ALL = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -42,9 +44,9 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   const unnoted = new Map<MessageId, string | undefined>();
 
   /** No gateway has taken anything minutes from now: the text would stand below all others for good. */
-  const timeOf = ({ createdAt }: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
+  const timeOf = (entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
     // While the gateway doubts its clock it names no time, and readers take every change as made in time.
-    accepted === true ? createdAt : Math.min(accepted, now() + MESSAGE_ID_SKEW_MS);
+    accepted === true ? (changesOf(entry) ? BEFORE_ALL : entry.createdAt) : Math.min(accepted, latestTime(now()));
 
   function report(entry: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>, status: MessageStatus) {
     const { conversationId, id, notify } = entry;

@@ -32,10 +32,12 @@ function createTab(state: Partial<AppState>) {
   const confirmed: string[] = [];
   const waitingForDisk: (() => void)[] = [];
   const kv = createMemoryKv();
-  const now = Date.now;
+  const now = () => Date.now() - world.behindMs;
   const nextMessageId = createMessageClock(now);
   const world = {
     isOnline: true,
+    /** By how much the gateway's clock, which all go by, is behind that of the device. */
+    behindMs: 0,
     /** What the last toast offers. */
     pressToast: undefined as (() => void) | undefined,
     decrypt: async ({ text, fails, type }: CipherEnvelope) => {

@@ -16,10 +16,11 @@ const viewsOf = ({ all, placeOf }: World): View[] =>
     }),
   );
 
-const marks = ({ isSelf, status, isUnread, recalled, expireAt, reactions = [] }: ChatMessage) =>
+const marks = ({ isSelf, status, isUnread, recalled, expireAt, isChangeWaiting, reactions = [] }: ChatMessage) =>
   [
     isSelf ? status : isUnread && 'new',
     recalled && 'unsent',
+    isChangeWaiting && 'pending',
     expireAt && 'disappears',
     ...reactions.map(({ emoji, dids }) => `${emoji}${dids.length}`),
   ].filter(Boolean);

@@ -78,12 +78,15 @@ export async function createPerson(name: string, world: World) {
   const seedHex = await phone.crypto.exportPrivateKey();
   /** The longest time that one access to its disk takes. */
   let slownessMs = chance.pick([0, 2, 10, 60]);
+  let diskBusyUntil = 0;
 
+  /** Browsers do what pages ask of a database in the order in which they ask. */
   function slowDisk(page: Page, { disk } = phone): Kv {
     const slow = Object.entries(disk).map(([operation, run]) => [
       operation,
       async (...given: never[]) => {
-        await sleep(chance.below(slownessMs + 1));
+        diskBusyUntil = Math.max(diskBusyUntil, performance.now() + chance.below(slownessMs + 1));
+        await sleep(diskBusyUntil - performance.now());
         return whileOpen(page, (run as (...given: never[]) => Promise<unknown>)(...given));
       },
     ]);
