@@ -1,5 +1,5 @@
 /** The gateway is brought back from a copy that lacks what everybody has seen. `MEMBERS=20` plays it with more people. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { asIfKilled, runGateway, temporaryFolder } from '../../server/testing/runGateway';
 import { stubPage } from '../device/testing/stubPage';
 import type { TestUser } from '../messaging/testing/testUser';
@@ -152,3 +152,48 @@ test('a removal by a changed app, which names no members, comes back with the me
   for (const user of [bob, cal])
     await eventually(() => expect(viewOf(user, lab), user.name).toMatchObject({ name: 'Garden', banned: [stranger] }));
 });
+
+test.each([
+  'the invitation comes again from the member who added them',
+  'the next text of another member tells them of the group',
+])(
+  'somebody is added, the gateway loses that, and a text reaches them before it is in the log again: %s',
+  async (how) => {
+    const dataDir = temporaryFolder();
+    const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Eve']);
+    const [ann, bob, eve] = users as [TestUser, TestUser, TestUser];
+    const lab = await found(ann, 'Lab', [bob]);
+    await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(2));
+    const copy = asIfKilled(dataDir);
+    goOffline(eve);
+    const { settledResults, calls } = vi.spyOn(ann.services.session!.gateway, 'deliverEnvelope').mock;
+    await ann.services.groupActions.handleAddMembers(lab, [eve.did]);
+    const isInvited = () => calls.some(([{ group_id }], i) => group_id && settledResults[i]?.type === 'fulfilled');
+    await eventually(() => expect(isInvited()).toBe(true));
+    await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(3));
+    goOffline(ann);
+
+    // Bob's app has not noticed yet that the gateway has an older log.
+    const { gateway } = bob.services.session!;
+    const whenRead = vi.spyOn(bob.services.groupLogs, 'whenRead').mockResolvedValue();
+    const sync = vi.spyOn(gateway, 'syncGroupCommits').mockReturnValue(true);
+    await restart(copy);
+    goOnline(eve);
+    const forget = vi.spyOn(eve.services.groupLogs, 'forget');
+    await write(bob, lab, 'too early');
+    await eventually(() => expect(forget).toHaveBeenCalledWith(lab));
+    expect(groupOf(eve, lab)).toBeUndefined();
+
+    if (how.startsWith('the invitation')) goOnline(ann);
+    else {
+      whenRead.mockRestore();
+      sync.mockRestore();
+      goOffline(bob);
+      goOnline(bob);
+      await eventually(() => expect(groupOf(bob, lab)?.split).toMatchObject({ missing: 1, held: 0 }));
+      await write(bob, lab, 'in time');
+      await eventually(() => expect(texts(eve, lab)).toEqual(['in time']));
+    }
+    await eventually(() => expect(viewOf(eve, lab)?.members).toEqual(didsOf(ann, bob, eve)));
+  },
+);

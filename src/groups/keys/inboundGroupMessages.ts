@@ -35,6 +35,9 @@ const LATE_MS = 60_000;
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
+/** How far the sender had read the log, and the key of their text. */
+type Said = { seq: number; chainId?: string };
+
 type Parts = { payloads: PayloadOutbox; hearsay: Hearsay; timers: GroupTimers };
 
 export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay, timers }: Parts) {
@@ -43,8 +46,9 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /**
-   * Whose word of which group was in vain on this connection, and how far they said they had read. It settles nothing for others: the
-   * user may be let in.
+   * Whose word of which group was in vain on this connection, with which key, and how far they said they had read. It settles nothing for
+   * others: the user may be let in. When the gateway was put back to an older log, commits get the same numbers again, but everybody
+   * begins a new key.
    */
   const lookedUp = new Map<string, number>();
 
@@ -72,8 +76,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   }
 
   /** The text may have come ahead of the invitation. */
-  function lookUp(groupId: GroupId, arrival: Arrival, seq: number): Promise<unknown> {
-    const word = `${groupId} ${arrival.senderDid}`;
+  function lookUp(groupId: GroupId, arrival: Arrival, { seq, chainId }: Said): Promise<unknown> {
+    const word = `${groupId} ${arrival.senderDid} ${chainId}`;
     return hearsay.follow(groupId, arrival.senderDid, {
       isSettled: () => isShown(groupId) || seq <= (lookedUp.get(word) ?? -1),
       async ask() {
@@ -91,14 +95,14 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     });
   }
 
-  async function isFromMember(groupId: GroupId, arrival: Arrival, seq: number): Promise<boolean> {
+  async function isFromMember(groupId: GroupId, arrival: Arrival, said: Said): Promise<boolean> {
     const cameAt = now();
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
-    await lookUp(groupId, arrival, seq);
+    await lookUp(groupId, arrival, said);
     if (!isShown(groupId) || services.groupLogs.isUnwelcome(groupId, arrival.senderDid)) return false;
     if (counts(groupId, arrival, cameAt)) return true;
     // Its sender may know of a change that has not come here yet.
-    await hearsay.readUpTo(groupId, seq, arrival.senderDid);
+    await hearsay.readUpTo(groupId, said.seq, arrival.senderDid);
     return counts(groupId, arrival, cameAt);
   }
 
@@ -187,7 +191,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       const groupId = sk.group_id;
       const inGroup = { ...arrival, threadDid: groupId };
       const opening = earlier.then(async () => {
-        if (await isFromMember(groupId, arrival, readWhole(envelope.seq) ?? 0)) return open(sk);
+        const said = { seq: readWhole(envelope.seq) ?? 0, chainId: String(sk.chain_id) };
+        if (await isFromMember(groupId, arrival, said)) return open(sk);
         if (services.groupLogs.needsUpdate(groupId)) return 'unjudged';
         warn('rejecting GROUP_FANOUT from non-member/banned peer:', senderDid, groupId);
         return 'repeat';
@@ -212,7 +217,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     /** What this member alone could not read comes from its sender. */
     async takeMissed({ groupId, ...missed }: PayloadOf<'group_missed'>, arrival: Arrival): Promise<void> {
       const { senderDid } = arrival;
-      if (!(await isFromMember(groupId, arrival, 0))) return warn('rejecting a missed text from:', senderDid, groupId);
+      if (!(await isFromMember(groupId, arrival, { seq: 0 })))
+        return warn('rejecting a missed text from:', senderDid, groupId);
       // Not in the group's turn: whoever has that may be waiting for everything that came from this person before, and so for this.
       await late.takeAgain(groupId, missed, arrival);
       void drain(groupId).catch((error) => warn('late messages not read', error));

@@ -96,10 +96,21 @@ function broughtBy({ change, by, at }: TakenCommit, me: Did): Pick<GroupEntry, '
   return { broughtBy: isByLink ? undefined : normalizeDid(by.did), broughtAt: at };
 }
 
+/**
+ * A change by which the user added people. The gateway had lost it and has taken it again. It has lost the invitations too, or they arrived
+ * while its log did not name these people, whose apps then dropped them.
+ */
+function lostInvitation({ missing }: GroupEntry, { id, at }: TakenCommit, me: Did): OwnChange | undefined {
+  const lost = missing.find((one) => one.id === id && one.by === me && one.at !== at);
+  if (lost?.change.kind !== 'add' && lost?.change.kind !== 'create') return undefined;
+  return { id: lost.id, change: lost.change, byName: lost.byName ?? '', at: lost.at };
+}
+
 /** Follows a commit that `applyCommit` took into the log. */
 export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { entry: GroupEntry; own?: OwnChange } {
   const { log, verdict, top, id, change } = commit;
   const own = entry.due.find((one) => one.id === id);
+  const untold = own ?? lostInvitation(entry, commit, me);
   const { seq } = log;
   const isLetIn = change?.kind === 'add' && verdict !== 'refused' && seq > entry.leftAt && change.dids.includes(me);
   const next: GroupEntry = {
@@ -108,7 +119,7 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     top,
     digits: entry.digits + (commit.payload?.length ?? 0),
     // Where somebody else was first, they tell.
-    done: own && typeof verdict !== 'string' ? [...entry.done, { ...own, seq }] : entry.done,
+    done: untold && typeof verdict !== 'string' ? [...entry.done, { ...untold, seq }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     isBack: isLetIn || entry.isBack,
     ...(typeof verdict !== 'string' && broughtBy(commit, me)),
