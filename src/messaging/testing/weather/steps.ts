@@ -95,7 +95,9 @@ export const DAILY: Steps = [
         texts.unsent(words);
         await app.services.messageActions.sendEdit(did, row.id, words);
         const edited = app.thread(did).find(({ id }) => id === row.id);
-        if (edited) await app.services.messageActions.sendRecall(did, edited);
+        // The user may have deleted it right then.
+        if (!edited) return;
+        await app.services.messageActions.sendRecall(did, edited);
         if (person.lineSetAt() === cutAt) texts.keptBack(words);
       });
       if (person.tabs.includes(tab)) void act(context);
