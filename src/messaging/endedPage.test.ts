@@ -1,5 +1,5 @@
 /** A page ends while its user changes a text. Another tab, or the next start, has to go on from what was stored by then. */
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Kv } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';
 import type { ChatMessage } from '../foundation/records';
@@ -169,6 +169,31 @@ test.each(cases)(
     }
   },
 );
+
+test('an unsending never takes the place of its message in the outbox, whatever its random id', async () => {
+  const random = vi.spyOn(Math, 'random');
+  onTestFinished(() => void random.mockRestore());
+  for (const drawn of [0, 1 - 2 ** -53]) {
+    random.mockReturnValue(drawn);
+    const disk = createMemoryKv();
+    const tab = await openTab(disk);
+    const text = encodeRichMessage({ id: T, body: 'at six' });
+    tab.store.set('conversations', { [BEA]: [message(T, text, { isSelf: true, status: 'sending' })] });
+    tab.world.isOnline = false;
+    void tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+    await settle();
+    // The page ends once the unsending is stored, and before its row is.
+    tab.page.writes = 1;
+    void tab.actions.sendRecall(BEA, tab.store.get().conversations[BEA]![0]!);
+    await settle();
+    expect((await tab.outbox.getAll()).map(({ id }) => id)).toEqual([]);
+    const next = await openTab(disk);
+    next.world.accepts = () => Date.now();
+    await next.outbox.flush();
+    await next.save();
+    expect(said(next.store.get().conversations[BEA]!)).toEqual([]);
+  }
+});
 
 test('a reaction stands on both sides whose page ended right then, and another tab writes before it has read of that', async () => {
   const disk = createMemoryKv();

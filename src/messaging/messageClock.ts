@@ -29,6 +29,12 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
 }
 
 /**
+ * An id for a signal, which has no row: between that of a message and the next one. Near either end the fraction would be lost to rounding,
+ * and the signal would replace the message in the outbox.
+ */
+export const signalIdAfter = (id: MessageId): MessageId => id + 0.25 + Math.random() / 2;
+
+/**
  * No message is from later than this. The device's own clock counts, too: the gateway's may have been set back since it took the message, and
  * its writer and readers would put it in different places.
  */

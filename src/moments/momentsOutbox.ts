@@ -2,12 +2,14 @@
  * What the user says and deletes in Moments, until every friend's mailbox has it. One event is one stored job with those whom it has
  * still to reach. Each friend gets them in their order: a comment is of no use before its post.
  */
+
 import type { KvChanges } from '../device/kv';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import { includesDid, normalizeDid, toDidSet } from '../foundation/did';
 import type { Did, MessageId } from '../foundation/records';
 import { selectFriends } from '../messaging/contacts/selectFriends';
+import { signalIdAfter } from '../messaging/messageClock';
 import { createPersistentQueue, type QueueDeps, type QueueJob } from '../messaging/sending/persistentQueue';
 import { createPostman, type HandOver } from '../messaging/sending/postman';
 import { deletedName } from '../messaging/stored/deletedMoments';
@@ -115,7 +117,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     async tell(event: MomentsWord, beside: KvChanges = []): Promise<{ wokeNobody: boolean }> {
       const [conversationId] = event.to;
       // Two tabs may each tell something in the same millisecond.
-      const id = nextMessageId() + Math.random();
+      const id = signalIdAfter(nextMessageId());
       if (conversationId) await queue.enqueue({ id, conversationId, ...event }, beside);
       else await queue.update(() => {}, beside);
       const over = event.isLast ? await drop(event.words ?? [nameOf(event.post)], (job) => job.id !== id) : [];

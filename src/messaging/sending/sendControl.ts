@@ -2,12 +2,14 @@
  * The way out for control traffic: encrypted like a message, but it wakes nobody, unless it invites to a call. Without
  * a connection it waits for the next one or is dropped, as its kind says.
  */
+
 import type { Store } from '../../foundation/app';
 import { isGroupDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { callEnvelopeFields } from '../../protocol/controls/callSignal';
 import { kindOf } from '../controlKinds';
+import { signalIdAfter } from '../messageClock';
 import { isConnected, type Session } from '../session';
 import type { Delivery } from './leave';
 import type { MessageOutbox } from './messageOutbox';
@@ -35,7 +37,7 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
     const waits = control && control.kind !== 'refused' && kindOf(control).waits;
     if (waits === true || waits === 'for good') {
       // Without a row of its own it needs no whole number, and cannot take the place of what another tab sends in the same millisecond.
-      const id = nextMessageId() + Math.random();
+      const id = signalIdAfter(nextMessageId());
       const isGroup = isGroupDid(did);
       // No word of its writer changes what others have said to it.
       const words = former && { ...former, reactions: undefined };

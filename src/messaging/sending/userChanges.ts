@@ -1,4 +1,5 @@
 /** What the user does to messages that wait in the outbox: unsend, edit and delete them, clear a conversation, block its person. */
+
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -6,6 +7,7 @@ import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
+import { signalIdAfter } from '../messageClock';
 import { sharedIdOf } from '../messageReducers';
 import { withOverdue } from '../overdue';
 import type { Session } from '../session';
@@ -113,7 +115,7 @@ export function createUserChanges({ store, services, queue, scheduled, hold, whe
         return true;
       }
       await whenStored(id);
-      const wordId = id + Math.random();
+      const wordId = signalIdAfter(id);
       hold.add(wordId);
       try {
         const isUnseen = await queue.update((entries) => {
