@@ -100,7 +100,7 @@ test('a phone that was offline gets the texts of a group that the laptop took me
   const { contacts } = laptop.store.get();
   const phone = await onPhone(() => people.start('Ann', { seedHex, contacts }));
   await onPhone(phone.connect);
-  /** Whoever takes a phone in hand sees to it that it asks for what is missing. */
+  /** A phone asks for missing texts once its user touches it. */
   const inHandUntil = (check: () => void) =>
     eventually(() => {
       onPhone(phone.services.otherDevice.touched);

@@ -170,7 +170,7 @@ test.each(cases)(
   },
 );
 
-test('an unsending never takes the place of its message in the outbox, whatever its random id', async () => {
+test('a waiting message that is unsent stays unsent for every random id that the unsending can get', async () => {
   const random = vi.spyOn(Math, 'random');
   onTestFinished(() => void random.mockRestore());
   for (const drawn of [0, 1 - 2 ** -53]) {
