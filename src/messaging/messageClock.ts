@@ -28,6 +28,16 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
   };
 }
 
+/** A multiple of all tabs' steps, so that their numbers stay apart. */
+const ROUND_MS = 4_096;
+
+/**
+ * The id by which others know a text. Receipts cover all lower ids, so it is higher than those of the user's former texts there, also after a
+ * clock that was ahead has been set right.
+ */
+export const sharedIdBehind = (newest: MessageId, id: MessageId): MessageId =>
+  id + ROUND_MS * Math.max(0, Math.ceil((newest + 1 - id) / ROUND_MS));
+
 /**
  * An id for a signal, which has no row: between that of a message and the next one. Near either end the fraction would be lost to rounding,
  * and the signal would replace the message in the outbox.

@@ -37,13 +37,12 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
   function addMirrored({ peerDid: threadDid, plaintext, sentAt }: SelfSyncPayload, { relayedAt }: Arrival) {
     const { myIdentity: me } = store.get();
     const text = limitText(plaintext);
-    const { id: claimedId, expireAt } = decodeEnvelope(text);
+    const { expireAt } = decodeEnvelope(text);
     const id = clampMessageId(sentAt || undefined, relayedAt);
     if (!me || hasExpired({ expireAt }, now())) return;
     const message = {
       ...ownRow(me, id, text),
       status: 'sent' as const,
-      ...(claimedId !== undefined && claimedId !== id && { claimedId }),
       ...(isGroupDid(threadDid) && { groupId: threadDid }),
     };
     for (const row of placeRows(store, [{ threadDid, message }])) services.otherTabs.post(threadDid, row.message);

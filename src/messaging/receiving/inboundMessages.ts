@@ -101,9 +101,11 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
-      // While the gateway doubts its clock, its writer has no other time than the id either.
-      const standsById = delivery.is_doubted && claimedId !== undefined && claimedId <= latestTime(now());
-      const arrivedAt = standsById ? claimedId : relayedAt;
+      // Its id may lie in the future, because a former text of its writer has such a one.
+      const writtenAt = claimedId && Math.min(claimedId, claimedPlace ?? claimedId);
+      // While the gateway doubts its clock, its writer has no other time either.
+      const standsById = delivery.is_doubted && writtenAt !== undefined && writtenAt <= latestTime(now());
+      const arrivedAt = standsById ? writtenAt : relayedAt;
       // When it first left, if it was sent again. An earlier time gives its writer nothing: they can unsend it for a shorter while.
       const takenAt = Math.min(claimedTime ?? arrivedAt, arrivedAt);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
@@ -112,7 +114,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const placedAt = wasMissing ? takenAt : arrivedAt;
       const id = clampMessageId(claimedId, placedAt);
       // A writer whose clock was ahead has counted from there, unless it was set right before the text left.
-      const aheadMs = claimedId && claimedEnd && claimedId < claimedEnd ? Math.max(0, claimedId - id) : 0;
+      const aheadMs = writtenAt && claimedEnd && writtenAt < claimedEnd ? Math.max(0, writtenAt - id) : 0;
       const expireAt = claimedEnd && claimedEnd - aheadMs;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
       const follow = () => {

@@ -6,7 +6,7 @@ import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, EDIT_WINDOW_MS, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { messagesOf } from '../conversations';
 import { isWaiting, placeOf, placeTaken, shownAt, standingAt } from '../messageOrder';
-import { findMessage } from '../messageReducers';
+import { findMessage, sharedIdOf } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
@@ -37,11 +37,11 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
   }
 
   /** What its writer had sent before may stand lower than its readers have it: nobody knows whether they had it since an earlier attempt. */
-  const behindFormer = (place: Time, { id }: ChatMessage, did: Did): Time =>
+  const behindFormer = (place: Time, former: ChatMessage, did: Did): Time =>
     Math.max(
       place,
       ...messagesOf(store.get().conversations, did).map((row) =>
-        row.isSelf && row.id < id && row.takenAt ? shownAt(row) : 0,
+        row.isSelf && sharedIdOf(row) < sharedIdOf(former) && row.takenAt ? shownAt(row) : 0,
       ),
     );
 
@@ -161,7 +161,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       const takenAt = isAgain || isForgotten ? Math.min(leftAt, answeredAt) : answeredAt;
       const left = isDoubted ? placeOf(id, leftAt) : placeTaken(placeOf(id, leftAt), takenAt);
       const place = isForgotten ? behindFormer(left, row, did) : left;
-      const causalEntry = place === id ? undefined : standingAt(place, row.senderDid);
+      const causalEntry = place === sharedIdOf(row) ? undefined : standingAt(place, row.senderDid);
       const isLong = takenAt - leftAt > EDIT_WINDOW_MS;
       services.stateSaver.changeMessages([
         { did, id, to: { takenAt, causalEntry, leftAt: isLong ? leftAt : undefined } },

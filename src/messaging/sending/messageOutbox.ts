@@ -109,7 +109,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
         leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
       await leave();
       // It speaks of a message that this tab has just handed over.
-      const subject = subjectOf(job, store.get().myIdentity?.did);
+      const subject = subjectOf(job, store.get());
       if (!own.delivery && subject && (await leaving.answerTo(subject))) await leave();
       if (own.delivery) return own.delivery;
     }

@@ -23,7 +23,8 @@ import { findContact, findGroup, updateContact, withAnswered } from '../contactL
 import { isKnownTo } from '../contacts/isConfirmedPeer';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
-import type { MessageName } from '../messageReducers';
+import { sharedIdBehind } from '../messageClock';
+import { type MessageName, sharedIdOf } from '../messageReducers';
 import { canEdit } from '../messageRules';
 import { ownRow } from '../ownRow';
 import { selectNamed } from '../selectNamed';
@@ -31,6 +32,7 @@ import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
 import { refusalText } from '../wording/refusal';
+import type { EntryState } from './entryState';
 import type { Delivery } from './leave';
 import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
@@ -71,6 +73,8 @@ type Deps = {
   sendEdit(did: Did, msgId: MessageId, text: string): Promise<unknown>;
   quote(did: Did, name: Required<MessageName>): QuotedMessage;
 };
+
+type Way = { waits?: boolean; by?: keyof Deps['services']['messageOutbox']; state?: EntryState };
 
 const REFUSAL_KEYS: Partial<Record<SendRefusal, TextKey>> = {
   duplicate_blocked: 'sendErr.duplicateBlocked',
@@ -128,6 +132,13 @@ export function createMessageSender(deps: Deps) {
     return id;
   }
 
+  /** A scheduled text that could not be handed over at first stands there already. */
+  function sharedIdFor(did: Did, id: MessageId): MessageId {
+    const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
+    const there = own.find((message) => message.id === id);
+    return there ? sharedIdOf(there) : sharedIdBehind(Math.max(0, ...own.map(sharedIdOf)), id);
+  }
+
   function compose(
     me: Identity,
     thread: Contact,
@@ -137,7 +148,8 @@ export function createMessageSender(deps: Deps) {
     const mentions = thread.isGroup
       ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, selectNamed(store.get())))
       : undefined;
-    return ownRow(me, id, encodeRichMessage({ body, id, reply: reply ?? undefined, mentions, forward, expireAt }));
+    const envelope = { body, id: sharedIdFor(thread.did, id), reply: reply ?? undefined, mentions, forward, expireAt };
+    return ownRow(me, id, encodeRichMessage(envelope));
   }
 
   /** Gives a row that stands there already its text anew. */
@@ -157,8 +169,8 @@ export function createMessageSender(deps: Deps) {
 
   async function deliver(
     thread: Contact,
-    { id, text, claimedId }: Pick<ChatMessage, 'id' | 'text' | 'claimedId'>,
-    { waits = true, by = 'deliver' }: { waits?: boolean; by?: keyof Deps['services']['messageOutbox'] } = {},
+    { id, text }: Pick<ChatMessage, 'id' | 'text'>,
+    { waits = true, by = 'deliver', state }: Way = {},
   ): Promise<Delivery> {
     const { session, networkWatchdog, messageOutbox } = services;
     const hand = messageOutbox[by];
@@ -173,8 +185,6 @@ export function createMessageSender(deps: Deps) {
       return { outcome: 'failed' };
     }
     const isGroup = thread.isGroup === true;
-    // Its reader may have it from another device.
-    const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
     const delivery = await hand({ id, conversationId: did, isGroup, text, state });
     if (isGroup || delivery.outcome === 'sent') services.features.outbound.ownDevices?.(did, text);
     return delivery;
@@ -265,7 +275,11 @@ export function createMessageSender(deps: Deps) {
       const open = stays ? find(did) : openFor(did);
       if (!open) return null;
       const id = newId(did);
-      const text = encodeRichMessage({ body: bodyOf(id), id, reply: takeReply(did) ?? undefined });
+      const text = encodeRichMessage({
+        body: bodyOf(id),
+        id: sharedIdFor(did, id),
+        reply: takeReply(did) ?? undefined,
+      });
       const message = ownRow(open.me, id, text);
       show(open.thread, message);
       return message;
@@ -345,7 +359,9 @@ export function createMessageSender(deps: Deps) {
       // Where the timer is off by now, its time is as long as it was.
       const anew = expireAt && (expiryIn(open.thread, id) ?? expireAt);
       const text = anew ? restate(did, message, { expireAt: anew }) : message.text;
-      const { error } = await deliver(open.thread, { id, text, claimedId });
+      // Its reader may have it from another device.
+      const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
+      const { error } = await deliver(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
     },
   };

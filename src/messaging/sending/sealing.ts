@@ -39,7 +39,8 @@ export function createSealing({ store, services, now }: Deps) {
     if (id === undefined) return text;
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
     const row = own.find((one) => sharedIdOf(one) === id);
-    const place = placeOf(id, leftAt ?? id);
+    const writtenAt = row?.id ?? id;
+    const place = placeOf(writtenAt, leftAt ?? writtenAt);
     const passage = row?.takenAt
       ? // A later edit of it may wait behind it.
         passageOf(row.text === text ? row : { ...row, isEdited: undefined })

@@ -54,7 +54,7 @@ export function withWaiting(conversations: Conversations, waiting: readonly Wait
     const takenAt = state?.name === 'taken' ? state.at : undefined;
     const status = isGivenUp ? 'failed' : takenAt ? 'sent' : row.status;
     const causalEntry = takenAt && leftAt && standingAt(placeTaken(placeOf(id, leftAt), takenAt), me.did);
-    result = appendMessages(result, did, { ...row, status, takenAt, causalEntry: causalEntry || undefined });
+    result = appendMessages(result, did, { ...row, status, takenAt, causalEntry: causalEntry || row.causalEntry });
   }
   return result;
 }

@@ -1,10 +1,12 @@
 /** Signals that wait beside texts: for how long, and for what. */
-import type { Store } from '../../foundation/app';
+import type { AppState, Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
-import type { Did, MessageId } from '../../foundation/records';
+import type { MessageId } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { kindOf } from '../controlKinds';
+import { messagesOf } from '../conversations';
 import type { MediaOutbox } from '../media/mediaOutbox';
+import { findOwn } from '../messageReducers';
 import type { MessageOutboxEntry, NewEntry } from './entryState';
 
 type Entry = Pick<NewEntry, 'conversationId' | 'text' | 'notify'>;
@@ -24,12 +26,14 @@ export function reactedTo(entry: Entry): string | null {
   return reaction?.kind === 'react' ? `${entry.conversationId} ${reaction.author} ${reaction.msgId}` : null;
 }
 
-/** The user's message that a signal speaks of. */
-export function subjectOf(entry: Entry, me: Did | undefined): MessageId | undefined {
+/** The row of the user's message that a signal speaks of. */
+export function subjectOf(entry: Entry, { myIdentity, conversations }: AppState): MessageId | undefined {
+  const me = myIdentity?.did;
   const control = signalOf(entry);
   if (!control || !('msgId' in control)) return undefined;
   const isOthers = 'author' in control && control.author && !sameDid(control.author, me);
-  return isOthers ? undefined : control.msgId;
+  if (isOthers || !me) return undefined;
+  return findOwn(messagesOf(conversations, entry.conversationId), control.msgId, me)?.id ?? control.msgId;
 }
 
 export type Waiting = { entries: MessageOutboxEntry[]; isEarly(entry: MessageOutboxEntry): boolean };
@@ -43,13 +47,12 @@ export async function readWaiting(
   read: () => Promise<MessageOutboxEntry[]>,
   { store, services }: { store: Store; services: { mediaOutbox: Pick<MediaOutbox, 'getAll'> } },
 ): Promise<Waiting> {
-  const me = store.get().myIdentity?.did;
   const uploads = new Set((await services.mediaOutbox.getAll()).map(({ id }) => id));
   const entries = await read();
   return {
     entries,
     isEarly(entry) {
-      const subject = subjectOf(entry, me);
+      const subject = subjectOf(entry, store.get());
       return subject !== undefined && (uploads.has(subject) || entries.some(({ id }) => id === subject));
     },
   };

@@ -1,0 +1,83 @@
+/** A device whose clock was ahead, and has been set right. */
+import { expect, test } from 'vitest';
+import { decodeEnvelope } from '../protocol/messageEnvelope';
+import { createMessageActions } from '../thread/row/messageActions';
+import { shownAt } from './messageOrder';
+import { eventually } from './testing/eventually';
+import { person } from './testing/fixtures';
+import { testPeople } from './testing/testPeople';
+import { createTestDisk, type TestUser } from './testing/testUser';
+
+const { start } = testPeople();
+const HOUR = 3_600_000;
+
+const rowsOf = (user: TestUser, other: TestUser) => user.thread(other.did).filter(({ isSystem }) => !isSystem);
+const shown = (user: TestUser, other: TestUser) =>
+  rowsOf(user, other).map(({ text, recalled, status }) => [recalled ? '-' : decodeEnvelope(text).body, status]);
+
+test.each([
+  ['an hour', HOUR, 'the page stays open'],
+  ['ten years', 87_600 * HOUR, 'the page is loaded anew'],
+])('a text does not count as read with one that was written while the clock was %s ahead', async (_, ms, page) => {
+  let aheadMs = ms;
+  const now = () => Date.now() + aheadMs;
+  const [annsDisk, bobsDisk] = [createTestDisk(), createTestDisk()];
+  let ann = await start('Ann', { disk: annsDisk, now });
+  let bob = await start('Bob', { disk: bobsDisk });
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  const read = () => {
+    bob.store.set('activeContactDid', ann.did);
+    bob.store.set('inThread', true);
+    bob.services.unread.maybeSendReceiptForThread(ann.did);
+  };
+  await ann.services.messageSender.send(bob.did, { body: 'early' });
+  await eventually(() => expect(shown(ann, bob)).toEqual([['early', 'delivered']]));
+
+  aheadMs = 0;
+  if (page === 'the page is loaded anew') {
+    await ann.services.stateSaver.saveOrFail();
+    ann.close();
+    ann = await start('Ann', { disk: annsDisk, now });
+  }
+  // The receipt for that one takes its time.
+  const { inboundDispatcher, session } = ann.services;
+  let openReceipt = () => {};
+  const mayOpen = new Promise<void>((open) => {
+    openReceipt = open;
+  });
+  const receipt = new Promise<void>((came) =>
+    session!.gateway.onIncomingMessage(async (delivery) => {
+      came();
+      await mayOpen;
+      return inboundDispatcher(delivery);
+    }),
+  );
+  read();
+  await receipt;
+  await bob.services.stateSaver.saveOrFail();
+  bob.close();
+  for (const body of ['one', 'two', 'three']) await ann.services.messageSender.send(bob.did, { body });
+  openReceipt();
+
+  const waiting = [
+    ['early', 'read'],
+    ['one', 'sent'],
+    ['two', 'sent'],
+    ['three', 'sent'],
+  ];
+  await eventually(() => expect(shown(ann, bob)).toEqual(waiting));
+  const { sendEdit, sendRecall, sendReaction } = createMessageActions({ ...ann, now });
+  const [, one, two, three] = rowsOf(ann, bob);
+  await sendEdit(bob.did, one!.id, 'better');
+  await sendRecall(bob.did, two!);
+  await sendReaction(bob.did, three!.id, '🙏');
+
+  bob = await start('Bob', { disk: bobsDisk });
+  await eventually(() => expect(shown(bob, ann).map(([body]) => body)).toEqual(['early', 'better', '-', 'three']));
+  await eventually(() => expect(rowsOf(bob, ann).at(-1)?.reactions).toHaveLength(1));
+  read();
+  await eventually(() => expect(shown(ann, bob).map(([, status]) => status)).toEqual(['read', 'read', 'read', 'read']));
+  for (const row of [...rowsOf(ann, bob), ...rowsOf(bob, ann)])
+    expect(Math.abs(shownAt(row) - Date.now())).toBeLessThan(60_000);
+});
