@@ -81,3 +81,24 @@ test.each([
   for (const row of [...rowsOf(ann, bob), ...rowsOf(bob, ann)])
     expect(Math.abs(shownAt(row) - Date.now())).toBeLessThan(60_000);
 });
+
+test('a text that the gateway drops comes after all, though the ids there lie in the future', async () => {
+  let aheadMs = HOUR;
+  const [ann, bob] = [await start('Ann', { now: () => Date.now() + aheadMs }), await start('Bob')];
+  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  const send = (body: string) => ann.services.messageSender.send(bob.did, { body });
+  const words = () => shown(bob, ann).map(([body]) => body);
+  await send('early');
+  await eventually(() => expect(words()).toEqual(['early']));
+  aheadMs = 0;
+  const { gateway } = bob.services.session!;
+  const dropped = new Promise<void>((drop) =>
+    gateway.onIncomingMessage(async ({ envelope }) => void (envelope.notify === false || drop())),
+  );
+  await send('lost');
+  await dropped;
+  gateway.onIncomingMessage(bob.services.inboundDispatcher);
+  await send('last');
+  await eventually(() => expect(words()).toEqual(['early', 'lost', 'last']));
+});

@@ -197,13 +197,15 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   });
 }
 
-/** In which groups texts are missing that were written since this time, and whose. */
-export function membersToHearFrom(since: Time): (readonly [GroupId, Did])[] {
+/** In which groups texts are missing that were written between these times, and whose. */
+export function membersToHearFrom(since: Time, until: Time): (readonly [GroupId, Did])[] {
   const start = nameOf('came', '');
   return localNames(start).flatMap((name) => {
     const from = name.slice(start.length);
     const { groupId, peerDid } = readReceiptKey(from);
-    return groupId && readCame(from).gaps.some(([, last]) => last > since) ? [[groupId, peerDid] as const] : [];
+    return groupId && readCame(from).gaps.some(([, last]) => last > since && last <= until)
+      ? [[groupId, peerDid] as const]
+      : [];
   });
 }
 

@@ -69,7 +69,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const thread = messagesOf(store.get().conversations, threadDid);
       const first = isGroupDid(threadDid) ? (thread[0]?.id ?? former) : 0;
       const isEarlier = isGroupDid(threadDid) && former <= first;
-      if (isEarlier || former > latestTime(now()) || findMessage(thread, { msgId: former, author })) return [];
+      if (isEarlier || findMessage(thread, { msgId: former, author })) return [];
       const isBefore = (row: ChatMessage) =>
         !row.isSystem && sameDid(row.senderDid, author) && sharedIdOf(row) < former;
       const before = thread.findLast(isBefore);

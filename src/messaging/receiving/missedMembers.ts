@@ -7,6 +7,7 @@ import { includesDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
 import { findGroup, hasAnswered } from '../contactList';
 import { membersToHearFrom } from '../formerTexts';
+import { latestTime } from '../messageClock';
 
 const SHOWN_AFTER_MS = 5_000;
 /** A member may never open the app again, and any member could name texts that never were. */
@@ -25,7 +26,7 @@ export function createMissedMembers({ store, now }: { store: Store; now(): numbe
     const state = store.get();
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>
       includesDid(findGroup(state.groups, groupId)?.members, did) && hasAnswered(state, groupId);
-    return Object.fromEntries(membersToHearFrom(now() - SHOWN_FOR_MS).filter(isAwaited));
+    return Object.fromEntries(membersToHearFrom(now() - SHOWN_FOR_MS, latestTime(now())).filter(isAwaited));
   }
   const show = (missed: Missed) =>
     store.set('missedMembers', (shown) => (JSON.stringify(shown) === JSON.stringify(missed) ? shown : missed));

@@ -98,7 +98,9 @@ export const DAILY: Steps = [
         // The user may have deleted it right then.
         if (!edited) return;
         await app.services.messageActions.sendRecall(did, edited);
-        if (person.lineSetAt() === cutAt) texts.keptBack(words);
+        // By a clock that is ahead it may be too late for that.
+        const isUnsent = app.thread(did).some(({ id, recalled }) => id === row.id && recalled);
+        if (isUnsent && person.lineSetAt() === cutAt) texts.keptBack(words);
       });
       if (person.tabs.includes(tab)) void act(context);
       await sleep(500 + chance.below(2_000));
