@@ -24,7 +24,7 @@ test.each([
   const [annsDisk, bobsDisk] = [createTestDisk(), createTestDisk()];
   let ann = await start('Ann', { disk: annsDisk, now });
   let bob = await start('Bob', { disk: bobsDisk });
-  ann.store.set('contacts', [person(bob.did, 'Bob')]);
+  ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 86_400 }]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);
   const read = () => {
     bob.store.set('activeContactDid', ann.did);
@@ -78,8 +78,10 @@ test.each([
   await eventually(() => expect(rowsOf(bob, ann).at(-1)?.reactions).toHaveLength(1));
   read();
   await eventually(() => expect(shown(ann, bob).map(([, status]) => status)).toEqual(['read', 'read', 'read', 'read']));
-  for (const row of [...rowsOf(ann, bob), ...rowsOf(bob, ann)])
-    expect(Math.abs(shownAt(row) - Date.now())).toBeLessThan(60_000);
+  for (const [early, ...rows] of [rowsOf(ann, bob), rowsOf(bob, ann)]) {
+    for (const row of [early!, ...rows]) expect(Math.abs(shownAt(row) - Date.now())).toBeLessThan(60_000);
+    for (const { expireAt } of rows) expect(Math.abs(expireAt! - 24 * HOUR - Date.now())).toBeLessThan(60_000);
+  }
 });
 
 test('a text that the gateway drops comes after all, though the ids there lie in the future', async () => {

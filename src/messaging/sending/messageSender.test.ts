@@ -238,12 +238,16 @@ test('only a failed message is sent again, as the one it was', async () => {
   const text = (expireAt: number) => encodeRichMessage({ body: 'a', id: T, expireAt });
   const row = message(T, text(T + 9), { ...failed, expireAt: T + 9 });
   const contacts = [person(BEA, 'Bea', { expireAfterSec: 60 })];
-  const { handleResend, deliver, rows } = harness({ contacts, conversations: { [BEA]: [row] } });
+  const { handleResend, deliver, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
   // Only its time is that of the timer by now.
   expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
   expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_000), expireAt: T + 60_000 });
+  // Somebody may have this one, so it leaves as it is.
+  world.time = T + 3_600_000;
+  await handleResend({ ...row, claimedId: T });
+  expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));
 });
 
 test('others send the same way, and may choose not to wait for a connection', async () => {

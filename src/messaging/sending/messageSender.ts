@@ -356,8 +356,10 @@ export function createMessageSender(deps: Deps) {
       Haptics.trigger('light');
 
       const { id, claimedId, expireAt } = message;
+      // What somebody may have is not changed any more when it leaves.
+      const from = claimedId === undefined ? id : now();
       // Where the timer is off by now, its time is as long as it was.
-      const anew = expireAt && (expiryIn(open.thread, id) ?? expireAt);
+      const anew = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
       const text = anew ? restate(did, message, { expireAt: anew }) : message.text;
       // Its reader may have it from another device.
       const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
