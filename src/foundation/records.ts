@@ -100,7 +100,10 @@ export type CausalEntry = { senderDid: Did; logicalCounter: number; wallTime: Ti
 
 export type ChatMessage = {
   id: MessageId;
-  /** The id the sender gave it, when this device had to take another; receipts, reactions, replies, recalls and edits name this one. */
+  /**
+   * The id by which others know it, where that is not the row's: receipts, reactions, replies, recalls and edits name this one. In one
+   * conversation a person's texts have higher and higher ones, whatever their clock does, because a receipt covers all lower ids.
+   */
   claimedId?: MessageId;
   /** When the gateway first took it. */
   takenAt?: Time;
