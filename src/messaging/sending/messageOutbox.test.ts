@@ -888,7 +888,7 @@ test('nor is one too late whose text waited in a dead connection all the time, t
 
 test.each([
   ['has', 180_000, T],
-  ['has', 600_000, T],
+  ['has', 600_000, T + 2_000],
   // It waited in the line, and so both came at once.
   ['got with the first word of it', 180_000, T + 180_000, undefined, true],
   ['never got', 180_000, undefined],
@@ -918,6 +918,8 @@ test.each([
     expect(isOfText()).toBe(true);
     const row = rows().find((one) => sharedIdOf(one) === T)!;
     expect([row.id, Boolean(row.recalled)]).toEqual([T, isInTime]);
+    // Where its readers have it.
+    if (takenAt) expect(shownAt(row)).toBe(Math.max(T, takenAt - 5_000));
     expect(await outbox.getPendingCount()).toBe(0);
   },
 );

@@ -132,11 +132,16 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     }
     const former = changesOf(entry)?.former;
     // Of the text that it unsends, where the gateway was asked for that.
-    const told = entry.state.name === 'asking' && former ? { ...entry, id: former.id, notify: undefined } : entry;
+    const isAsking = entry.state.name === 'asking' && former !== undefined;
+    const told = isAsking ? { ...entry, id: former.id, notify: undefined } : entry;
     // Without a time its readers go by its id, too.
     const notedAt = accepted === true ? Math.min(told.id, now()) : takenAt;
     if (!lateChanges.hasTakenPlace(entry, takenAt))
-      rows.noteTaken(told, notedAt, { isDoubted: accepted === true, arrivedBefore, leftAt });
+      rows.noteTaken(told, notedAt, {
+        isDoubted: accepted === true,
+        arrivedBefore,
+        leftAt: isAsking ? former.leftAt : leftAt,
+      });
     if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
     if (!(await lateChanges.isChangedAgain(entry))) rows.showChangeTaken(entry);
     return strikeOnceStored(entry, takenAt, envelopeId);

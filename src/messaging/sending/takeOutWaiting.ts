@@ -29,7 +29,9 @@ export function takeOutWaiting(job: NewJob<MessageOutboxEntry>, entries: Entries
   if (signalOf(job)?.kind !== 'recall') return { ...job, changes: { former } };
   const { [former.id]: unsent } = entries;
   delete entries[former.id];
+  if (!unsent) return { ...job, changes: { former } };
   // What nobody has is never unsent too late.
-  if (unsent?.state.name === 'written') return { ...job, changes: undefined };
-  return { ...job, changes: { former, envelopeId: unsent && envelopeIdOf(unsent) } };
+  if (unsent.state.name === 'written') return { ...job, changes: undefined };
+  // Should it stand again, its readers have it where it left.
+  return { ...job, changes: { former: { ...former, leftAt: unsent.leftAt }, envelopeId: envelopeIdOf(unsent) } };
 }
