@@ -924,6 +924,24 @@ test.each([
   },
 );
 
+test('a text that was unsent too late leaves once more for a reader who has begun a new session', async () => {
+  const { outbox, store, services, world, text } = outboxHarness();
+  const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+  await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'first' } as CipherEnvelope } });
+  world.isOnline = false;
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+  await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+  await vi.advanceTimersByTimeAsync(600_000);
+  world.isOnline = true;
+  world.accepts = () => (world.envelopes.at(-1)!.id === 'first' ? T + 20 : Date.now());
+  await outbox.sendAgain(BEA);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(store.get().conversations[BEA]![0]).toMatchObject({ recalled: undefined, status: 'sent' });
+  expect(decodeEnvelope(world.relayed.at(-1)!).body).toBe(decodeEnvelope(text(T).text).body);
+  expect([world.relayed.length, await outbox.getPendingCount()]).toEqual([3, 0]);
+});
+
 test('a text stays unsent where the gateway took the word in time, though its answer was lost and the reader began a new session', async () => {
   for (const firstTakenAt of [T + 20, undefined]) {
     vi.setSystemTime(T);

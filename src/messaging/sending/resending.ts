@@ -191,6 +191,14 @@ export function createResending({ store, services, now, update }: Deps) {
       showWaiting(did, lost);
     },
 
+    /** Its unsending came too late, and its reader may have begun a new session before they read it. */
+    async sendRestored({ id }: ChatMessage, did: Did): Promise<void> {
+      const rows = rowsOf(did).filter((row) => row.id === id && !row.recalled);
+      if (!rows.length) return;
+      await update((entries) => putInFront(entries, did, rows));
+      showWaiting(did, rows);
+    },
+
     isForgotten: (envelopeId: string | undefined): boolean => envelopeId !== undefined && forgotten.delete(envelopeId),
 
     /** Whoever got it from the other device knows it by this id. */
