@@ -114,8 +114,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     tell: payloads.tell,
 
     async sendAgain(groupId, to, texts, areRead) {
+      // They count as unread there all the same: a member's word is no proof that the user has read them.
       for (const some of inPortions(texts))
-        await payloads.tell(to, missedPayload(groupId, { texts: some, areRead }), { notify: !areRead, groupId });
+        await payloads.tell(to, missedPayload(groupId, { texts: some }), { notify: !areRead, groupId });
     },
 
     start() {
