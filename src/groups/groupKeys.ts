@@ -114,7 +114,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forget: sharing.forget,
     tell: payloads.tell,
 
-    // What they have read wakes nobody. It counts as unread there all the same, because their app cannot trust the writer's word.
+    // No push for what the member has read elsewhere. Their app counts it as unread all the same, because a writer could claim this of any text.
     sendAgain: (groupId, to, texts, areRead) => sendMissed(groupId, to, texts, { notify: !areRead, groupId }),
 
     start() {
