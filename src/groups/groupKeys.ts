@@ -3,7 +3,7 @@ import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
 import { createPostman } from '../messaging/sending/postman';
-import { invitePayload, linkPayload, missedPayload } from '../protocol/groups/groupPayloads';
+import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
 import { askToJoinAgain } from './joinRequests';
 import { createGroupFanouts } from './keys/groupFanouts';
@@ -12,7 +12,7 @@ import { createHearsay } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
 import { createKeySharing } from './keys/keySharing';
-import { createTextAnswers, inPortions } from './keys/olderTexts';
+import { createMissedTexts, createTextAnswers } from './keys/olderTexts';
 import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
 
@@ -30,7 +30,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const hearsay = createHearsay(deps);
   const timers = createGroupTimers(deps);
   const messages = createInboundGroupMessages(deps, { payloads, hearsay, timers });
-  const sendTexts = createTextAnswers(deps, { payloads, sharing });
+  const sendMissed = createMissedTexts(deps, payloads);
+  const sendTexts = createTextAnswers(deps, { payloads, sharing, sendMissed });
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
   // Before that nobody was asked for a key.
   const drainSoon = (groupId: GroupId) => void messages.drain(groupId).catch(report);
@@ -117,10 +118,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forget: sharing.forget,
     tell: payloads.tell,
 
-    async sendAgain(groupId, to, texts, areRead) {
-      for (const some of inPortions(texts))
-        await payloads.tell(to, missedPayload(groupId, { texts: some, areRead }), { notify: !areRead, groupId });
-    },
+    // No push for what the member has read elsewhere. Their app counts it as unread all the same, because a writer could claim this of any text.
+    sendAgain: (groupId, to, texts, areRead) => sendMissed(groupId, to, texts, { notify: !areRead, groupId }),
 
     start() {
       const stop = services.groupLogs.onCommitted(async (committed) => {

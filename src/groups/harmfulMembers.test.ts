@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TestUser } from '../messaging/testing/testUser';
+import { encodeRichMessage } from '../protocol/messageEnvelope';
 import { signChange } from './testing/attack';
 import { didsOf, eventually, foundAndSeen, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
 
@@ -104,4 +105,14 @@ test.each([
   const { query } = people.gateway().store;
   const count = () => query('SELECT count(*) AS count FROM mail WHERE recipient = ?', bob.did);
   await eventually(async () => expect(await count()).toEqual([{ count: 3 }]));
+});
+
+test('a text that a member claims the user has read on another device is unread', async () => {
+  const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
+  bob.services.otherDevice.note();
+  const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
+  const text = encodeRichMessage({ id: Date.now() - 3_600_000, body: 'You knew this.' });
+  await eve.services.groupKeys.sendAgain(lab, bob.did, [text], true);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['You knew this.']));
+  expect(bob.thread(lab).filter(({ isUnread }) => isUnread)).toHaveLength(1);
 });

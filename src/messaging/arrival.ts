@@ -12,6 +12,4 @@ export type Arrival = {
   readonly fromMe: boolean;
   /** When the gateway accepted it. */
   readonly relayedAt: Time;
-  /** The user has read it on another device. */
-  readonly wasRead?: boolean;
 };

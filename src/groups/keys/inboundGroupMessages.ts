@@ -15,6 +15,7 @@ import { isBlocked } from '../../messaging/contacts/blocklist';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { rankOf } from '../../messaging/contacts/standing';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
+import { createUnreadMail } from '../../messaging/receiving/unreadMail';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { type PayloadOf, parsePayload } from '../../protocol/groups/parseGroupPayload';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
@@ -24,7 +25,6 @@ import type { Hearsay } from './hearsay';
 import type { Key } from './keyRequests';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
-import { createUnreadMail } from './unreadMail';
 
 /** Whoever is put into a group by strangers gives it nothing before they write there. */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
@@ -210,7 +210,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       });
       const { isStored, isRead = true } = await isTaken;
       await isStored;
-      if (!isRead) unread.add(arrival);
+      if (!isRead) unread.add(senderDid, arrival.delivery);
       return isRead;
     },
 

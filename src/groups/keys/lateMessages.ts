@@ -258,7 +258,7 @@ export function createLateMessages(
      */
     async takeAgain(
       groupId: GroupId,
-      { texts, areRead, unsent, gone, lostKey }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
+      { texts, unsent, gone, lostKey }: Omit<PayloadOf<'group_missed'>, 'kind' | 'groupId'>,
       arrival: Arrival,
     ): Promise<void> {
       const { senderDid } = arrival;
@@ -271,7 +271,6 @@ export function createLateMessages(
       }
       const asked = theirs.filter(({ isOlder }) => isOlder);
       const settled: GroupRetryEntry[] = [];
-      const wasRead = areRead && services.otherDevice.isKnown();
       const find = (takenAt: Time | undefined) => {
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
         // Two tabs may have kept the same message, as the connection went from one to the other.
@@ -290,7 +289,7 @@ export function createLateMessages(
           // Several come in one envelope, which has no key of the group.
           const sk = { id: text, group_id: groupId, sender_did: senderDid, chain_id: NO_CHAIN };
           await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
-        } else await take(text, { ...arrival, threadDid: groupId, wasRead });
+        } else await take(text, { ...arrival, threadDid: groupId });
       }
       for (const entry of unsent.map(find)) if (entry) await settle(groupId, entry, 'repeat');
       // One row speaks for all.

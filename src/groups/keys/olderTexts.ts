@@ -6,6 +6,7 @@
 import { includesDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
 import { hasAnswered } from '../../messaging/contactList';
+import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { messagesOf } from '../../messaging/conversations';
 import { passageOf } from '../../messaging/messageOrder';
 import { reactionWord } from '../../messaging/reactionWord';
@@ -15,7 +16,7 @@ import { withPassage } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
-import type { PayloadOutbox } from './payloadOutbox';
+import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
 /** Many come together, and one request serves all of them. */
 const ASK_DELAY_MS = 500;
@@ -23,9 +24,11 @@ const ASK_DELAY_MS = 500;
 const ANSWER_EVERY_MS = 600_000;
 const [MOST_TEXTS, MOST_CHARACTERS] = [50, 100_000];
 const MOST_REACTIONS = 200;
+/** For all members together who are no friends. */
+const [MOST_CHARACTERS_AN_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
 /** As much as one envelope carries. */
-export function inPortions(texts: readonly string[]): string[][] {
+function inPortions(texts: readonly string[]): string[][] {
   const portions: string[][] = [];
   let size = 0;
   for (const text of texts) {
@@ -86,9 +89,31 @@ export function createTextRequests(
   };
 }
 
+/**
+ * Sends one member what the others have. Accounts cost nothing, so hundreds of invented members could ask for all texts of the user. Beyond the
+ * limit nothing is sent, and an honest member's app asks again after its next login.
+ */
+export function createMissedTexts({ store, now }: Pick<GroupDeps, 'store' | 'now'>, payloads: PayloadOutbox) {
+  let [since, characters] = [0, 0];
+
+  function mayLeave(to: Did, texts: readonly string[]): boolean {
+    if (isConfirmedPeer(store.get(), to)) return true;
+    if (Math.abs(now() - since) >= HOUR_MS) [since, characters] = [now(), 0];
+    if (characters >= MOST_CHARACTERS_AN_HOUR) return false;
+    characters += texts.join('').length;
+    return true;
+  }
+
+  return async (groupId: GroupId, to: Did, texts: readonly string[], options?: PayloadOptions): Promise<void> => {
+    if (!mayLeave(to, texts)) return;
+    for (const some of inPortions(texts)) await payloads.tell(to, missedPayload(groupId, { texts: some }), options);
+  };
+}
+export type MissedTexts = ReturnType<typeof createMissedTexts>;
+
 export function createTextAnswers(
   { store, services, now }: GroupDeps,
-  { payloads, sharing }: { payloads: PayloadOutbox; sharing: KeySharing },
+  { payloads, sharing, sendMissed }: { payloads: PayloadOutbox; sharing: KeySharing; sendMissed: MissedTexts },
 ) {
   const answeredAt = new Map<string, number>();
 
@@ -129,7 +154,7 @@ export function createTextAnswers(
     const texts = found.map((row) => withPassage(row.text, passageOf(row)));
     const reactions = reactionsUntil(groupId, Math.max(...taken), isForThem);
     texts.push(...reactions.filter((word) => isDue(`${groupId} ${asker} ${word}`)));
-    for (const some of inPortions(texts)) await payloads.tell(asker, missedPayload(groupId, { texts: some }));
+    await sendMissed(groupId, asker, texts);
     if (unsent.length || gone.length) await payloads.tell(asker, missedPayload(groupId, { unsent, gone }));
   };
 }

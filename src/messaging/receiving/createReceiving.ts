@@ -15,6 +15,7 @@ import { createPeerSignals } from './peerSignals';
 import { createReceipts } from './receipts';
 import { createSessionRecovery } from './sessionRecovery';
 import { createUnread } from './unread';
+import { createUnreadMail } from './unreadMail';
 
 export { createIntroduction } from './introduction';
 
@@ -40,6 +41,7 @@ export const createReceiving = (deps: Deps) => ({
   inboundControls: createInboundControls(deps),
   inboundMessages: createInboundMessages(deps),
   unread: createUnread(deps),
+  unreadMail: createUnreadMail((deliveryIds) => deps.services.session?.gateway.confirmSaved(deliveryIds)),
   receipts: createReceipts(deps),
   peerSignals: createPeerSignals(deps),
 });

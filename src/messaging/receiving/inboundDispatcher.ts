@@ -22,7 +22,7 @@ import { isBlocked } from '../contacts/blocklist';
 import { friendGraceOf, parseFriendRequestEnvelope } from '../contacts/friendRequests';
 import { createInboundFriendRequests, type InboundFriendRequestsDeps } from '../contacts/inboundFriendRequests';
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
-import { rankOf } from '../contacts/standing';
+import { rankOf, standingOf } from '../contacts/standing';
 import { kindOf } from '../controlKinds';
 import { noteHeardHere, noteLostChange } from '../formerTexts';
 import { latestTime } from '../messageClock';
@@ -40,6 +40,7 @@ import type { OwnKeys } from './ownKeys';
 import type { Receipts } from './receipts';
 import { createSecondTries, type SecondTriesDeps } from './secondTries';
 import { isDuplicateCryptoError, isUnreadableError, OTHER_DEVICE, type SessionRecovery } from './sessionRecovery';
+import type { UnreadMail } from './unreadMail';
 
 /**
  * People write these to one another for their groups: keys, and what a gateway had dropped. The last one
@@ -75,6 +76,7 @@ type Deps = InboundFriendRequestsDeps &
       ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
+      unreadMail: Pick<UnreadMail, 'add'>;
     };
   };
 
@@ -169,6 +171,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
     if (isDuplicateCryptoError(error)) return settle.add(arrival);
     warn('decrypt message failed', error);
+    // Before anything is waited for, because a new session may have to wait until the user touches this device.
+    const standing = standingOf(store.get(), senderDid);
+    services.unreadMail.add(standing === 'friend' ? senderDid : standing, delivery);
     // It has arrived, if not here.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isThere()) hasArrived();

@@ -12,7 +12,7 @@ import { messagesOf } from '../conversations';
 import { isMissing, receiptKey } from '../formerTexts';
 import { latestTime } from '../messageClock';
 import { placeTaken, standingAt } from '../messageOrder';
-import { findMessage, isSameMessage, sharedIdOf } from '../messageReducers';
+import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { clockTimeLabel } from '../wording/timeLabels';
@@ -33,11 +33,9 @@ type Deps = {
 };
 
 export function createInboundMessages({ store, services, now, clock }: Deps) {
-  const show = perFrame<ThreadRow & { follow?(): void; wasRead?: boolean }>((rows) => {
+  const show = perFrame<ThreadRow & { follow?(): void }>((rows) => {
     for (const { follow } of rows) follow?.();
-    const readElsewhere = rows.filter(({ wasRead }) => wasRead);
     const isRead = (message: ChatMessage) =>
-      readElsewhere.some((row) => isSameMessage(row.message, message)) ||
       services.receipts.wasRead(message.senderDid, sharedIdOf(message), message.groupId);
     store.together(() => {
       for (const { threadDid, message } of placeRows(store, rows)) {
@@ -97,7 +95,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
      * What disappeared on its way leaves no trace. A photo may have been seen before: it comes once more when the page ended before
      * its message was stored.
      */
-    add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt, wasRead }: Arrival): void {
+    add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
       const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
@@ -132,7 +130,6 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       show.add({
         threadDid,
         follow,
-        wasRead,
         message: {
           id,
           ...(claimedId !== undefined && claimedId !== id && { claimedId }),

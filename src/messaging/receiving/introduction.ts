@@ -136,6 +136,7 @@ export function createIntroduction({ store, services }: App): Life {
       otherDevice.loggedIn({ hasArrived });
       ownKeys.loggedIn();
       services.receipts.loggedIn();
+      services.unreadMail.beginAnew();
       warnUnlessConfirmed();
       repeatBundle();
       void publishKeys().then(speakSoon);

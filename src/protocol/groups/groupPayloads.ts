@@ -97,13 +97,11 @@ export const skRequestPayload = (
 /**
  * Texts that went to the whole group, for one member who could not read them. Of those that they asked for, `unsent` and `gone` name the
  * rest: the writer has unsent them, or their app has them no more. `lostKey`: the writer has this key no more, and can be asked for the texts.
- * `areRead`: the member has read these texts on another device.
  */
 export const missedPayload = (
   groupId: GroupId,
   answer: {
     texts?: readonly string[];
-    areRead?: boolean;
     unsent?: readonly Time[];
     gone?: readonly Time[];
     lostKey?: string;

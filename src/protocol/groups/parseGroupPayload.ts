@@ -118,8 +118,8 @@ const READERS = {
     const [unsent = [], gone = []] = [fields.unsent, fields.gone].map((times) =>
       readList(times, MOST_MISSED_TIMES, readTime),
     );
-    const [lostKey, areRead] = [readChainId(fields.lostKey), readBoolean(fields.areRead)];
-    return groupId ? { kind: 'group_missed' as const, groupId, texts, areRead, unsent, gone, lostKey } : null;
+    const lostKey = readChainId(fields.lostKey);
+    return groupId ? { kind: 'group_missed' as const, groupId, texts, unsent, gone, lostKey } : null;
   },
   group_leave(fields: Fields) {
     const [groupId, leaverDid] = [readGroupId(fields.groupId), did(fields.leaverDid)];
