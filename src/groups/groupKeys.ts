@@ -5,6 +5,7 @@ import { findGroup } from '../messaging/contactList';
 import { createPostman } from '../messaging/sending/postman';
 import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
+import { askToJoinAgain } from './joinRequests';
 import { createGroupFanouts } from './keys/groupFanouts';
 import { createGroupTimers, timerToTell } from './keys/groupTimers';
 import { createHearsay } from './keys/hearsay';
@@ -109,7 +110,10 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     takeFanout: messages.takeFanout,
     takePayload: createInboundPayloads(deps, { payloads, sharing, sendTexts, hearsay, timers, messages }),
     drainDecryptRetries: messages.drainAll,
-    askAgain: messages.askAgain,
+    async askAgain(did) {
+      await askToJoinAgain(deps, did);
+      await messages.askAgain(did);
+    },
     pendingKeys: sharing.countPending,
     forget: sharing.forget,
     tell: payloads.tell,

@@ -175,7 +175,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     for (const { did, isWithdrawn } of known?.contacts ?? []) {
       const entry = entries.get(did);
       if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
-      await entries.update(did, (stored) => withdrawnEntry(did, stored));
+      await entries.update(did, (stored) => withdrawnEntry(did, entries.me(), stored));
       // Only its log says whether somebody has let them in.
       reader.ask(did);
       leaveSoon(did);
@@ -396,7 +396,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       }
       if (!this.waitsToBeLetIn(id)) return false;
       await services.contactStore.withdraw(id);
-      await entries.update(id, (stored) => withdrawnEntry(id, stored));
+      await entries.update(id, (stored) => withdrawnEntry(id, entries.me(), stored));
       return true;
     },
 
@@ -404,7 +404,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       if (mustUpdate(id)) forgottenOutdated.add(id);
       else forgottenOutdated.delete(id);
-      await entries.update(id, (entry) => entry && forgetEntry(entry));
+      await entries.update(id, (entry) => entry && forgetEntry(entry, entries.me()));
       // Nobody need wait for its log.
       reader.isRead(id);
     },

@@ -1,8 +1,7 @@
 /** Somebody shows a link, or is told that it does not open. */
-
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
-import { normalizeDid, sameDid } from '../foundation/did';
+import { includesDid, normalizeDid, sameDid } from '../foundation/did';
 import { givenName } from '../foundation/displayNames';
 import type { Did } from '../foundation/records';
 import type { Arrival } from '../messaging/arrival';
@@ -10,7 +9,7 @@ import { findContact, findGroup, hasAnswered, updateContact } from '../messaging
 import { encodeLinkOverControl } from '../protocol/controlMessage';
 import { isBanned } from '../protocol/groups/bans';
 import { hashOfToken, opensGroup } from '../protocol/groups/groupId';
-import { kickPayload } from '../protocol/groups/groupPayloads';
+import { joinPayload, kickPayload } from '../protocol/groups/groupPayloads';
 import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
 import { isGroupMember, MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
 
@@ -60,6 +59,15 @@ export async function takeJoinRequest(
   const isFull = verdict === 'full' || undefined;
   if (wasLink || isFull)
     await groupKeys.tell(senderDid, encodeLinkOverControl(groupId, hashOfToken(token), isFull), { notify: false });
+}
+
+/** This member begins a new session: a request that was encrypted for the former one may never have been read. */
+export async function askToJoinAgain({ store, services }: App, did: Did): Promise<void> {
+  const { groups, myIdentity: me } = store.get();
+  for (const { id, standing, createdBy, admins = [], inviteLink } of groups) {
+    if (!me || standing !== 'asked' || !inviteLink || !includesDid([createdBy, ...admins], did)) continue;
+    await services.groupKeys.tell(did, joinPayload(id, me.did, me.nickname, inviteLink.token), { asksFor: id });
+  }
 }
 
 /**

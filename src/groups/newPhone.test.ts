@@ -13,6 +13,7 @@ import {
   foundAndSeen,
   goOffline,
   goOnline,
+  groupOf,
   peopleInGroups,
   seesGroup,
   texts,
@@ -252,4 +253,22 @@ test('a text from a new phone can be read though the gateway has lost its key, a
   await eventually(() => expect(ann.thread(lab).some(({ canSyncGroup }) => canSyncGroup)).toBe(true));
   gateway.onIncomingMessage(ann.services.inboundDispatcher);
   await eventually(() => expect(texts(ann, lab)).toContain('from my new phone'));
+});
+
+test('a request to join that the owner cannot read on a new phone is sent again', async () => {
+  const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
+  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  await write(eve, ann.did, 'May I come?');
+  await write(ann, eve.did, 'Sure');
+  await eventually(() => expect(texts(eve, ann.did)).toHaveLength(2));
+  const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
+  // He could let her in as well.
+  goOffline(bob);
+  const signIn = await loses(ann);
+  const { services } = eve;
+  await services.groupActions.joinGroupFromUrlOrInput(link);
+  const isSent = vi.spyOn(services.session!.gateway, 'deliverEnvelope').mock;
+  await eventually(() => expect(isSent.settledResults.some(({ type }) => type === 'fulfilled')).toBe(true));
+  const phone = await signIn();
+  await looksUntil(phone, () => expect(groupOf(eve, lab)?.members).toHaveLength(3));
 });

@@ -197,3 +197,27 @@ test.each([
     await eventually(() => expect(viewOf(eve, lab)?.members).toEqual(didsOf(ann, bob, eve)));
   },
 );
+
+test('a member who left can be added again after the gateway was restored from a copy with a shorter log', async () => {
+  const dataDir = temporaryFolder();
+  const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Eve']);
+  const [ann, bob, eve] = users as [TestUser, TestUser, TestUser];
+  const lab = await found(ann, 'Lab', [bob, eve]);
+  for (const user of users) await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(3));
+  const copy = asIfKilled(dataDir);
+  for (let i = 1; i <= 5; i++) await ann.services.groupActions.handleUpdateGroupNotice(lab, `Notice ${i}`);
+  await eventually(() => expect(eve.services.groupLogs.seqOf(lab)).toBe(6));
+  await eve.services.groupActions.leaveGroup(lab);
+  for (const user of [ann, bob]) await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(2));
+  await restart(copy);
+  for (const user of [ann, bob])
+    await eventually(() => expect(groupOf(user, lab)?.split).toMatchObject({ missing: 2, held: 0 }));
+  // The log that Eve left ended with commit 7.
+  expect(ann.services.groupLogs.seqOf(lab)).toBeLessThan(6);
+
+  await ann.services.groupActions.handleAddMembers(lab, [eve.did]);
+  await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(3));
+  await write(bob, lab, 'Welcome back');
+  await eventually(() => expect(texts(eve, lab)).toContain('Welcome back'));
+  for (const user of users) await eventually(() => expect(viewOf(user, lab)?.members).toEqual(didsOf(...users)));
+});

@@ -60,6 +60,8 @@ export function createJoining({ store, services, now }: ActionDeps) {
       // Whoever lets people in, on a new device, finds the group by its log.
       const doorkeepers = withoutDid([owner, ...others], me.did);
       const request = joinPayload(groupId, me.did, me.nickname, token);
+      // With the token the request can be sent again: see `askToJoinAgain`.
+      await services.groupLogs.learn(groupId, { inviteLink: { token, createdAt: now(), expiresAt, createdBy: owner } });
       for (const [i, did] of doorkeepers.entries())
         await services.groupKeys.tell(did, request, { asksFor: groupId, delayMs: i * ASK_NEXT_AFTER_MS });
       services.threads.openThread(groupId);

@@ -51,7 +51,7 @@ export function createInboundPayloads(
 
   /** The log alone says who belongs to the group: an invitation only has it read. */
   async function takeInvitation(payload: PayloadOf<'group_invite'>, arrival: Arrival): Promise<void> {
-    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef, seq = 0 } = payload;
+    const { groupId, groupName: name, members, createdBy, createdAt, avatarRef } = payload;
     const { senderDid } = arrival;
     if (!isGroupDid(groupId)) return;
     const { groupLogs } = services;
@@ -60,8 +60,8 @@ export function createInboundPayloads(
     let wasIn = false;
     async function ask(): Promise<boolean> {
       // What strangers say of a group is not shown before the log says so, too.
-      if (standing) await groupLogs.lookUp(groupId, { standing, lastCommitSeq: seq });
-      else groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef, lastCommitSeq: seq });
+      if (standing) await groupLogs.lookUp(groupId, { standing });
+      else groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef });
       await groupLogs.whenRead(groupId);
       wasIn = isGroupMember(groupLogs.logged(groupId), me());
       return wasIn;

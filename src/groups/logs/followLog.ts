@@ -32,8 +32,6 @@ export function startAgain(entry: GroupEntry, now: number): GroupEntry {
     missing: [...missing, ...[...read, ...older].sort((a, b) => a.seq - b.seq)],
     split: { at: now, missing: 0, strange: 0, lost: 0, ...split, seq: log.seq },
     numbersBefore: entry.numbersBefore ?? log.numbers,
-    leftAt: 0,
-    isBack: undefined,
   };
 }
 
@@ -106,26 +104,28 @@ function lostInvitation({ missing }: GroupEntry, { id, at }: TakenCommit, me: Di
   return { id: lost.id, change: lost.change, byName: lost.byName ?? '', at: lost.at };
 }
 
+/** The user was added again, after the last leave that this device knows of. */
+const isBack = ({ log: before, leftWith = 0 }: GroupEntry, { went, numbers }: LoggedGroup, me: Did): boolean =>
+  noteOf(before.went, me) !== undefined && !noteOf(went, me) && (noteOf(numbers, me) ?? 0) >= leftWith;
+
 /** Follows a commit that `applyCommit` took into the log. */
 export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { entry: GroupEntry; own?: OwnChange } {
-  const { log, verdict, top, id, change } = commit;
+  const { log, verdict, top, id } = commit;
   const own = entry.due.find((one) => one.id === id);
   const untold = own ?? lostInvitation(entry, commit, me);
-  const { seq } = log;
-  const isLetIn = change?.kind === 'add' && verdict !== 'refused' && seq > entry.leftAt && change.dids.includes(me);
   const next: GroupEntry = {
     ...(verdict === 'refused' ? entry : withChange(entry, commit)),
     log,
     top,
     digits: entry.digits + (commit.payload?.length ?? 0),
     // Where somebody else was first, they tell.
-    done: untold && typeof verdict !== 'string' ? [...entry.done, { ...untold, seq }] : entry.done,
+    done: untold && typeof verdict !== 'string' ? [...entry.done, { ...untold, seq: log.seq }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
-    isBack: isLetIn || entry.isBack,
+    leftWith: isBack(entry, log, me) ? undefined : entry.leftWith,
     ...(typeof verdict !== 'string' && broughtBy(commit, me)),
   };
   const isOut = own?.change.kind === 'leave' || (next.isWhole && !isIn(loggedRecord(next), me));
-  if (hasGone(next) && (isOut || !next.due.length)) return { entry: goneEntry(next, seq), own };
+  if (hasGone(next) && (isOut || !next.due.length)) return { entry: goneEntry(next, me), own };
   return { entry: withEpoch(entry, next.isWhole ? withoutAsking(withoutVainChanges(next, me), me) : next, me), own };
 }
 
@@ -138,7 +138,7 @@ function withoutVainChanges(entry: GroupEntry, me: Did): GroupEntry {
 /** Whoever asked to be let in, perhaps on a new device and a member all along, waits no longer once the log names them. */
 const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
   entry.user.is === 'asking' && isIn(loggedRecord(entry), me)
-    ? { ...entry, user: { is: 'member' }, isBack: true }
+    ? { ...entry, user: { is: 'member' }, leftWith: undefined }
     : entry;
 
 /** The user is out by the log, though nobody removed them: they have left on another device, or waited to be let in. */
@@ -183,15 +183,14 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   if (hasGone(next)) {
     // There is no such group, or none that the user is in.
     const isNowhere = !record && !next.missing.length && next.due.every(({ change }) => change.kind === 'leave');
-    return isNowhere || !next.due.length || (record && !isInside) ? goneEntry(next, log.seq) : next;
+    return isNowhere || !next.due.length || (record && !isInside) ? goneEntry(next, me) : next;
   }
-  if (next.user.is === 'withdrawn')
-    return isInside ? withEpoch(entry, next, me) : goneEntry(next, Math.max(log.seq, next.leftAt));
+  if (next.user.is === 'withdrawn') return isInside ? withEpoch(entry, next, me) : goneEntry(next, me);
   if (!record || handedIn || next.due.length || next.user.is === 'asking')
     return withEpoch(entry, withoutAsking(next, me), me);
-  const hasLeft = next.leftAt > 0 && !next.isBack;
+  const hasLeft = next.leftWith !== undefined;
   // The gateway has lost the leave.
   if (isInside && hasLeft) return withLeave(next, now);
-  if (hasLeft || isOutside(record, log, me)) return goneEntry(next, log.seq);
+  if (hasLeft || isOutside(record, log, me)) return goneEntry(next, me);
   return withEpoch(entry, next, me);
 }

@@ -195,8 +195,7 @@ function play(seed: number, steps: number) {
     }
   }
   /** Somebody in the group tells them of it. */
-  const invite = (me: Did) =>
-    devices.set(me, beginEntry(devices.get(me), LAB, { name: 'Lab', lastCommitSeq: truth().seq }));
+  const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), LAB, { name: 'Lab' }));
 
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   devices.set(PEOPLE[0]!, newEntry(LAB, { isWhole: true }));
@@ -221,7 +220,7 @@ function play(seed: number, steps: number) {
     else if (what === 'commit') commit(me);
     else if (chance(0.06)) {
       own(me, { kind: 'leave' });
-      const left = devices.has(me) && forgetEntry(devices.get(me)!);
+      const left = devices.has(me) && forgetEntry(devices.get(me)!, me);
       if (left) devices.set(me, left);
     } else if (chance(0.15) && commits.length > 2) {
       restore(pick([1, 2, commits.length >> 1, commits.length]));
@@ -292,6 +291,33 @@ test('a member who opens the link on a new device is in as soon as the log was r
   let { entry } = readOn(asked, { commits: [founded], latest: 1 }, me, 2);
   entry = readOn(entry, { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 }, me, 3).entry;
   expect(shownRecord(entry, me)).toMatchObject({ name: 'Lab 2', members: [ada, me], standing: undefined });
+});
+
+test('a user who left is in the group again only if its log has both the leave and an addition after it', () => {
+  const [ada, me] = [PEOPLE[0]!, PEOPLE[1]!];
+  const link = { hash: 'a'.repeat(64), expiresAt: 0 };
+  const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [me], link };
+  const notice: GroupChange = { kind: 'notice', text: 'Bring tea' };
+  const leave: GroupChange = { kind: 'leave', known: [ada, me] };
+  const added: GroupChange = { kind: 'add', dids: [me], names: [''] };
+  const read = (entry: GroupEntry, ...changes: GroupChange[]) => {
+    const commits = changes.map((change, i): ReadCommit => {
+      const [seq, isMine] = [i + 1, change === leave];
+      return { seq, by: { did: isMine ? me : ada }, at: seq, number: isMine ? 1 : seq, top: `${seq}`, change };
+    });
+    return readOn(entry, { commits, latest: commits.length }, me, 9).entry;
+  };
+  const left = read(newEntry(LAB), founded, notice, notice, notice, leave);
+  expect(left.user.is).toBe('left');
+  const cases: [is: string, log: GroupChange[]][] = [
+    ['member', [founded, notice, notice, notice, leave, added]],
+    // The gateway was restored from an older copy, and others have handed in the leave.
+    ['member', [founded, leave, added]],
+    // Nobody has handed it in.
+    ['leaving', [founded, notice]],
+    ['left', [founded, leave]],
+  ];
+  for (const [is, log] of cases) expect(read(beginEntry(left, LAB), ...log).user.is, `${log.length}`).toBe(is);
 });
 
 test('an older log brings nobody back who went, also when their departure or thousands of later changes are not kept', () => {

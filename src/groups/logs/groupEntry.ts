@@ -60,8 +60,7 @@ export type Standing =
   | { is: 'withdrawn' }
   /** Their leave is not in the log yet. */
   | { is: 'leaving'; wasWithdrawn?: true }
-  /** Nothing up to the commit `at` brings the group back. */
-  | { is: 'left'; at: number };
+  | { is: 'left' };
 
 export type GroupEntry = {
   id: GroupId;
@@ -94,9 +93,12 @@ export type GroupEntry = {
   /** Who brought the user in, and when. Nobody, where they came by a link. */
   broughtBy?: Did;
   broughtAt?: number;
-  /** When they left the last time, now that somebody lets them in again, and whether the log says so. */
-  leftAt: number;
-  isBack?: true;
+  /**
+   * Set while the user is out of the group, until its log shows that they were added again: the number of their last own change, which is
+   * the leave if they left. A log that has only lower numbers of theirs lacks the leave, because the gateway was restored from an older
+   * copy. Commits cannot be told apart by `seq` then, since such a gateway gives the same ones again.
+   */
+  leftWith?: number;
 };
 
 const MOST_LINKS = 20;
@@ -113,7 +115,6 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
   missing: [],
   epoch: 1,
   links: [],
-  leftAt: 0,
   ...more,
 });
 

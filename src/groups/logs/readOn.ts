@@ -47,7 +47,7 @@ export function readOn(
   if (latest !== undefined && latest < entry.log.seq) return again();
   const leave = dueLeave(entry);
   const left = leave && commits.find(({ id, by }) => id === leave.id && normalizeDid(by.did) === me);
-  if (left) return { entry: goneEntry(entry, left.seq), applied: [], state: 'read' };
+  if (left) return { entry: goneEntry({ ...entry, leftWith: left.number }, me), applied: [], state: 'read' };
   const applied: Applied[] = [];
   let next = entry;
   for (const commit of commits) {

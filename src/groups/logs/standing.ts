@@ -1,15 +1,13 @@
 /** How the user comes to a group, and how they leave it. */
 import { randomHex } from '../../foundation/bytes';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
+import { noteOf } from '../../protocol/groups/notes';
 import { type GroupEntry, hasGone, isIn, isUnanswered, loggedRecord, newEntry, provisional } from './groupEntry';
 
 /** An honest group of 200 has some hundred kilobytes. In hex digits, two for each byte. */
 const LONG_LOG_DIGITS = 10_000_000;
 
-/**
- * A group that somebody speaks of. Where the user has left it, an invitation from before changes nothing, and whatever else comes
- * only has the log read once more.
- */
+/** A group that somebody speaks of. If the user has left it, only its log says whether they were added again. */
 export function beginEntry(
   entry: GroupEntry | undefined,
   id: GroupId,
@@ -19,25 +17,20 @@ export function beginEntry(
   const asks = known?.standing === 'asked';
   // Another link may name others whom to ask.
   if (entry?.user.is === 'asking' && asks) return { ...entry, standIn: provisional(id, known) };
-  const leftAt = entry && leftBefore(entry, known);
-  if (entry && leftAt === undefined) return entry;
+  if (entry && !isBegunAnew(entry, asks)) return entry;
   const isUnanswered = known?.standing === 'unconfirmed' || undefined;
   return newEntry(id, {
     user: asks ? { is: 'asking' } : { is: isSpokenOf ? 'spokenOf' : 'member', isUnanswered },
     epoch: (entry?.epoch ?? 0) + 1,
-    leftAt: leftAt ?? 0,
+    leftWith: entry?.leftWith,
     standIn: known && provisional(id, known),
   });
 }
 
-/** The commit by which the user was out, if `known` begins the group anew. */
-function leftBefore(entry: GroupEntry, known?: Partial<GroupRecord>): number | undefined {
-  const { user, log, leftAt } = entry;
-  if (user.is === 'left') return (known?.lastCommitSeq ?? Infinity) > user.at ? user.at : undefined;
-  if (known?.standing !== 'asked') return undefined;
-  if (hasWithdrawn(entry)) return leftAt;
+function isBegunAnew(entry: GroupEntry, asks: boolean): boolean {
+  if (entry.user.is === 'left' || !asks) return entry.user.is === 'left';
   // Only somebody who was put out asks to be let into a group that they have read.
-  return hasGone(entry) || !log.record ? undefined : log.seq;
+  return hasWithdrawn(entry) || (!hasGone(entry) && entry.log.record !== undefined);
 }
 
 /** The link by which the user asked to be let in is over, or the group is full. */
@@ -51,10 +44,11 @@ export function withoutRequest(entry: GroupEntry, isFull: boolean): GroupEntry {
 export const hasWithdrawn = ({ user }: GroupEntry): boolean =>
   user.is === 'withdrawn' || (user.is === 'leaving' && user.wasWithdrawn === true);
 
-export const goneEntry = (entry: GroupEntry, at: number): GroupEntry =>
+export const goneEntry = (entry: GroupEntry, me: Did): GroupEntry =>
   newEntry(entry.id, {
     epoch: entry.epoch,
-    ...(hasWithdrawn(entry) ? { leftAt: at, user: { is: 'withdrawn' } } : { user: { is: 'left', at } }),
+    leftWith: entry.log.record ? Math.max(noteOf(entry.log.numbers, me) ?? 0, entry.leftWith ?? 0) : entry.leftWith,
+    user: { is: hasWithdrawn(entry) ? 'withdrawn' : 'left' },
   });
 
 /** Nobody has let the user in yet, as far as this device knows. They may have asked on another one. */
@@ -69,11 +63,10 @@ export const isTooLong = (entry: GroupEntry): boolean =>
   !(entry.user.is === 'member' && entry.user.mayBeLong);
 
 /** The user no longer wants to be let in. Where somebody else has brought them in since, they stay. */
-export function withdrawnEntry(id: GroupId, entry = newEntry(id)): GroupEntry {
-  const { user, log, leftAt } = entry;
+export function withdrawnEntry(id: GroupId, me: Did, entry = newEntry(id)): GroupEntry {
   if (hasWithdrawn(entry) || entry.broughtBy || entry.due.length) return entry;
   const next: GroupEntry = { ...entry, user: { is: 'withdrawn' } };
-  return log.record ? next : goneEntry(next, user.is === 'left' ? user.at : leftAt);
+  return next.log.record ? next : goneEntry(next, me);
 }
 
 /** Somebody has read a request that no longer holds. */
@@ -88,12 +81,11 @@ export const withLeave = (entry: GroupEntry, now: number): GroupEntry => ({
 });
 
 /** What is due, such as the leave itself, still goes out. Nothing is left of a group that never was. */
-export function forgetEntry(entry: GroupEntry): GroupEntry | undefined {
-  const { user, log, leftAt } = entry;
+export function forgetEntry(entry: GroupEntry, me: Did): GroupEntry | undefined {
+  const { user, log, leftWith } = entry;
   if (hasGone(entry) || user.is === 'withdrawn' || user.is === 'undecided') return entry;
   const isSpokenOf = user.is === 'spokenOf';
   if (entry.due.length && !isSpokenOf) return { ...entry, user: { is: 'leaving' } };
-  // What was never shown was not left: who let the user in may still say so.
-  const at = isSpokenOf ? leftAt : Math.max(log.seq, leftAt);
-  return at ? goneEntry(entry, at) : undefined;
+  // What was never shown was not left.
+  return leftWith !== undefined || (log.seq && !isSpokenOf) ? goneEntry(entry, me) : undefined;
 }

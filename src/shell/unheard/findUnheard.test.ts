@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { eventually, foundAndSeen, goOffline, goOnline, groupOf, peopleInGroups } from '../../groups/testing/people';
+import {
+  eventually,
+  found,
+  foundAndSeen,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+} from '../../groups/testing/people';
 import { declined, saveFriendRequests } from '../../messaging/contacts/friendRequests';
 import { knownClock } from '../../messaging/testing/fixtures';
 import { createMomentsOutbox } from '../../moments/momentsOutbox';
@@ -17,6 +25,8 @@ test('whatever is decided without a connection is named until others have heard 
   const kv = ann.disk.app;
   const mine = await foundAndSeen(ann, 'Mine', [bob]);
   const left = await foundAndSeen(bob, 'Left', [ann]);
+  const joined = await found(bob, 'Joined', []);
+  await eventually(() => expect(bob.services.groupLogs.seqOf(joined)).toBe(1));
   for (const body of ['wrong', 'worng', 'fine']) await services.messageSender.send(bob.did, { body });
   await eventually(() => expect(ann.thread(bob.did).map(({ status }) => status)).toEqual(Array(3).fill('delivered')));
   const [wrong, worng, fine] = ann.thread(bob.did);
@@ -32,6 +42,7 @@ test('whatever is decided without a connection is named until others have heard 
   await services.scheduledMessages.schedule(cal.did, 'tomorrow', Date.now() + 86_400_000);
   await services.groupActions.handleRenameGroup(mine, 'Ours');
   await services.groupActions.leaveGroup(left);
+  await services.groupActions.joinGroupFromUrlOrInput(bob.services.groupActions.inviteUrl(groupOf(bob, joined)!)!);
   const moments = createMomentsOutbox({
     ...{ store, services, kv, now: Date.now, clock: knownClock(Date.now), nextMessageId: () => Date.now() },
     sentPosts: { note: async () => {} },
@@ -50,7 +61,18 @@ test('whatever is decided without a connection is named until others have heard 
   const waits = { later: 1, friend: 2 };
   expect(Object.fromEntries(await findUnheard(kv))).toEqual({
     ...waits,
-    ...{ message: 1, unsent: 1, edit: 1, reaction: 1, timer: 1, group: 1, leaving: 1, deletedPost: 1, formerLike: 1 },
+    ...{
+      message: 1,
+      unsent: 1,
+      edit: 1,
+      reaction: 1,
+      timer: 1,
+      group: 1,
+      leaving: 1,
+      joining: 1,
+      deletedPost: 1,
+      formerLike: 1,
+    },
   });
 
   goOnline(ann);

@@ -87,7 +87,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     // A request that was withdrawn leaves no more.
     const isOver = ({ asksFor }: PayloadJob) =>
       asksFor !== undefined &&
-      readFields(groups.get(`halvex_groups_v1:${normalizeDid(asksFor)}`))?.standing !== 'asked';
+      readFields(readFields(groups.get(`halvex_groups_v1:${normalizeDid(asksFor)}`))?.user)?.is !== 'asking';
     return (await jobsIn<PayloadJob>(kv, GROUP_PAYLOADS_KEY)).flatMap((job) =>
       isOver(job) ? [] : (letters[parsePayload(job.text).kind as LetterTag] ?? []),
     );
