@@ -942,6 +942,29 @@ test('a text that was unsent too late leaves once more for a reader who has begu
   expect([world.relayed.length, await outbox.getPendingCount()]).toEqual([3, 0]);
 });
 
+test.each([
+  ['in time', T + 20, 1],
+  ['too late', T + 3_600_000, 2],
+])(
+  'an edit from a tab that had yet to hear of an unsending leaves only if that came too late: %s',
+  async (_when, takenAt, times) => {
+    const { outbox, store, services, world } = outboxHarness();
+    const [[former], source] = [
+      store.get().conversations[BEA]!,
+      { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 },
+    ];
+    const words = [encodeRecallControl(T), encodeEditControl(T, 'unwise', T + 10)];
+    for (const [i, text] of words.entries())
+      await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+    applyControl(parsePeerControl(words[0]!) as PeerControl, source, { store, services });
+    world.accepts = () => takenAt;
+    await outbox.flush();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(world.relayed).toEqual(words.slice(0, times));
+    expect(await outbox.getPendingCount()).toBe(0);
+  },
+);
+
 test('a text stays unsent where the gateway took the word in time, though its answer was lost and the reader began a new session', async () => {
   for (const firstTakenAt of [T + 20, undefined]) {
     vi.setSystemTime(T);
