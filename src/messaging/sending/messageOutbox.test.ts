@@ -694,6 +694,9 @@ test.each<[how: string, world: Partial<World>, hasNewReader?: true]>([
   async (_how, hindrance, hasNewReader) => {
     const { outbox, services, store, world } = outboxHarness();
     const rows = () => store.get().conversations[BEA]!;
+    store.set('conversations', (all) => ({
+      [BEA]: all[BEA]!.map((row) => ({ ...row, status: 'sent', takenAt: row.id })),
+    }));
     const former = rows();
     Object.assign(world, hindrance);
     const changes: [MessageId, string][] = [
@@ -924,23 +927,31 @@ test.each([
   },
 );
 
-test('a text that was unsent too late leaves once more for a reader who has begun a new session', async () => {
-  const { outbox, store, services, world, text } = outboxHarness();
-  const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
-  await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'first' } as CipherEnvelope } });
-  world.isOnline = false;
-  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
-  applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
-  await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
-  await vi.advanceTimersByTimeAsync(600_000);
-  world.isOnline = true;
-  world.accepts = () => (world.envelopes.at(-1)!.id === 'first' ? T + 20 : Date.now());
-  await outbox.sendAgain(BEA);
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(store.get().conversations[BEA]![0]).toMatchObject({ recalled: undefined, status: 'sent' });
-  expect(decodeEnvelope(world.relayed.at(-1)!).body).toBe(decodeEnvelope(text(T).text).body);
-  expect([world.relayed.length, await outbox.getPendingCount()]).toEqual([3, 0]);
-});
+test.each([
+  ['got, though its answer was lost', 3],
+  ['has confirmed', 1],
+])(
+  'a text that the gateway %s, and that was unsent too late, leaves for its reader’s new session',
+  async (what, times) => {
+    const { outbox, store, services, world, text } = outboxHarness();
+    const isConfirmed = what === 'has confirmed';
+    if (isConfirmed) store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'sent'));
+    else await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'first' } as CipherEnvelope } });
+    const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+    world.isOnline = false;
+    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+    applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+    await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+    await vi.advanceTimersByTimeAsync(600_000);
+    world.isOnline = true;
+    world.accepts = () => (world.envelopes.at(-1)!.id === 'first' ? T + 20 : Date.now());
+    await outbox.sendAgain(BEA);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(store.get().conversations[BEA]![0]).toMatchObject({ recalled: undefined, status: 'sent' });
+    expect(decodeEnvelope(world.relayed.at(-1)!).body).toBe(decodeEnvelope(text(T).text).body);
+    expect([world.relayed.length, await outbox.getPendingCount()]).toEqual([times, 0]);
+  },
+);
 
 test.each([
   ['in time', T + 20, 1],
