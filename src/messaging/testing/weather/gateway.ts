@@ -3,6 +3,7 @@ import { createClock, wasDoubted } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
+import { RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
 
 /** How often it commits to its disk. */
 const COMMIT_MS = 20;
@@ -24,6 +25,8 @@ export function createGateway() {
   const logs = new Map<GroupId, GroupCommit[]>();
   const bundles = new Map<Did, PrekeyBundle>();
   const connected = new Map<Did, (event: GatewayEvent) => void>();
+  const firstTakenAt = new Map<string, number>();
+  const takenAnew = new Set<string>();
 
   const boxOf = (did: Did) => kept.boxes.get(did) ?? [];
   const keep = (did: Did, isKept: (letter: Letter) => boolean) => void kept.boxes.set(did, boxOf(did).filter(isKept));
@@ -37,6 +40,9 @@ export function createGateway() {
     const relayed_at = clock.mailTime();
     const doubt = wasDoubted(relayed_at) && { is_doubted: true as const };
     const letter = { envelope, relayed_at, ...doubt, delivery_id: name, at: Date.now() };
+    const first = firstTakenAt.get(name) ?? relayed_at;
+    firstTakenAt.set(name, first);
+    if (relayed_at - first > RECALL_WINDOW_MS) takenAnew.add(String(envelope.id));
     kept.known.set(name, letter);
     kept.boxes.set(did, [...boxOf(did), letter]);
     bring(did, letter);
@@ -52,6 +58,11 @@ export function createGateway() {
 
   return {
     bundleOf: (did: Did) => bundles.get(did),
+    /**
+     * Whether it forgot that it had taken this envelope, and took it once more so much later that its sender, who had no answer until then,
+     * cannot tell whether a change came in time for its readers.
+     */
+    hasTakenAnew: (envelopeId: string) => takenAnew.has(envelopeId),
 
     /** One connection: `tell` brings events to the app, and the answer takes its frames. */
     connect(tell: (event: GatewayEvent) => void) {
