@@ -3,6 +3,7 @@
  * answers all questions.
  */
 import type { AppState, Services, Store } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
 import { includesDid, isGroupDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { PeerControl } from '../protocol/controlMessage';
@@ -93,7 +94,8 @@ const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Read
   const target = findTarget(control, arrival, state);
   if (!target) return false;
   const sentAt = sentAtOf(target);
-  const isRecent = arrival.relayedAt < sentAt + MOST_DOUBTED_MS;
+  // A time that the gateway doubts may be days ahead of the one by which people go.
+  const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MOST_DOUBTED_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
