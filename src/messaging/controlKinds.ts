@@ -81,9 +81,9 @@ export function findTarget(
 const MOST_CLOCKS_DIFFER_MS = 1_000;
 /**
  * Each restart of its machine may have a gateway doubt its time. Without this limit, people could wait for that, and change what they wrote
- * months ago.
+ * months ago. Its clock may be wrong by days, and readers who were away meanwhile know no better time.
  */
-const MOST_DOUBTED_MS = 86_400_000;
+const MOST_DOUBTED_MS = 7 * 86_400_000;
 
 /**
  * Whether it was said soon enough after the message, by the times at which the gateway took both: writer and readers know them alike. If the

@@ -39,10 +39,10 @@ test('a reader who was away has each message where its writer has it, with the e
   await eventually(() => expect(rows(again, ann)).toEqual(written));
 });
 
-test('an unsending that the gateway took while its clock was days ahead was made in time', () => {
+test('an unsending that the gateway took while its clock was weeks ahead was made in time', () => {
   const writtenAt = Date.now();
   const { get } = messagingStore({ conversations: { [BEA]: [message(writtenAt, 'unwise', { senderDid: BEA })] } });
-  const relayedAt = writtenAt + 50 * HOUR;
+  const relayedAt = writtenAt + 400 * HOUR;
   const delivery = { envelope: {} as never, relayed_at: relayedAt, is_doubted: true as const };
   const arrival = { delivery, relayedAt, senderDid: BEA, threadDid: BEA, fromMe: false };
   expect(controlKinds.recall.from({ kind: 'recall', msgId: writtenAt }, arrival, get())).toBe(true);
