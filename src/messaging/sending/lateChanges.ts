@@ -64,7 +64,9 @@ export function createLateChanges({ store, services, now, update, resending }: D
     const { text, state } = entry;
     const { former, takenAt = answeredAt } = changesOf(entry) ?? {};
     if (!former || isTextUnknown(entry, answeredAt)) return false;
-    const sentAt = sentAtOf(messageOf(entry, former) ?? former);
+    const message = messageOf(entry, former) ?? former;
+    // Without an answer the gateway may have the text since it first left, which can be long after it was written.
+    const sentAt = message.takenAt ?? Math.max(sentAtOf(message), former.leftAt ?? 0);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
     // As readers count: the id may be a little ahead of the gateway's clock.
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));

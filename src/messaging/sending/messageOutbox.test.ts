@@ -927,6 +927,23 @@ test.each([
   },
 );
 
+test('a text that waited for an hour can be unsent right after it left, though its answer and the gateway’s memory are lost', async () => {
+  const { outbox, store, services, world, text } = outboxHarness();
+  await outbox.enqueue(text(T));
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  world.accepts = () => new Promise(() => {});
+  void outbox.flush();
+  await vi.advanceTimersByTimeAsync(1_000);
+  store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'delivered'));
+  const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+  world.accepts = () => Date.now();
+  await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([store.get().conversations[BEA]![0]!.recalled, world.relayed.length]).toEqual([true, 2]);
+});
+
 test.each([
   ['got, though its answer was lost', 3],
   ['has confirmed', 1],
