@@ -62,7 +62,9 @@ export function createLateChanges({ store, services, now, update, resending }: D
   /** Whether readers refuse it if the gateway names that time. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { text, state } = entry;
-    const { former, takenAt = answeredAt } = changesOf(entry) ?? {};
+    const { former, takenAt: firstTakenAt = answeredAt } = changesOf(entry) ?? {};
+    // It may leave once more when the gateway doubts its time, and then its readers take it after all.
+    const takenAt = Math.min(firstTakenAt, answeredAt);
     if (!former || isTextUnknown(entry, answeredAt)) return false;
     const message = messageOf(entry, former) ?? former;
     // Without an answer the gateway may have the text since it first left, which can be long after it was written.

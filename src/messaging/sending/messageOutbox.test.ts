@@ -993,8 +993,8 @@ test.each([
   },
 );
 
-test('a text stays unsent where the gateway took the word in time, though its answer was lost and the reader began a new session', async () => {
-  for (const firstTakenAt of [T + 20, undefined]) {
+test('a text stays unsent where one copy of the word came in time, though its answer was lost and the reader began a new session', async () => {
+  for (const [firstTakenAt, isDoubted] of [[T + 20], [undefined], [undefined, true]] as const) {
     vi.setSystemTime(T);
     const { outbox, store, services, world } = outboxHarness();
     const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
@@ -1012,10 +1012,10 @@ test('a text stays unsent where the gateway took the word in time, though its an
     });
     vi.setSystemTime(T + 3_600_000);
     const isFirst = () => world.envelopes.at(-1)!.id === 'lost answer';
-    world.accepts = () => (isFirst() && firstTakenAt) || Date.now();
+    world.accepts = () => (isFirst() ? firstTakenAt : isDoubted) || Date.now();
     await outbox.sendAgain(BEA);
     await vi.advanceTimersByTimeAsync(60_000);
-    expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(firstTakenAt !== undefined);
+    expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(Boolean(firstTakenAt ?? isDoubted));
     // The new session can read it, too.
     expect([isFirst(), await outbox.getPendingCount()]).toEqual([false, 0]);
   }
