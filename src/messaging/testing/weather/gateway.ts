@@ -108,8 +108,19 @@ export function createGateway() {
     },
     /** It recognises no envelope that is sent again, as after a day. */
     forget: () => kept.known.clear(),
-    /** Loses some of the messages in a mailbox. */
-    lose: (did: Did, chance: Chance) => keep(did, (letter) => !isMessage(letter) || chance.below(3) > 0),
+    /**
+     * Loses some of the messages in a mailbox, and its copy of them. If one came back after its reader had heard of an edit and had found
+     * nothing to edit, it would say what it first said. Its writer's app sends it with its new words.
+     */
+    lose(did: Did, chance: Chance) {
+      const isLost = (letter: Letter) => isMessage(letter) && chance.below(3) === 0;
+      const lost = new Set(boxOf(did).flatMap((letter) => (isLost(letter) ? letter.delivery_id : [])));
+      for (const { boxes } of [kept, copy])
+        boxes.set(
+          did,
+          (boxes.get(did) ?? []).filter(({ delivery_id }) => !lost.has(delivery_id)),
+        );
+    },
     backUp() {
       copy = structuredClone(kept);
     },
