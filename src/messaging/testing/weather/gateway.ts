@@ -3,7 +3,7 @@ import { createClock, wasDoubted } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
-import { RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
+import { MESSAGE_ID_SKEW_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
 
 /** How often it commits to its disk. */
 const COMMIT_MS = 20;
@@ -26,11 +26,15 @@ export function createGateway() {
   const bundles = new Map<Did, PrekeyBundle>();
   const connected = new Map<Did, (event: GatewayEvent) => void>();
   const firstTakenAt = new Map<string, number>();
-  const takenAnew = new Set<string>();
+  const timeDiffers = new Set<string>();
 
   const boxOf = (did: Did) => kept.boxes.get(did) ?? [];
   const keep = (did: Did, isKept: (letter: Letter) => boolean) => void kept.boxes.set(did, boxOf(did).filter(isKept));
-  const bring = (did: Did, { at: _, ...data }: Letter) => connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
+  function bring(did: Did, { at: _, ...data }: Letter) {
+    const isFromFuture = !data.is_doubted && data.relayed_at > clock.now() + MESSAGE_ID_SKEW_MS;
+    if (isFromFuture) timeDiffers.add(String(data.envelope.id));
+    connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
+  }
 
   /** Answers when it was taken, which may have been before. */
   function take(did: Did, envelope: RelayEnvelope): number {
@@ -42,7 +46,7 @@ export function createGateway() {
     const letter = { envelope, relayed_at, ...doubt, delivery_id: name, at: Date.now() };
     const first = firstTakenAt.get(name) ?? relayed_at;
     firstTakenAt.set(name, first);
-    if (relayed_at - first > RECALL_WINDOW_MS) takenAnew.add(String(envelope.id));
+    if (relayed_at - first > RECALL_WINDOW_MS) timeDiffers.add(String(envelope.id));
     kept.known.set(name, letter);
     kept.boxes.set(did, [...boxOf(did), letter]);
     bring(did, letter);
@@ -59,10 +63,11 @@ export function createGateway() {
   return {
     bundleOf: (did: Did) => bundles.get(did),
     /**
-     * Whether it forgot that it had taken this envelope, and took it once more so much later that its sender, who had no answer until then,
-     * cannot tell whether a change came in time for its readers.
+     * Whether sender and readers go by different times of this envelope, and cannot know it. Either it forgot that it had taken the envelope, and
+     * took it once more minutes later, since its answer had been lost. Or its clock was far ahead then, and was set right before it delivered
+     * the envelope.
      */
-    hasTakenAnew: (envelopeId: string) => takenAnew.has(envelopeId),
+    doesTimeDiffer: (envelopeId: string) => timeDiffers.has(envelopeId),
 
     /** One connection: `tell` brings events to the app, and the answer takes its frames. */
     connect(tell: (event: GatewayEvent) => void) {

@@ -37,7 +37,7 @@ function fail(world: World, what: string, more = ''): never {
 
 /** Nobody can tell its writer where it stands for the others, or whether a change came in time. */
 const isUncertain = ({ texts, gateway }: World, body: string) =>
-  [...texts.of(body).envelopeIds].some((id) => gateway.hasTakenAnew(id));
+  [...texts.of(body).envelopeIds].some((id) => gateway.doesTimeDiffer(id));
 
 /** The messages that all users should have, as this tab shows them. */
 function shared(world: World, { rows }: View) {
