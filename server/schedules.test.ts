@@ -398,8 +398,8 @@ async function checkWoken(world: World) {
   const { host, people, pushesTo } = world;
   for (const person of people) await leave(person);
   await host.forgetKilled();
-  // A gateway that was about to wake somebody has a minute for it.
-  for (let i = 0; i < 8; i++) await host.pass(11_000);
+  // A restored copy may say that a gateway is just waking somebody. The others believe that for up to three minutes (`latePushes`).
+  for (let i = 0; i < 18; i++) await host.pass(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
       const unread = textsFor(world, person).filter(({ id, state }) => state === 'taken' && !person.saved.has(id));
