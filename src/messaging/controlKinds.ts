@@ -3,6 +3,7 @@
  * answers all questions.
  */
 import type { AppState, Services, Store } from '../foundation/app';
+import { sharedNow } from '../foundation/clock';
 import { includesDid, isGroupDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import type { PeerControl } from '../protocol/controlMessage';
@@ -80,9 +81,9 @@ export function findTarget(
 const MOST_CLOCKS_DIFFER_MS = 1_000;
 /**
  * Each restart of its machine may have a gateway doubt its time. Without this limit, people could wait for that, and change what they wrote
- * months ago.
+ * months ago. Its clock may be wrong by days, and readers who were away meanwhile know no better time.
  */
-const MOST_DOUBTED_MS = 86_400_000;
+const MOST_DOUBTED_MS = 7 * 86_400_000;
 
 /**
  * Whether it was said soon enough after the message, by the times at which the gateway took both: writer and readers know them alike. If the
@@ -93,7 +94,8 @@ const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Read
   const target = findTarget(control, arrival, state);
   if (!target) return false;
   const sentAt = sentAtOf(target);
-  const isRecent = arrival.relayedAt < sentAt + MOST_DOUBTED_MS;
+  // A time that the gateway doubts may be days ahead of the one by which people go.
+  const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MOST_DOUBTED_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;

@@ -2,8 +2,9 @@
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
+import { controlKinds } from './controlKinds';
 import { eventually } from './testing/eventually';
-import { person } from './testing/fixtures';
+import { BEA, message, messagingStore, person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
 
@@ -36,4 +37,13 @@ test('a reader who was away has each message where its writer has it, with the e
   // By then that time looks as if it had been right.
   const again = await start('Bob', { disk, now: () => Date.now() + 2 * HOUR });
   await eventually(() => expect(rows(again, ann)).toEqual(written));
+});
+
+test('an unsending that the gateway took while its clock was weeks ahead was made in time', () => {
+  const writtenAt = Date.now();
+  const { get } = messagingStore({ conversations: { [BEA]: [message(writtenAt, 'unwise', { senderDid: BEA })] } });
+  const relayedAt = writtenAt + 400 * HOUR;
+  const delivery = { envelope: {} as never, relayed_at: relayedAt, is_doubted: true as const };
+  const arrival = { delivery, relayedAt, senderDid: BEA, threadDid: BEA, fromMe: false };
+  expect(controlKinds.recall.from({ kind: 'recall', msgId: writtenAt }, arrival, get())).toBe(true);
 });

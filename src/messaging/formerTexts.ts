@@ -137,7 +137,7 @@ export function noteArrived(
   if (known.includes(id)) return false;
   const isThere = (one: MessageId) => known.includes(one) && !maybeLost.includes(one);
   const isNoted = !former || isThere(former) || isInGap(gaps, former) || isInGap(gaps, id);
-  const newest = Math.max(0, ...known.filter((one) => one < (former ?? 0)));
+  const newest = Math.max(0, ...known.filter((one) => one < (former ?? 0) && isThere(one)));
   const found = isNoted ? [] : findGaps(former).filter(([, last]) => last > newest);
   keep('came', from, {
     ...came,

@@ -369,11 +369,11 @@ describe('what stands in a thread is not rewritten', () => {
     expect(store.get().conversations[BEA]![0]!.text).toBe(text(T, 'I pay you 1000'));
   });
 
-  test('while the gateway doubts its time a text can be changed, but not one from days ago', async () => {
+  test('while the gateway doubts its time a text can be changed, but not one from weeks ago', async () => {
     const HOUR = 3_600_000;
     for (const [later, body] of [
-      [HOUR, 'I pay you 1'],
-      [50 * HOUR, 'I pay you 1000'],
+      [50 * HOUR, 'I pay you 1'],
+      [400 * HOUR, 'I pay you 1000'],
     ] as const) {
       const { store, receive, delivery, settle } = open();
       await receive(delivery(BEA, text(T, 'I pay you 1000'), T));

@@ -306,14 +306,20 @@ test('a text that came and is not stored yet is missing only on the next page', 
   receipts.follow(BEA, T, T - 1, undefined, () => []);
   for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
   receipts.arrived(BEA, T + 2);
-  receipts.follow(CAL, T, 0);
-  for (const save of saves.slice(0, -1)) save();
+  for (const group of [undefined, GROUP]) receipts.follow(CAL, T, 0, group);
+  for (const save of saves.slice(0, -2)) save();
   await settle();
   expect(gateway.got).toEqual([[BEA, delivered(T + 2)]]);
 
   const next = start();
   next.follow(CAL, T + 1, T);
   next.arrived(CAL, T + 1);
+  // Here the gateway has lost another one since.
+  next.follow(CAL, T + 2, T + 1, GROUP);
+  next.read(CAL, T + 2, GROUP);
   await settle();
-  expect(gateway.got.at(-1)).toEqual([CAL, delivered(T + 1, [[0, T]])]);
+  expect(gateway.got.slice(-2)).toEqual([
+    [CAL, read(T + 2, GROUP, { missing: [[0, T + 1]] })],
+    [CAL, delivered(T + 1, [[0, T]])],
+  ]);
 });

@@ -15,6 +15,8 @@ import { applyMessageEdit, findOwn, sentAtOf, sharedIdOf } from '../messageReduc
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
+import type { Resending } from './resending';
+import { signalOf } from './waitingSignals';
 
 type Entries = Jobs<MessageOutboxEntry>;
 type Deps = {
@@ -22,6 +24,7 @@ type Deps = {
   services: { stateSaver: Pick<StateSaver, 'reread' | 'saveOrFail' | 'changeMessages'>; toast(text: string): void };
   now(): number;
   update<T>(change: (entries: Entries) => T): Promise<T>;
+  resending: Pick<Resending, 'sendRestored'>;
 };
 
 /** The user's message as it is now. */
@@ -40,7 +43,7 @@ const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
 /** Nobody else has heard of it. */
 const isHere = ({ state: { name } }: MessageOutboxEntry) => name === 'written' || name === 'asking' || name === 'late';
 
-export function createLateChanges({ store, services, now, update }: Deps) {
+export function createLateChanges({ store, services, now, update, resending }: Deps) {
   const messageOf = ({ conversationId }: MessageOutboxEntry, former: ChatMessage) =>
     findNow(messagesOf(store.get().conversations, conversationId), former);
 
@@ -59,9 +62,13 @@ export function createLateChanges({ store, services, now, update }: Deps) {
   /** Whether readers refuse it if the gateway names that time. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { text, state } = entry;
-    const { former, takenAt = answeredAt } = changesOf(entry) ?? {};
+    const { former, takenAt: firstTakenAt = answeredAt } = changesOf(entry) ?? {};
+    // It may leave once more when the gateway doubts its time, and then its readers take it after all.
+    const takenAt = Math.min(firstTakenAt, answeredAt);
     if (!former || isTextUnknown(entry, answeredAt)) return false;
-    const sentAt = sentAtOf(messageOf(entry, former) ?? former);
+    const message = messageOf(entry, former) ?? former;
+    // Without an answer the gateway may have the text since it first left, which can be long after it was written.
+    const sentAt = message.takenAt ?? Math.max(sentAtOf(message), former.leftAt ?? 0);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
     // As readers count: the id may be a little ahead of the gateway's clock.
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
@@ -154,7 +161,10 @@ export function createLateChanges({ store, services, now, update }: Deps) {
       () => true,
       () => false,
     );
-    if (isStored) await update((entries) => void delete entries[entry.id]);
+    if (!isStored) return;
+    await update((entries) => void delete entries[entry.id]);
+    const isRestored = former && signalOf(entry)?.kind === 'recall';
+    if (isRestored && entry.sessions && !entry.isGroup) await resending.sendRestored(former, entry.conversationId);
   }
 
   /** Whether the gateway could be asked for the text that it unsends. Whoever has left a group can send nothing there. */

@@ -694,6 +694,9 @@ test.each<[how: string, world: Partial<World>, hasNewReader?: true]>([
   async (_how, hindrance, hasNewReader) => {
     const { outbox, services, store, world } = outboxHarness();
     const rows = () => store.get().conversations[BEA]!;
+    store.set('conversations', (all) => ({
+      [BEA]: all[BEA]!.map((row) => ({ ...row, status: 'sent', takenAt: row.id })),
+    }));
     const former = rows();
     Object.assign(world, hindrance);
     const changes: [MessageId, string][] = [
@@ -924,26 +927,74 @@ test.each([
   },
 );
 
-test('a text that was unsent too late leaves once more for a reader who has begun a new session', async () => {
+test('a text that waited for an hour can be unsent right after it left, though its answer and the gateway’s memory are lost', async () => {
   const { outbox, store, services, world, text } = outboxHarness();
+  await outbox.enqueue(text(T));
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  world.accepts = () => new Promise(() => {});
+  void outbox.flush();
+  await vi.advanceTimersByTimeAsync(1_000);
+  store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'delivered'));
   const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
-  await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'first' } as CipherEnvelope } });
-  world.isOnline = false;
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+  world.accepts = () => Date.now();
   await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
-  await vi.advanceTimersByTimeAsync(600_000);
-  world.isOnline = true;
-  world.accepts = () => (world.envelopes.at(-1)!.id === 'first' ? T + 20 : Date.now());
-  await outbox.sendAgain(BEA);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(store.get().conversations[BEA]![0]).toMatchObject({ recalled: undefined, status: 'sent' });
-  expect(decodeEnvelope(world.relayed.at(-1)!).body).toBe(decodeEnvelope(text(T).text).body);
-  expect([world.relayed.length, await outbox.getPendingCount()]).toEqual([3, 0]);
+  expect([store.get().conversations[BEA]![0]!.recalled, world.relayed.length]).toEqual([true, 2]);
 });
 
-test('a text stays unsent where the gateway took the word in time, though its answer was lost and the reader began a new session', async () => {
-  for (const firstTakenAt of [T + 20, undefined]) {
+test.each([
+  ['got, though its answer was lost', 3],
+  ['has confirmed', 1],
+])(
+  'a text that the gateway %s, and that was unsent too late, leaves for its reader’s new session',
+  async (what, times) => {
+    const { outbox, store, services, world, text } = outboxHarness();
+    const isConfirmed = what === 'has confirmed';
+    if (isConfirmed) store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'sent'));
+    else await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'first' } as CipherEnvelope } });
+    const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+    world.isOnline = false;
+    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+    applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+    await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+    await vi.advanceTimersByTimeAsync(600_000);
+    world.isOnline = true;
+    world.accepts = () => (world.envelopes.at(-1)!.id === 'first' ? T + 20 : Date.now());
+    await outbox.sendAgain(BEA);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(store.get().conversations[BEA]![0]).toMatchObject({ recalled: undefined, status: 'sent' });
+    expect(decodeEnvelope(world.relayed.at(-1)!).body).toBe(decodeEnvelope(text(T).text).body);
+    expect([world.relayed.length, await outbox.getPendingCount()]).toEqual([times, 0]);
+  },
+);
+
+test.each([
+  ['in time', T + 20, 1],
+  ['too late', T + 3_600_000, 2],
+])(
+  'an edit from a tab that had yet to hear of an unsending leaves only if that came too late: %s',
+  async (_when, takenAt, times) => {
+    const { outbox, store, services, world } = outboxHarness();
+    const [[former], source] = [
+      store.get().conversations[BEA]!,
+      { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 },
+    ];
+    const words = [encodeRecallControl(T), encodeEditControl(T, 'unwise', T + 10)];
+    for (const [i, text] of words.entries())
+      await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+    applyControl(parsePeerControl(words[0]!) as PeerControl, source, { store, services });
+    world.accepts = () => takenAt;
+    await outbox.flush();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(world.relayed).toEqual(words.slice(0, times));
+    expect(await outbox.getPendingCount()).toBe(0);
+  },
+);
+
+test('a text stays unsent where one copy of the word came in time, though its answer was lost and the reader began a new session', async () => {
+  for (const [firstTakenAt, isDoubted] of [[T + 20], [undefined], [undefined, true]] as const) {
     vi.setSystemTime(T);
     const { outbox, store, services, world } = outboxHarness();
     const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
@@ -961,10 +1012,10 @@ test('a text stays unsent where the gateway took the word in time, though its an
     });
     vi.setSystemTime(T + 3_600_000);
     const isFirst = () => world.envelopes.at(-1)!.id === 'lost answer';
-    world.accepts = () => (isFirst() && firstTakenAt) || Date.now();
+    world.accepts = () => (isFirst() ? firstTakenAt : isDoubted) || Date.now();
     await outbox.sendAgain(BEA);
     await vi.advanceTimersByTimeAsync(60_000);
-    expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(firstTakenAt !== undefined);
+    expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(Boolean(firstTakenAt ?? isDoubted));
     // The new session can read it, too.
     expect([isFirst(), await outbox.getPendingCount()]).toEqual([false, 0]);
   }

@@ -60,7 +60,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
 
   const common = { store, services, now, update: queue.update, isReady };
   const resending = createResending(common);
-  const lateChanges = createLateChanges(common);
+  const lateChanges = createLateChanges({ ...common, resending });
   const rows = createLeavingRows(common);
   const sealing = createSealing(common);
   const effects = createOwnEffects({ ...common, getAll: queue.getAll });

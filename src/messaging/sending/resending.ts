@@ -193,7 +193,8 @@ export function createResending({ store, services, now, update }: Deps) {
 
     /** Its unsending came too late, and its reader may have begun a new session before they read it. */
     async sendRestored({ id }: ChatMessage, did: Did): Promise<void> {
-      const rows = rowsOf(did).filter((row) => row.id === id && !row.recalled);
+      const isLacking = ({ status, recalled }: ChatMessage) => !recalled && status !== 'delivered' && status !== 'read';
+      const rows = rowsOf(did).filter((row) => row.id === id && isLacking(row));
       if (!rows.length) return;
       await update((entries) => putInFront(entries, did, rows));
       showWaiting(did, rows);

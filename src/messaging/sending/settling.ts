@@ -11,7 +11,7 @@ import type { LateChanges } from './lateChanges';
 import type { LeavingRows } from './leavingRows';
 import type { Jobs } from './persistentQueue';
 import type { Resending } from './resending';
-import { isForGood, signalOf } from './waitingSignals';
+import { isForGood } from './waitingSignals';
 
 /**
  * On its way to the gateway, in this envelope. `leftAt`: when it first was. `arrivedBefore`: when this attempt was made, if its reader had it
@@ -33,7 +33,7 @@ type Deps = {
   isReady(): boolean;
   rows: LeavingRows;
   lateChanges: LateChanges;
-  resending: Pick<Resending, 'isForgotten' | 'sendRestored'>;
+  resending: Pick<Resending, 'isForgotten'>;
   /** There is room again, and something may still have to leave. */
   onRoom(): Promise<void>;
 };
@@ -77,12 +77,7 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
       delete entries[entry.id];
       return 'sent';
     });
-    if (typeof result === 'object') {
-      await lateChanges.undo(result);
-      const former = changesOf(result)?.former;
-      const isRestored = former && signalOf(result)?.kind === 'recall';
-      if (isRestored && result.sessions && !result.isGroup) await resending.sendRestored(former, result.conversationId);
-    }
+    if (typeof result === 'object') await lateChanges.undo(result);
     if (result !== 'parked' && !entry.isGroup)
       void services.features.outbound.groups?.flushSenderKeys(entry.conversationId);
     return typeof result === 'object' ? 'failed' : result;

@@ -40,7 +40,8 @@ export type Waiting = { entries: MessageOutboxEntry[]; isEarly(entry: MessageOut
 
 /**
  * What waits in the outbox, and which signals are early: the gateway has yet to take the message that they speak of, and readers drop a
- * reaction to a message that they do not have. A text moves from the uploads to the outbox, so they are read in this order: otherwise it might
+ * reaction to a message that they do not have. An edit that was made while its message was unsent in another tab waits for the gateway's answer
+ * to the unsending, since nobody is to read its words unless that came too late. A text moves from the uploads to the outbox, so they are read in this order: otherwise it might
  * be found in neither.
  */
 export async function readWaiting(
@@ -53,7 +54,13 @@ export async function readWaiting(
     entries,
     isEarly(entry) {
       const subject = subjectOf(entry, store.get());
-      return subject !== undefined && (uploads.has(subject) || entries.some(({ id }) => id === subject));
+      if (subject === undefined) return false;
+      const isEdit = signalOf(entry)?.kind === 'edit';
+      const isUnsending = (other: MessageOutboxEntry) =>
+        other.createdAt < entry.createdAt &&
+        signalOf(other)?.kind === 'recall' &&
+        subjectOf(other, store.get()) === subject;
+      return uploads.has(subject) || entries.some((other) => other.id === subject || (isEdit && isUnsending(other)));
     },
   };
 }

@@ -3,6 +3,7 @@ import { createClock, wasDoubted } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
+import { MESSAGE_ID_SKEW_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
 
 /** How often it commits to its disk. */
 const COMMIT_MS = 20;
@@ -24,10 +25,16 @@ export function createGateway() {
   const logs = new Map<GroupId, GroupCommit[]>();
   const bundles = new Map<Did, PrekeyBundle>();
   const connected = new Map<Did, (event: GatewayEvent) => void>();
+  const firstTakenAt = new Map<string, number>();
+  const timeDiffers = new Set<string>();
 
   const boxOf = (did: Did) => kept.boxes.get(did) ?? [];
   const keep = (did: Did, isKept: (letter: Letter) => boolean) => void kept.boxes.set(did, boxOf(did).filter(isKept));
-  const bring = (did: Did, { at: _, ...data }: Letter) => connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
+  function bring(did: Did, { at: _, ...data }: Letter) {
+    const isFromFuture = !data.is_doubted && data.relayed_at > clock.now() + MESSAGE_ID_SKEW_MS;
+    if (isFromFuture) timeDiffers.add(String(data.envelope.id));
+    connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
+  }
 
   /** Answers when it was taken, which may have been before. */
   function take(did: Did, envelope: RelayEnvelope): number {
@@ -37,6 +44,9 @@ export function createGateway() {
     const relayed_at = clock.mailTime();
     const doubt = wasDoubted(relayed_at) && { is_doubted: true as const };
     const letter = { envelope, relayed_at, ...doubt, delivery_id: name, at: Date.now() };
+    const first = firstTakenAt.get(name) ?? relayed_at;
+    firstTakenAt.set(name, first);
+    if (relayed_at - first > RECALL_WINDOW_MS) timeDiffers.add(String(envelope.id));
     kept.known.set(name, letter);
     kept.boxes.set(did, [...boxOf(did), letter]);
     bring(did, letter);
@@ -52,6 +62,12 @@ export function createGateway() {
 
   return {
     bundleOf: (did: Did) => bundles.get(did),
+    /**
+     * Whether sender and readers go by different times of this envelope, and cannot know it. Either it forgot that it had taken the envelope, and
+     * took it once more minutes later, since its answer had been lost. Or its clock was far ahead then, and was set right before it delivered
+     * the envelope.
+     */
+    doesTimeDiffer: (envelopeId: string) => timeDiffers.has(envelopeId),
 
     /** One connection: `tell` brings events to the app, and the answer takes its frames. */
     connect(tell: (event: GatewayEvent) => void) {
@@ -97,8 +113,19 @@ export function createGateway() {
     },
     /** It recognises no envelope that is sent again, as after a day. */
     forget: () => kept.known.clear(),
-    /** Loses some of the messages in a mailbox. */
-    lose: (did: Did, chance: Chance) => keep(did, (letter) => !isMessage(letter) || chance.below(3) > 0),
+    /**
+     * Loses some of the messages in a mailbox, and its copy of them. If one came back after its reader had heard of an edit and had found
+     * nothing to edit, it would say what it first said. Its writer's app sends it with its new words.
+     */
+    lose(did: Did, chance: Chance) {
+      const isLost = (letter: Letter) => isMessage(letter) && chance.below(3) === 0;
+      const lost = new Set(boxOf(did).flatMap((letter) => (isLost(letter) ? letter.delivery_id : [])));
+      for (const { boxes } of [kept, copy])
+        boxes.set(
+          did,
+          (boxes.get(did) ?? []).filter(({ delivery_id }) => !lost.has(delivery_id)),
+        );
+    },
     backUp() {
       copy = structuredClone(kept);
     },

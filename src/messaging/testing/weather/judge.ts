@@ -35,15 +35,24 @@ function fail(world: World, what: string, more = ''): never {
   throw new Error(`${what}${more && `: ${more}`}\n${describe(world)}\n`);
 }
 
+/** Nobody can tell its writer where it stands for the others, or whether a change came in time. */
+const isUncertain = ({ texts, gateway }: World, body: string) =>
+  [...texts.of(body).envelopeIds].some((id) => gateway.doesTimeDiffer(id));
+
 /** The messages that all users should have, as this tab shows them. */
-function shared({ texts }: World, { rows }: View) {
-  const isShared = (row: ChatMessage) =>
-    !row.recalled && row.status !== 'failed' && !texts.of(bodyOf(row)).isGoneFor.size;
+function shared(world: World, { rows }: View) {
+  const isShared = (row: ChatMessage) => {
+    if (row.recalled || row.status === 'failed') return false;
+    const { isGoneFor, isUnsent } = world.texts.of(bodyOf(row));
+    return !isGoneFor.size && !(isUnsent && isUncertain(world, bodyOf(row)));
+  };
   return rows.filter(isShared).map((row) => ({
-    words: bodyOf(row),
+    words: isUncertain(world, bodyOf(row)) ? nameOf(bodyOf(row)) : bodyOf(row),
     reactions: (row.reactions ?? []).flatMap(({ emoji, dids }) => dids.map((did) => `${emoji} ${did}`)).sort(),
   }));
 }
+
+const sorted = (all: ReturnType<typeof shared>) => String(all.map((one) => JSON.stringify(one)).sort());
 
 /** All tabs show the same words and reactions in the same order, and no message is missing. */
 export function expectAgreement(world: World): void {
@@ -59,9 +68,9 @@ export function expectAgreement(world: World): void {
       const differing = [...words, ...theirWords].filter((one) => !words.includes(one) || !theirWords.includes(one));
       fail(world, 'They read different words', `${differing} for ${first!.name} and ${other.name}`);
     }
-    if (String(words) !== String(theirWords)) fail(world, 'The order differs', `${first!.name} and ${other.name}`);
-    if (JSON.stringify(here) !== JSON.stringify(there))
-      fail(world, 'The reactions differ', `${first!.name} and ${other.name}`);
+    const inOrder = (all: readonly string[]) => String(all.filter((one) => !isUncertain(world, one)));
+    if (inOrder(words) !== inOrder(theirWords)) fail(world, 'The order differs', `${first!.name} and ${other.name}`);
+    if (sorted(here) !== sorted(there)) fail(world, 'The reactions differ', `${first!.name} and ${other.name}`);
     if (first!.expireAfterSec !== other.expireAfterSec) fail(world, 'The timers differ');
   }
   const names = words.map(nameOf);

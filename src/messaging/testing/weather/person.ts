@@ -15,6 +15,7 @@ import type { Gateway } from './gateway';
 import { createLine } from './line';
 import { closePage, createDevice, inPage, openPage, outsidePages, type Page, whileOpen } from './pages';
 import { type App, openApp } from './tab';
+import type { Texts } from './texts';
 
 export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
@@ -27,7 +28,7 @@ const subtle = {
 
 export type Tab = { page: Page; app?: App };
 export type Person = Awaited<ReturnType<typeof createPerson>>;
-type World = { gateway: Gateway; chance: Chance; watch(person: string, app: App): void };
+type World = { gateway: Gateway; chance: Chance; texts: Texts };
 
 /** A phone on which the account has just been set up; no tab is open yet. */
 async function createPhone(name: string, { gateway, chance }: World, seedHex?: string) {
@@ -106,7 +107,7 @@ export async function createPerson(name: string, world: World) {
         kv: slowDisk(page),
         tabNumber: () => Math.max(0, tabs.indexOf(tab)),
       });
-      world.watch(name, app);
+      world.texts.watch(name, app);
       tab.app = app;
       if (tabs[0] === tab) app.lead();
     });

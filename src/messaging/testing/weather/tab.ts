@@ -29,6 +29,7 @@ import { createScheduledMessages } from '../../sending/scheduledMessages';
 import { messagingStore } from '../fixtures';
 import type { Line } from './line';
 import { type Page, whileOpen } from './pages';
+import type { Texts } from './texts';
 
 const outboxLife = await outbox.life();
 // Files that load in a few real moments would take simulated minutes.
@@ -47,6 +48,7 @@ type Deps = {
   fetch: typeof fetch;
   /** 0 for the device's first tab. */
   tabNumber(): number;
+  texts: Pick<Texts, 'encrypted'>;
 };
 
 /** The worker as this page sees it: no answer once the page is closed. */
@@ -58,8 +60,25 @@ const answersTo = <T extends object>(page: Page, worker: T): T =>
     },
   });
 
-export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, ...device }: Deps) {
-  const crypto = answersTo(page, device.crypto);
+/** Tells what it encrypts, without making anybody wait for that. */
+const watched = (worker: CryptoWorkerClient, note: (envelopeId: string, text: string) => void): CryptoWorkerClient =>
+  new Proxy(worker, {
+    get(_, name) {
+      const value = worker[name as keyof CryptoWorkerClient];
+      if (name !== 'encrypt' && name !== 'groupEncrypt') return value;
+      return (...given: [Did, string]) => {
+        const answer = (value as CryptoWorkerClient['encrypt'])(...given);
+        answer.then(
+          ({ id }) => note(String(id), given[1]),
+          () => {},
+        );
+        return answer;
+      };
+    },
+  });
+
+export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, texts, ...device }: Deps) {
+  const crypto = watched(answersTo(page, device.crypto), (id, text) => texts.encrypted(name, id, text));
   const identity = { ...device.crypto.identity!, nickname: name };
   const { clock } = page;
   const { now } = clock;

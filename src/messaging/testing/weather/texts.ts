@@ -1,5 +1,6 @@
 /** Every message of a schedule and what its users may expect of it. Edits only add to its words, so that the first of them name it. */
 import type { ChatMessage } from '../../../foundation/records';
+import { parsePeerControl } from '../../../protocol/controlMessage';
 import { decodeEnvelope } from '../../../protocol/messageEnvelope';
 import type { App } from './tab';
 
@@ -20,6 +21,8 @@ type Text = {
   changedAt: Map<string, number>;
   /** Its writer read that it had arrived before anybody had it. */
   isReportedEarly?: true;
+  /** In which it left, and what unsends or edits it. */
+  envelopeIds: Set<string>;
 };
 export type Texts = ReturnType<typeof createTexts>;
 
@@ -31,6 +34,8 @@ export function createTexts() {
   /** All that anybody has read of others. */
   const wordsRead = new Set<string>();
   const keptBack: string[] = [];
+  /** By writer and id. */
+  const byId = new Map<string, Text>();
   const of = (body: string): Text => {
     const text = all.get(nameOf(body));
     if (!text) throw new Error(`Nobody wrote "${body}"`);
@@ -41,8 +46,19 @@ export function createTexts() {
     of,
     next(by: string): string {
       const name = `${by}${all.size + 1}`;
-      all.set(name, { by, isGoneFor: new Set(), seenBy: new Set(), changedAt: new Map([[by, Date.now()]]) });
+      const changedAt = new Map([[by, Date.now()]]);
+      all.set(name, { by, isGoneFor: new Set(), seenBy: new Set(), changedAt, envelopeIds: new Set() });
       return name;
+    },
+    /** Their device has encrypted this. */
+    encrypted(by: string, envelopeId: string, words: string): void {
+      const control = parsePeerControl(words);
+      const { id, body } = decodeEnvelope(words);
+      const text = control ? undefined : all.get(nameOf(body));
+      if (text) byId.set(`${by} ${id}`, text);
+      const changed =
+        control?.kind === 'recall' || control?.kind === 'edit' ? byId.get(`${by} ${control.msgId}`) : text;
+      changed?.envelopeIds.add(envelopeId);
     },
     /** Does nothing if the page closes before sending answers. */
     async promised(body: string, sending: Promise<unknown>): Promise<void> {

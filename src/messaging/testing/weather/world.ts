@@ -47,7 +47,7 @@ async function playWith(people: number, chance: Chance, play: (world: World) => 
     return array;
   });
   const [gateway, texts] = [createGateway(), createTexts()];
-  const world: World = { gateway, texts, ...(await meet({ gateway, chance: luck, watch: texts.watch }, people)) };
+  const world: World = { gateway, texts, ...(await meet({ gateway, chance: luck, texts }, people)) };
   await play(world).finally(() => {
     for (const { tabs } of world.all) for (const { page } of tabs) closePage(page);
   });
