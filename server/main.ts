@@ -21,7 +21,7 @@ function explain(error: unknown, dataDir: string): string {
   if (problem === 'BUSY') return 'Another Halvex uses this data directory.';
   if (problem === 'CORRUPT' || problem === 'NOTADB')
     return `The database in ${dataDir} is damaged, and people would lose mail: ${message}
-Put back your last copy of that folder. The README says how, and what to do without one.`;
+Put back your last copy of that folder. docs/hosting.md says how, and what to do without one.`;
   if (problem) return `The database in ${dataDir} cannot be used: ${message}`;
   return String(message ?? error);
 }

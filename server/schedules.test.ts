@@ -4,7 +4,7 @@
  * there that nobody waits for. `SCHEDULES=100` runs as many new ones, `SEED=123` one again. Otherwise they are always the same.
  */
 import { randomBytes } from 'node:crypto';
-import { onTestFinished, test } from 'vitest';
+import { onTestFailed, onTestFinished, test } from 'vitest';
 import { type Chance, createChance, seedsToPlay } from '../src/crypto/core/testing/chance';
 import type { CipherEnvelope, Did } from '../src/foundation/records';
 import type { GatewayAction } from '../src/gateway/wire';
@@ -398,8 +398,8 @@ async function checkWoken(world: World) {
   const { host, people, pushesTo } = world;
   for (const person of people) await leave(person);
   await host.forgetKilled();
-  // A gateway that was about to wake somebody has a minute for it.
-  for (let i = 0; i < 8; i++) await host.pass(11_000);
+  // A restored copy may say that a gateway is just waking somebody. The others believe that for up to three minutes (`latePushes`).
+  for (let i = 0; i < 18; i++) await host.pass(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
       const unread = textsFor(world, person).filter(({ id, state }) => state === 'taken' && !person.saved.has(id));
@@ -594,7 +594,9 @@ test.each(seedsToPlay(2))(
   { timeout: 600_000 },
   async (seed) => {
     const log: string[] = [];
+    // Also when the schedule hangs: a timeout throws away whatever the test would say.
+    onTestFailed(() => console.log([`SEED=${seed}`, ...log].join('\n')));
     const problems = await run(createChance(seed), log).catch((error) => [error.stack]);
-    if (problems.length) throw new Error([`SEED=${seed}`, ...problems, ...log].join('\n'));
+    if (problems.length) throw new Error(problems.join('\n'));
   },
 );

@@ -1,4 +1,4 @@
-/** Every setting of the gateway. The environment names them in `settingsFromEnvironment`, the README in one table. */
+/** Every setting of the gateway. The environment names them in `settingsFromEnvironment`, docs/hosting.md in one table. */
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';

@@ -326,6 +326,19 @@ together('somebody is woken once, wherever their letter was when its gateway end
   expect(rings()).toEqual([0, 1]);
 });
 
+together('a frozen page keeps nobody asleep whom a gateway was about to wake when it ended', async () => {
+  const service = await runPushService();
+  onTestFinished(service.stop);
+  const [gateway] = (await runSiblings(1, { pushToLoopback: true })) as [Gateway];
+  const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+  await bob.post('/push/subscribe', { did: bob.did, subscription: service.subscription('bob') });
+  write(ann, bob.did, 'unread');
+  await bob.next('INCOMING_MESSAGE');
+  await gateway.store.query('UPDATE mail SET waking_since = accepted_at');
+  for (const ms of [11_000, 60_000]) await gateway.advance(ms);
+  await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
+});
+
 together('a sender hears from another gateway that somebody is away', async () => {
   const [first, second] = (await runSiblings(2)) as [Gateway, Gateway];
   const ann = await connectTestClient(first.origin);

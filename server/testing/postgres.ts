@@ -26,11 +26,11 @@ function ordinaryUser(): { uid: number; gid: number } | undefined {
 
 /**
  * For a server that is started, or started again, only later. Systems hand out ports from 32768 on, so nobody else gets this one
- * meanwhile.
+ * meanwhile. It is above 10080, the last of the ports that browsers and `fetch` refuse to connect to.
  */
 export async function freePort(): Promise<number> {
   for (;;) {
-    const port = randomInt(10_000, 32_768);
+    const port = randomInt(10_081, 32_768);
     const server = createServer().listen(port, '127.0.0.1');
     const isFree = await once(server, 'listening').then(
       () => true,

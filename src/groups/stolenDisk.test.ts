@@ -12,6 +12,7 @@ import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { didsOf, eventually, foundAndSeen, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
 
 const people = peopleInGroups();
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const DAY = 86_400_000;
 const COUNT = 250;
 
@@ -81,6 +82,9 @@ const say = (user: TestUser, lab: GroupId, from: number) =>
     Array.from({ length: COUNT }, (_, i) => `${user.name} no ${from + i}`),
     (body) => write(user, lab, body),
   );
+/** The keys of a group that lie in the crypto worker's database. */
+const inWorker = async ({ disk }: TestUser, lab: GroupId) =>
+  [...(await disk.crypto.getMany({ prefix: 'sessions:' })).keys()].filter((key) => key.includes(lab));
 const sentIn = (user: TestUser) =>
   people
     .gateway()
@@ -123,22 +127,20 @@ test('of a group that was left, nothing opens once nobody can ask for its keys a
   const lab = await foundAndSeen(bob, 'Lab', [ann, cal]);
   for (const one of [ann, bob]) await write(one, lab, one.name);
   for (const one of [ann, bob, cal]) await eventually(() => expect(texts(one, lab).sort()).toEqual(['Ann', 'Bob']));
-  const inWorker = async ({ disk }: TestUser) =>
-    [...(await disk.crypto.getMany({ prefix: 'sessions:' })).keys()].filter((key) => key.includes(lab));
-  expect(await inWorker(ann)).not.toEqual([]);
+  expect(await inWorker(ann, lab)).not.toEqual([]);
   await ann.services.groupActions.leaveGroup(lab);
-  await eventually(async () => expect(await inWorker(ann)).toEqual([]));
-  // What Ann wrote there, Bob may still have to read on another device.
-  expect(await (await thiefOf(ann.disk)).read(lab)).toEqual(['Ann']);
+  await eventually(async () => expect(await inWorker(ann, lab)).toEqual([]));
+  // What Ann wrote there, Bob may still have to read on another device. The message with his key stays on her disk until the app has saved its effect.
+  await eventually(async () => expect(await (await thiefOf(ann.disk)).read(lab)).toEqual(['Ann']));
 
   // Whoever was put out keeps the chat for as long as they like.
   await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await seesGroup(cal, lab, { members: [] });
   cal.services.groupKeys.afterLogin();
-  expect(await inWorker(cal)).not.toEqual([]);
+  expect(await inWorker(cal, lab)).not.toEqual([]);
   await cal.services.conversationActions.deleteConversationLocal(lab);
   cal.services.groupKeys.afterLogin();
-  await eventually(async () => expect(await inWorker(cal)).toEqual([]));
+  await eventually(async () => expect(await inWorker(cal, lab)).toEqual([]));
 
   await seesGroup(bob, lab, { members: [bob.did] });
   ann.close();
@@ -147,4 +149,22 @@ test('of a group that was left, nothing opens once nobody can ask for its keys a
   const again = await people.start('Ann', { disk: ann.disk, now: () => Date.now() + later });
   await again.connect();
   await eventually(async () => expect(await (await thiefOf(ann.disk)).read(lab)).toEqual([]));
+});
+
+test('a text that is being encrypted while its writer leaves the group brings no key back', async () => {
+  const [ann, bob] = await people.friends('Ann', 'Bob');
+  const lab = await foundAndSeen(bob, 'Lab', [ann]);
+  const { crypto } = ann.services.session!;
+  const { groupEncrypt } = crypto;
+  let encrypt: (() => Promise<unknown>) | undefined;
+  crypto.groupEncrypt = (...text) =>
+    new Promise((done, fail) => {
+      encrypt = () => groupEncrypt(...text).then(done, fail);
+    });
+  void write(ann, lab, 'Ann');
+  await eventually(() => expect(encrypt).toBeDefined());
+  await ann.services.groupActions.leaveGroup(lab);
+  await Promise.race([ann.services.groupKeys.forget(lab), pause(300)]);
+  await encrypt!();
+  await eventually(async () => expect(await inWorker(ann, lab)).toEqual([]));
 });

@@ -33,11 +33,13 @@ type Deps = {
 
 export function createWakes({ postgres, own, chores, clock, sockets, absent, report }: Deps) {
   const { now } = clock;
-  // Whoever had these in hand has ended, or their reader left at that moment.
+  // The gateway that was about to wake somebody has ended, or the reader left at that moment. A gateway that had begun knew that the reader
+  // takes nothing, so these are woken even while they are connected: the gateway where they are asks only once.
   chores.every(SWEEP_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
-         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${NOBODY_DOES} AND ${IS_NOWHERE}
+         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${NOBODY_DOES}
+           AND (waking_since IS NOT NULL OR ${IS_NOWHERE})
          LIMIT ${MOST_AT_ONCE} FOR UPDATE SKIP LOCKED
        )
        UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n

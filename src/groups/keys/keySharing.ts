@@ -106,7 +106,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     return (await chains.update(id, (all) => withChain(all, present, now()))).at(-1)!;
   }
   const currentChain = (group: GroupRecord, isUseless = false): Promise<OwnChain> =>
-    renewals(group.id, () => renewed(group, isUseless));
+    renewals(normalizeDid(group.id), () => renewed(mustBeOpen(group.id), isUseless));
 
   /**
    * Who has gone gets nothing more, and nobody gets a key before the log names them. Whoever has left a group themselves still owes
@@ -298,12 +298,15 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
      */
     forget: (groupId: GroupId): Promise<void> =>
       alone(groupId, 'known members', () =>
-        alone(groupId, 'other members', async () => {
-          // They may have been let in again meanwhile.
-          if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
-          await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
-          await services.session?.crypto.groupForget(groupId);
-        }),
+        alone(groupId, 'other members', () =>
+          // The worker makes a key where it has none, so a text that is still being encrypted would create a new one after this.
+          renewals(normalizeDid(groupId), async () => {
+            // They may have been let in again meanwhile.
+            if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
+            await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
+            await services.session?.crypto.groupForget(groupId);
+          }),
+        ),
       ),
 
     /** Which of the user's texts were meant for a member. For those that a former phone encrypted, the notices of the chat say who was there. */
