@@ -345,8 +345,9 @@ describe('what stands in a thread is not rewritten', () => {
       vi.setSystemTime(daysLater);
       if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
-      // This edit was made after that.
+      // These two were made after that.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
+      await receive(delivery(BEA, encodeRecallControl(T, T + 100_000), daysLater));
       expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
       for (const id of [T, T + 600_000]) await receive(delivery(BEA, encodeRecallControl(id), daysLater));
       await settle();

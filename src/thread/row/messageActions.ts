@@ -192,7 +192,7 @@ export function createMessageActions(deps: Deps) {
 
       // The others no longer forget it then, so it goes on unless nobody has it yet.
       const isLate = !isRecallInTime(message, now());
-      const word = encodeRecallControl(sharedId);
+      const word = encodeRecallControl(sharedId, now());
       // Here an answer bears the assistant's name, and the user's own everywhere else.
       const show = () =>
         applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
