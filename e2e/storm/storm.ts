@@ -25,7 +25,8 @@ function chance(seed: number) {
 
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
-const CROSSING_MS = 2_000;
+/** A line may fail for five seconds, and is opened anew after that. */
+const CROSSING_MS = 10_000;
 
 /** What went wrong, in words; nothing when all agree. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
