@@ -244,7 +244,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     receipts: (): Promise<string> =>
       tabs[0]!.evaluate(() =>
         Object.entries({ ...localStorage })
-          .filter(([name]) => /^halvex_(due|last)_receipt/.test(name))
+          .filter(([name]) => /^halvex_(due_receipts|last_receipt|other_device)/.test(name))
           .map((entry) => entry.join(' '))
           .join('; '),
       ),

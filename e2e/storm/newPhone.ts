@@ -65,11 +65,9 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
           ({ text, status }) => texts.includes(text) && (status === 'delivered' || status === 'read'),
         );
         const { rows } = await reader.view(reader.tabs[0]!, room.didFor(reader));
-        // Former texts to a group whose ids lie in the future, because a clock was ahead, seem to be missing here. They come once more.
-        const firstId = sent.find(({ text }) => texts.includes(text))?.id ?? Infinity;
-        const again = sent.filter(({ id, text }) => room.isGroup && id > firstId && !texts.includes(text));
-        const isNew = (row: Row) => row.by === writer.did && !again.some(({ text }) => text === row.text);
-        const there = rows.filter(isNew).map(({ text }) => text);
+        // If a writer's clock was ahead, their former texts to a group seem to be missing on the new phone, and come once more.
+        const isMeant = ({ by, text }: Row) => by === writer.did && (!room.isGroup || texts.includes(text));
+        const there = rows.filter(isMeant).map(({ text }) => text);
         for (const { text } of reported) if (!there.includes(text)) early.add(text);
         if (there.join() !== texts.join())
           problems.push(`in ${room.name}, the new phone has [${there}] by ${writer.name}, not [${texts}]`);
