@@ -16,9 +16,9 @@ import { SheetHost, sheetScreen } from './SheetHost';
 import { sessionScript } from './session/sessionRunner';
 import { selectIsLocked } from './state/selectIsLocked';
 
-/** Decides what the user sees: the welcome, the vault's gate, the waiting splash, or the app. */
+/** Decides what the user sees: the welcome screen, the password gate, the splash while the app starts, or the app. */
 export function AppRoot() {
-  // No keys can be made there, which somebody new would hear only once they have chosen a name and a password.
+  // Browsers allow no cryptography here. Without this check, new users would only learn that after choosing a name and password.
   if (location.protocol === 'http:' && !isSecureContext) throw new ErrorForUser('common.plainHttp');
   const { overlays } = useServices();
   const isLocked = useApp(selectIsLocked);
@@ -55,7 +55,7 @@ function Screen(): ReactNode {
   useEffect(() => {
     if (!isUnlocked) return;
     sessionRunner.start();
-    // Arrives while the keys are being loaded. What fails here is tried again, and said, when it is drawn.
+    // Loads the first screens while the worker loads the keys. A failed load is retried, and reported, when the screen is drawn.
     const goOn = () => setHasHome(true);
     Promise.all([Home, Above].map((screen) => screen.preload())).then(goOn, goOn);
   }, [isUnlocked, sessionRunner]);
@@ -108,7 +108,7 @@ const Gate = lazyScreen(async () => {
 
 const AFTER_GATE = [accountScripts, sessionScript, Home, sheetScreen('onboarding'), QuestionHost, QrScannerModal];
 const AFTER_WELCOME = [Gate];
-/** Needed after signing out, which may be where no network is. */
+/** Loaded in advance, because the user may sign out without a network. */
 const WAY_OUT = [Gate, accountScripts];
 
 function SignedIn() {
@@ -145,7 +145,7 @@ function Lock() {
   async function openByPassword(password: string) {
     const isOpen = await unlockAppWithPassword(async () => 'data' in (await gateActions.unlock(password)));
     if (!isOpen) return false;
-    // Changing a PIN takes the old one, which is forgotten.
+    // A forgotten PIN cannot be changed, since that takes the old PIN. So the password also switches the app lock off.
     removeAppLock();
     toast(t('applock.turnedOff'), 5_000);
     return true;

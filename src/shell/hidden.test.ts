@@ -1,4 +1,4 @@
-/** Bob hides. His friend, a stranger and a member of his group whom he has blocked send all that apps know, and note what reaches them. */
+/** Bob hides his presence. A friend, a stranger and a blocked member of his group send him everything that apps can send. */
 import { expect, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
 import type { Did } from '../foundation/records';
@@ -14,7 +14,7 @@ import { allLetters } from './testing/examples';
 
 const people = peopleInGroups();
 
-/** What somebody can read of all that comes from another one, by its kind. */
+/** Collects the kinds of everything that `user` receives from `from`, as far as they can read it. */
 function notesOf(user: TestUser, from: Did) {
   const notes: string[] = [];
   const { session, inboundDispatcher } = user.services;
@@ -33,7 +33,7 @@ function notesOf(user: TestUser, from: Did) {
   return notes;
 }
 
-test('whoever hides is seen by friends alone, whatever the others send', async () => {
+test('a hidden user’s app answers only friends, whatever a stranger or a blocked person sends', async () => {
   vi.stubGlobal('RTCPeerConnection', class {});
   Object.assign(document, { querySelectorAll: () => [] });
   const [ann, bob, mal] = await people.friends('Ann', 'Bob', 'Mal');
@@ -68,7 +68,7 @@ test('whoever hides is seen by friends alone, whatever the others send', async (
   for (const writer of [sam, mal, ann]) await sendAll(writer);
   bob.store.set('activeContactDid', ann.did);
   bob.services.peerSignals.notifyTypingActivity();
-  // What a friend gets comes after all that the others could get.
+  // The friend's answer comes last, so by now the others would have had theirs.
   await eventually(() => expect(notes.get(ann)).toContain('new session'));
   goOffline(bob);
   for (const writer of [sam, mal, ann]) await writer.services.messageSender.send(bob.did, { body: 'there?' });
@@ -79,7 +79,7 @@ test('whoever hides is seen by friends alone, whatever the others send', async (
   const kindsFor = (user: TestUser) => [...new Set(notes.get(user))].sort();
   await eventually(() => expect(kindsFor(mal)).toEqual(expect.arrayContaining(['group_missed', 'group_sk_dist'])));
   expect(kindsFor(ann)).not.toContain('typing');
-  // Without these, a member could not read what is written to their group.
+  // The blocked member gets these, because without them he could not read messages in the group.
   expect(kindsFor(mal)).toEqual(['MESSAGE', 'group_missed', 'group_sk_dist']);
   expect(kindsFor(sam)).toEqual([]);
   expect(await keys()).toBe(before);

@@ -1,4 +1,4 @@
-/** What the user chooses in another tab holds here too. A frame is another page of this origin, as a tab is. */
+/** What the user changes in another tab has to apply in this tab, too. An iframe of the same origin plays the other tab. */
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { idleTransfer } from '../accounts/facetoface/quorSyncState';
@@ -29,7 +29,7 @@ afterEach(() => {
   Reflect.deleteProperty(document, 'hidden');
 });
 
-test('theme and language change at once, also when everything is cleared', async () => {
+test('theme and language follow another tab at once, even if that tab clears all settings', async () => {
   const root = createRoot(document.createElement('div'));
   root.render(<LocaleProvider>{null}</LocaleProvider>);
   undo = [followTheme(), () => root.unmount()];
@@ -44,7 +44,7 @@ test('theme and language change at once, also when everything is cleared', async
   await expect.poll(() => dataset.theme).toBe('dark');
 });
 
-test('a page begins anew when another one has chosen another gateway, and only then', async () => {
+test('the page reloads if another tab chooses another gateway, but not for other settings', async () => {
   const reload = vi.fn();
   undo = [followChosenGateway(reload)];
   const choose = async (name: string, value: string) => {
@@ -57,7 +57,7 @@ test('a page begins anew when another one has chosen another gateway, and only t
   expect(await choose('halvex_custom_gateway_origin_v1', 'https://mine.example')).toBe(1);
 });
 
-test('a lock counts from when it was switched on, and covers no tab without a PIN unless the account is leaving', async () => {
+test('the app locks after 15 minutes in the background, and unlocks if another tab switches the lock off, except while signing out', async () => {
   let now = 1_000;
   const store = shellStore();
   const services = { session: null } as Services;
@@ -92,7 +92,7 @@ test('a lock counts from when it was switched on, and covers no tab without a PI
   await choose('none');
   expect(store.get().appLocked).toBe(false);
 
-  // A page that began behind others, and a clock that somebody set back: ten minutes and a quarter of an hour later.
+  // The page started in the background. Then 10 minutes pass, the clock is set back, or 15 minutes pass while the clock stands still.
   await choose(lock);
   for (const [set, isLocked] of [
     [() => (now += 10 * MINUTE), false],
@@ -109,7 +109,7 @@ test('a lock counts from when it was switched on, and covers no tab without a PI
   }
 });
 
-test('a page without an account goes on once another one has let the user in, and not while that one still writes', async () => {
+test('a page that is signed out opens the account once another tab has signed in and has stored everything', async () => {
   const begin = vi.fn();
   let isSignedOut = true;
   const store = shellStore({ quorSync: idleTransfer });

@@ -19,7 +19,7 @@ const DESCRIPTIONS: Readonly<Record<(typeof EXPIRE_TIMER_OPTIONS)[number], TextK
   604800: 'expire.desc7d',
 };
 
-/** After which time new messages of this conversation disappear. */
+/** Lets the user choose when new messages of this conversation disappear. */
 export function ExpireTimerSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   const contact = useApp((state) => findContact(state.contacts, did));

@@ -89,7 +89,7 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
   ],
 ];
 
-test.each(cases)('the menu of %s offers what there is for it, and all of that does something', async (...row) => {
+test.each(cases)('the menu of %s has exactly the expected entries, and each of them does something', async (...row) => {
   const [, contact, state, entries] = row;
   for (const entry of entries) {
     root = createRoot(document.body.appendChild(document.createElement('div')));

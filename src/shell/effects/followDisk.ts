@@ -1,4 +1,4 @@
-/** While the disk has no room the screens say so. What waits at the gateway comes as soon as there is some again. */
+/** Notes whether the disk is full, so that screens can say so. Once there is room again, fetches what waits at the gateway. */
 import { keepBallast, onDiskFull } from '../../device/ballast';
 import { onUnstored } from '../../device/deviceSetting';
 import type { App } from '../../foundation/app';
@@ -22,7 +22,7 @@ export function followDisk({ store, services }: App): () => void {
     if (!hasRoom) return refused();
     const { isDiskFull, isCryptoLeader } = store.get();
     store.set('isDiskFull', false);
-    // With a new login the gateway brings what could not be stored.
+    // After a new login, the gateway sends again what could not be stored.
     if (isDiskFull && isCryptoLeader) services.session?.gateway.forceReconnect();
   }
 

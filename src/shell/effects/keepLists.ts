@@ -1,4 +1,4 @@
-/** Short lists that are kept as they change: friend requests, the blocklist, and what the service worker has to know for its notifications. */
+/** Stores friend requests and the blocklist when they change, and gives the service worker the names that notifications need. */
 
 import { deviceSettings } from '../../device/deviceSettings';
 import type { App, AppState, Store } from '../../foundation/app';

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a tab without a connection learns the time, though the device’s clock is set between question and answer', async () => {
+test('a tab without a connection learns the gateway’s time from another tab, even if the device’s clock changes meanwhile', async () => {
   stubPage();
   vi.useFakeTimers({ now: T, toFake: ['Date'] });
   const tab = (isCryptoLeader: boolean, clock: SharedClock) =>
@@ -29,7 +29,7 @@ test('a tab without a connection learns the time, though the device’s clock is
   await vi.waitFor(() => expect(asking.isKnown()).toBe(true), { timeout: 10_000 });
   expect(Math.abs(asking.now() - known.now())).toBeLessThan(HOUR / 60);
 
-  // The gateway's clock is set.
+  // The gateway's clock is set to another time.
   known.ask()({ ts: T + 24 * HOUR });
   await vi.waitFor(() => expect(asking.now()).toBeGreaterThan(T + 23 * HOUR), { timeout: 10_000 });
   for (const stop of tabs) stop();

@@ -1,6 +1,6 @@
 /**
- * The tab with the connection hears from the gateway what time it is; the others ask. They are told the time itself: what a device's
- * clock shows may change between question and answer.
+ * The leading tab learns the time from the gateway, and the other tabs ask the leading one. They are told the time itself and not how
+ * far the device's clock is off, because that clock may change between question and answer.
  */
 import { createTabChannel } from '../../device/tabChannel';
 import type { App } from '../../foundation/app';
@@ -8,18 +8,17 @@ import { type GatewayTime, type SharedClock, sharedClock } from '../../foundatio
 import { watch } from '../../foundation/watch';
 
 const CHANNEL_NAME = 'halvex-time-v1';
-/** Until it is known. */
 const ASK_EVERY_MS = 1_000;
 
-/** `isNews`: only the tab with the connection knows it already. */
+/** With `isNews` the time has changed, so only the leading tab may answer. */
 type Question = { question: number; isNews?: boolean };
 type Answer = Question & { told: GatewayTime };
-/** From the tab with the connection: whoever knew the time asks once more. */
+/** The leading tab sends this when the time has changed, so that the other tabs ask again. */
 type News = { hasJumped: true };
 
 export function shareTime({ store, services }: App, clock: SharedClock = sharedClock): () => void {
   const tabs = createTabChannel<Question | Answer | News>(CHANNEL_NAME);
-  /** The latest. A tab that was frozen finds answers to earlier ones. */
+  /** The number of the latest question. Answers to earlier ones are ignored: a tab that was frozen may get them late. */
   let asked = 0;
   let hear = clock.ask();
 
@@ -28,7 +27,7 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
     if (session?.gateway.isReady()) session.gateway.checkAndReconnect();
   }
 
-  /** At the start, and when the device slept or somebody has set its clock. */
+  /** Asks while the time is unknown: at the start, after the device slept, and after its clock was set. */
   function ask() {
     if (clock.isKnown()) return;
     if (store.get().isCryptoLeader) askGateway();

@@ -17,7 +17,7 @@ import { useMyCard } from './useMyCard';
 
 const PAUSE_MS = 280;
 
-/** Finds somebody by handle, number or link, and shows the user's own card to be found by. */
+/** Finds people by handle, number or link, and shows the user's own card, by which others find them. */
 export function AddFriendSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const others = (
@@ -38,7 +38,7 @@ export function AddFriendSheet({ onClose }: { onClose(): void }) {
 
 type Answer = { text: string; result: FriendSearch };
 
-/** `entered` is what was last confirmed by Enter: it is searched at once, and again each time. */
+/** `entered` is the text at the last press of Enter, which searches at once, even if the text is the same. */
 function useFriendSearch(text: string, entered: { text: string }): Answer | null {
   const { quorIdService } = useServices();
   const { did, quorId } = useMyCard();
@@ -94,11 +94,11 @@ function Finder() {
   );
 }
 
-/** A friend, or a group that the user is in. */
+/** Whether this is a friend, or a group that the user is in. */
 const isThere = (contact: Contact | undefined): boolean =>
   contact !== undefined && !contact.unconfirmed && !contact.removedFromGroup;
 
-/** What one does with somebody who was found: write to those who are in the list, ask the others, join the group. */
+/** What a press on a search result does: opens the chat of a friend or own group, joins the group, or sends a friend request. */
 function useActions() {
   const { friendActions, groupActions, threads } = useServices();
   const contacts = useApp((state) => state.contacts);

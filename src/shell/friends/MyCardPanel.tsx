@@ -15,11 +15,11 @@ const MARK_MS = 2_000;
 
 type Props = {
   showsCode?: boolean;
-  /** In place of picture, name and handle. */
+  /** Shown in place of picture, name and handle. */
   head?: ReactNode;
 };
 
-/** The user's own card: the handle to say, the link to send, the code to show. */
+/** The card by which others can add the user: their handle, a link and a QR code. */
 export function MyCardPanel({ showsCode = false, head }: Props) {
   const t = useT();
   const { toast } = useServices();

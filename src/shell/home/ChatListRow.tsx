@@ -15,12 +15,12 @@ import { MAY_BE_EARLY } from './useTapsInTime';
 export type ChatListRowProps = {
   row: ChatRowModel;
   isOpen: boolean;
-  /** Both stay the same from one drawing to the next. */
+  /** Both functions must be the same ones each time, or all rows are drawn again. */
   onOpen(did: Did): void;
   onMenu(did: Did): void;
 };
 
-/** Drawn again only when something in its own conversation has changed. */
+/** A chat in the list. It is drawn again only if something in this conversation has changed. */
 export const ChatListRow = memo(function ChatListRow({ row, isOpen, onOpen, onMenu }: ChatListRowProps) {
   const t = useT();
   const { contact, unread, time } = row;

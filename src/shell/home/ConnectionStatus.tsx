@@ -15,14 +15,14 @@ const KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
   load_fail: 'bad',
 };
 
-/** Beside the title: how the connection is, in one colour. */
+/** A dot beside the title. Its colour shows the state of the connection. */
 export function ConnectionMark() {
   const t = useT();
   const kind = useApp((state) => KINDS[state.gatewayStatus]);
   return <ConnectionDot state={kind} label={t(`conn.${kind}`)} />;
 }
 
-/** Under the title: what is wrong while something is, and how many messages wait for it to end. */
+/** A line under the title while the connection has a problem, with the number of messages that wait for it. */
 export function ConnectionStatus() {
   const t = useT();
   const status = useApp((state) => state.gatewayStatus);

@@ -8,7 +8,7 @@ import { MyCardPanel } from '../friends/MyCardPanel';
 import styles from './FirstFriend.module.css';
 import { useArePeopleDue } from './useArePeopleDue';
 
-/** Tells somebody without friends how to reach one, and how to be reached. */
+/** Shown to a user without friends: a button to add somebody, and the card by which others can add the user. */
 export function FirstFriend() {
   const t = useT();
   const store = useStore();

@@ -63,7 +63,7 @@ const withTap =
 
 type Props = { query: string; onQueryChange(query: string): void; onClose(): void };
 
-/** Takes the place of the chat list while the user searches. */
+/** The search in all chats. It replaces the chat list while the user searches. */
 export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
   const t = useT();
   const { threads } = useServices();
@@ -179,7 +179,7 @@ function Results({ result, onOpen }: { result: GlobalSearchResult; onOpen(did: D
   }
   return (
     <>
-      {/* It is read out once the number stands. */}
+      {/* `aria-busy` makes screen readers wait until the search is complete and the number is final. */}
       <p className={styles.summary} role="status" aria-busy={!isWhole}>
         {t('chats.searchHitsCount', { n: totalMessagesMatched + contacts.length })}
       </p>

@@ -27,7 +27,7 @@ import { useIsWide } from './useIsWide';
 import { useTapsInTime } from './useTapsInTime';
 
 const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView), Coming);
-/** With the rows of every feature, and their texts. */
+/** The Me tab, loaded together with the rows that features add to it, and their texts. */
 const ProfileView = lazyScreen(async () => {
   const [{ profileView }, ...rows] = await Promise.all([
     withTexts(me, () => withTexts(settings, () => import('../me/ProfileView'))),
@@ -58,7 +58,7 @@ export function Home() {
       )}
       <div className={styles.screens} {...onEarlyTaps}>
         <div className={styles.columns} data-wide={isWide || undefined}>
-          {/* The lists stay as they were left, at the same place, and cost nothing while they are hidden. */}
+          {/* Hidden lists keep their state and scroll position. */}
           <Activity mode={isWide || !inThread ? 'visible' : 'hidden'}>
             <div className={styles.side}>
               <Activity mode={tab === 'chats' ? 'visible' : 'hidden'}>
@@ -73,7 +73,7 @@ export function Home() {
               <HomeTabs />
             </div>
           </Activity>
-          {/* At the same place in both layouts: a window that is pulled wider changes nothing in the open conversation. */}
+          {/* The same place in both layouts, so that resizing the window does not rebuild the open conversation. */}
           {inThread ? <ThreadView /> : isWide && <NoThread />}
         </div>
         <SheetHost />
@@ -84,7 +84,7 @@ export function Home() {
   );
 }
 
-/** What whoever has no chat yet needs for the first one stands beside it. */
+/** The right column while no conversation is open. Users without any chat read here how to begin. */
 function NoThread() {
   const t = useT();
   const isAlone = useApp(hasNobody);
@@ -110,7 +110,7 @@ function FirstSteps() {
   );
 }
 
-/** On a slow network a screen may take a while the first time. */
+/** Shown while the code of a screen is loading, which may take a while on a slow network. */
 function Coming() {
   return (
     <main className={styles.coming} aria-busy="true">

@@ -1,4 +1,4 @@
-/** The chat list as it is drawn. A conversation in which nothing happened keeps its row, object and all. */
+/** Computes the rows of the chat list. If nothing in a chat has changed, its row is the same object, so it is not drawn again. */
 
 import type { AppState } from '../../foundation/app';
 import { shorten } from '../../foundation/characters';
@@ -25,11 +25,11 @@ export type ChatRowModel = {
   contact: Contact;
   preview: string;
   isDraft: boolean;
-  /** Who was called by name in the unread messages of a group. */
+  /** Who is mentioned in unread messages of a group: the user or everybody. */
   unreadMention: 'me' | 'all' | null;
   time: string;
   unread: number;
-  /** When the message in the preview was sent, or the channel made. */
+  /** The time of the message in the preview. Without messages, that of a friend request, or when the channel was made. */
   sortKey: number;
 };
 
@@ -50,7 +50,7 @@ export type ChatListState = Pick<
 
 const cut = (text: string) => shorten(text, PREVIEW_LENGTH);
 
-/** Signals between the apps say nothing, and that keys were renewed is no word of the friend's, unless it asks for a check. */
+/** Whether a message can be the preview. Signals cannot, nor can a notice about renewed keys, unless it asks for a safety check. */
 function saysSomething(message: ChatMessage, reader: Reader): boolean {
   const { control } = messageContent(message);
   if (message.recalled || !control) return true;
@@ -77,8 +77,8 @@ function previewOf(message: ChatMessage, reader: Reader, isTagged: boolean): str
 }
 
 /**
- * The sender's device names everybody who was called, since names mean something else here. Where that is everybody, the text says whether
- * the user was called by name besides.
+ * Who is mentioned in the unread messages. Each message lists the DIDs of mentioned people, since names differ between devices.
+ * "@all" lists every member, so then the text tells whether it also mentions the user by name.
  */
 function mentionIn(
   messages: readonly ChatMessage[],
@@ -86,7 +86,7 @@ function mentionIn(
   others: () => readonly MentionCandidate[],
 ): ChatRowModel['unreadMention'] {
   const me = { did, labels: [nickname.trim(), didShortCode(did).slice(0, 6)] };
-  // Where the user's name stands, it may be the beginning of another one: only then do all members have to be looked up.
+  // The user's name may only be the beginning of a member's longer name. Look up the members only if it occurs.
   const callsMe = (body: string) =>
     callsIn(body, [me]).dids.length > 0 && callsIn(body, [me, ...others()]).dids.includes(did);
   let found: ChatRowModel['unreadMention'] = null;
@@ -104,22 +104,22 @@ type Inputs = readonly [
   messages: readonly ChatMessage[],
   unread: number,
   draft: string,
-  /** How many texts wait for their time. */
+  /** The number of scheduled messages. */
   scheduled: number,
-  /** The user waits to be let in. */
+  /** The state of the user's request to join this group. */
   asked: ReturnType<typeof askedToJoin>,
-  /** The user has asked them to be a friend, and waits for an answer. */
+  /** The user's friend request to this person, while it waits for an answer. */
   request: FriendRequest | undefined,
-  /** Everybody whom the app can name, where the row is a group's: its preview names the sender. */
+  /** Everybody whom the app can name. Null unless this is a group, whose preview names the sender. */
   people: readonly Contact[] | null,
-  /** Another device is connected, and reads what this one cannot. */
+  /** Another device of the user is online. It may have messages that this device cannot read. */
   isOtherThere: boolean,
   me: Identity | null,
   locale: Locale,
   today: number,
 ];
 
-/** There is no word in it yet. */
+/** The preview of a chat without messages. */
 function emptyPreview(scheduled: number, request: FriendRequest | undefined): string {
   if (scheduled) return translate('scheduleSend.pendingBanner', { n: scheduled });
   return translate(request ? stateOfRequest(request) : 'chats.startChat');
@@ -135,7 +135,7 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
     contact,
     preview: draft
       ? cut(draft)
-      : asked && asked !== 'outdated' // Its messages still come.
+      : asked && asked !== 'outdated' // An outdated group still gets messages.
         ? translate(
             (
               {
@@ -171,7 +171,7 @@ function knownRow(contact: Contact, inputs: Inputs): ChatRowModel {
   return row;
 }
 
-/** Pinned ones first, the latest pin on top; then by the newest message. */
+/** Puts pinned chats first, the latest pin on top, and sorts the others by their newest message. */
 const inOrder = (a: ChatRowModel, b: ChatRowModel) => {
   const [pinnedA, pinnedB] = [a, b].map(({ contact }) => (contact.pinned ? (contact.pinnedAt ?? 0) + 1 : 0)) as [
     number,
@@ -184,9 +184,9 @@ const NO_MESSAGES: readonly ChatMessage[] = [];
 
 export type ChatListView = {
   showArchived: boolean;
-  /** Stands beside the list, with what is being written there. */
+  /** The conversation that is open beside the list. Its draft does not appear in the list. */
   openDid?: Did;
-  /** Any time of this day: yesterday's messages say so. */
+  /** Any time of the current day. Older messages show a date or a day of the week. */
   today: number;
   locale: Locale;
 };
@@ -248,6 +248,6 @@ const archivedContacts = ({ contacts, blockedPeers }: Archive) =>
 
 export const archivedCount = (state: Archive): number => archivedContacts(state).length;
 
-/** Of all archived conversations together: the app's badge counts them, too. */
+/** The unread messages of all archived chats together. The number on the app's icon includes them. */
 export const archivedUnread = (state: Archive & Pick<AppState, 'unreadByDid'>): number =>
   archivedContacts(state).reduce((sum, { did }) => sum + (state.unreadByDid[normalizeDid(did)] ?? 0), 0);

@@ -5,7 +5,7 @@ import { AppContext, type Services } from '../../foundation/app';
 import { shellStore } from '../testing/shellStore';
 import { MAY_BE_EARLY, useTapsInTime } from './useTapsInTime';
 
-test('before all messages are read only a chat opens; what was tapped or sent last follows once they are', async () => {
+test('while messages are loading, only taps that open a chat work; the last other tap or sent message follows afterwards', async () => {
   const store = shellStore({ storedStateLoaded: false });
   const done: string[] = [];
   const note = (what: string) => () => void done.push(what);
@@ -40,7 +40,7 @@ test('before all messages are read only a chat opens; what was tapped or sent la
   await page.getByRole('button', { name: 'Delete' }).click();
   expect(done).toEqual(['chat', 'send', 'delete']);
 
-  // Whoever writes on would send half a sentence.
+  // The user types on after pressing Enter. Sending then would send half a sentence.
   store.set('storedStateLoaded', false);
   await userEvent.type(page.getByLabelText('Text'), '{Enter}and');
   store.set('storedStateLoaded', true);

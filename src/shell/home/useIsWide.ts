@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 
-/** From 1,000 px on the list stays beside the open conversation; with larger letters it takes more. */
+/** From 1,000 px on, the list stays beside the open conversation. In `em`, because larger letters need a wider window. */
 const WIDE = '(min-width: 62.5em)';
 
 function subscribe(onChange: () => void) {

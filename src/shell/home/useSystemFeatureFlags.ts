@@ -1,4 +1,4 @@
-/** What the server that serves this page announces. The last word holds while it cannot be asked. */
+/** What the page's server announces, such as maintenance. While it cannot be reached, its last answer counts. */
 import { useEffect, useState } from 'react';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
@@ -8,7 +8,7 @@ const ASK_EVERY_MS = 30_000;
 
 export type SystemFeatures = { isMaintenanceMode: boolean; maintenanceNotice: string };
 
-/** Undefined without a readable answer. */
+/** Undefined if there is no readable answer. */
 export async function fetchPublicFeatures(fetch = fetchWithTimeout): Promise<SystemFeatures | undefined> {
   try {
     // The page's own server, not the gateway that the user may have chosen.

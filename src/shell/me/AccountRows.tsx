@@ -83,7 +83,7 @@ function NicknameEditor({ shown, onDone }: { shown: string; onDone(): void }) {
   );
 }
 
-/** Others find the user by this handle. A press copies it. */
+/** Shows the handle by which others find the user. A tap copies it. */
 export function QuorIdRow() {
   const t = useT();
   const { quorId, code } = useMyCard();

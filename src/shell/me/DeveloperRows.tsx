@@ -32,7 +32,7 @@ export function DeveloperRows({ children }: { children?: ReactNode }) {
   );
 }
 
-/** Which version this is. Five taps show what is there for developers, and five more hide it. */
+/** Shows the app's version. Five taps on it switch the developer mode on or off. */
 export function VersionFooter() {
   const t = useT();
   const { toast } = useServices();
@@ -52,7 +52,7 @@ export function VersionFooter() {
   async function findUpdate(): Promise<string> {
     const update = await versionCheck.checkUpdate(true, true);
     if (update) {
-      // The card offers it again, whatever the user said before.
+      // Show the update card again, even if the user has dismissed it before.
       versionCheck.resetDismissed();
       return t('me.updateFound', { version: update.version });
     }

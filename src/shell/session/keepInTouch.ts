@@ -1,9 +1,8 @@
 import type { App } from '../../foundation/app';
 
 /**
- * Runs while somebody looks at the page. A tab without the connection asks the one that has it for a sign of life: in
- * the background that one may be frozen, and nothing would arrive any more. The crypto worker takes over from a tab
- * that does not answer.
+ * Runs regularly while the page is visible. A tab without the connection sends a request to the leading tab, because that one may be
+ * frozen in the background, and then no messages would arrive. If it does not answer, the crypto worker of this tab takes over.
  */
 export function keepInTouch({ services: { session } }: App): void {
   if (document.hidden || !session) return;

@@ -1,7 +1,7 @@
 import { sharedNow } from '../../foundation/clock';
 import type { MessageId } from '../../foundation/records';
 
-/** Counts what arrives right after a login, so that one line can say how much came while the user was away. */
+/** For a moment after each login, messages are counted, to tell the user how many came while they were offline. */
 const WINDOW_MS = 4_000;
 const QUIET_MS = 900;
 
@@ -28,7 +28,7 @@ export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !docum
   }
 
   return {
-    /** A page opened in the background has nobody to tell; later logins always count. */
+    /** Starts to count after a login. A page opened in the background skips its first login, because nobody would see the notice. */
     startWindow(report: (count: number) => void): void {
       const opens = !isFirst || isVisible();
       isFirst = false;
@@ -38,7 +38,7 @@ export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !docum
       count = 0;
       onSummary = report;
     },
-    /** What was written since the login is no such message. */
+    /** Counts a message, unless it was written after the login. */
     countMessage(id: MessageId): void {
       if (now() > windowEnd || id > windowEnd - WINDOW_MS) return;
       count++;

@@ -1,4 +1,4 @@
-/** What an address or a tapped notification asks for: a person to befriend, a group to join, or a conversation to show. */
+/** Links and tapped notifications that open the app: to add a person, join a group, or show a conversation. */
 
 import type { App, AppState } from '../../foundation/app';
 import { parseContactInput, readLinkToken } from '../../foundation/contactInput';
@@ -12,19 +12,19 @@ import { type ChatLink, chatLink } from './chatLink';
 
 export type OpeningLink =
   | { kind: 'befriend'; did: Did }
-  /** Names the group by its id, or by a link that lets somebody in. */
+  /** Names the group by its id, or by an invite link. */
   | { kind: 'group'; invitation: string }
   | ChatLink;
 
-/** What a link asks the user: to befriend this person, or to join the group that they let people into. */
+/** What the app asks because of a link: whether to add this person, or to join the group to which this person invites. */
 export type Invitation = { did: Did; toGroup?: string };
 
 const GROUP_WAIT_MS = 30_000;
 
-/** Whom a link is about; only `chatWith` is written today. */
+/** Parameters that may name the conversation. The app itself only writes `chatWith`. */
 const SUBJECTS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
 
-/** Everything that a link of ours may carry; what else stands in the address stays there. */
+/** All parameters that our links may have. Others stay in the address. */
 const OWN_PARAMETERS = [
   ...SUBJECTS,
   'code',
@@ -51,7 +51,7 @@ export function readOpeningLink(address: string): OpeningLink | null {
   }
   const chatWith = SUBJECTS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
   const focusMsgId = readMessageId(searchParams);
-  // A notification is no invitation.
+  // A notification about a group is no invitation to join it.
   const isTapped = searchParams.get('source') === 'pwa';
   if (isGroupDid(normalizeDid(chatWith)) && !focusMsgId && !isTapped) return { kind: 'group', invitation: address };
   return chatLink(chatWith, focusMsgId);
@@ -63,12 +63,12 @@ export function withoutOpeningLink(address: string): string {
   return url.pathname + url.search + (readLinkToken(url.hash) ? '' : url.hash);
 }
 
-/** A link is followed once, and asks until it was answered: a reload must neither repeat nor lose it. */
+/** Removes the link from the address, once it was followed or answered. Until then it stays there, so that a reload asks again. */
 export const settleOpeningLink = (): void => history.replaceState(history.state, '', withoutOpeningLink(location.href));
 
 /**
- * Once the stored state is there: only then is it known who is a friend. Any page can lead here, so whatever would make friends or
- * join asks first.
+ * Call this after the stored state has loaded, because only then the app knows who is a friend. Any web page can link to the app, so
+ * the user is asked before a link adds a friend or joins a group.
  */
 export function followOpeningLink({ store, services }: App, link: OpeningLink): void {
   store.set('openSheets', (open) => open.filter(({ name }) => name !== 'invitation'));
@@ -87,7 +87,7 @@ export function followOpeningLink({ store, services }: App, link: OpeningLink): 
   else openOnceThere({ store, services }, link.did);
 }
 
-/** Null where there is nothing to agree to. */
+/** Null if the link has nothing to ask the user. */
 function invitationOf(link: OpeningLink, { myIdentity, contacts, groups }: Readonly<AppState>): Invitation | null {
   if (link.kind === 'befriend') {
     const contact = findContact(contacts, link.did);
@@ -101,7 +101,7 @@ function invitationOf(link: OpeningLink, { myIdentity, contacts, groups }: Reado
   return isIn || !owner || !token ? null : { did: owner, toGroup: link.invitation };
 }
 
-/** Whoever was just added to a group taps the notification before this page has read the invitation. */
+/** The user may tap a notification about a new group before this page has read its invitation. So wait until the group appears. */
 function openOnceThere({ store, services }: App, did: Did): void {
   const stop = store.subscribe(() => {
     const { contacts, inThread } = store.get();

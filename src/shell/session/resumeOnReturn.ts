@@ -1,4 +1,4 @@
-/** Wakes the connection when the user or the network comes back. One return fires several events: they count once. */
+/** Checks the connection when the user or the network comes back. One return causes several events, which are merged. */
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { onWindowEvent } from '../../foundation/windowEvents';

@@ -1,6 +1,6 @@
 import type { Chance } from '../../crypto/core/testing/chance';
 
-/** As it travels: JSON has numbers that JavaScript writes in another way, and names that objects have from the start. */
+/** Unusual values, as JSON. It allows numbers that JavaScript would write differently, and names that every object has already. */
 const ODD = [
   ...[
     '-1e300',
@@ -50,7 +50,7 @@ const placesIn = (value: unknown): Place[] =>
     ? Object.entries(value).flatMap(([name, inner]) => [{ holder: value as Place['holder'], name }, ...placesIn(inner)])
     : [];
 
-/** Another text with one to three of its fields changed, or left out. What stands before the JSON in it stays. `names` are good ones. */
+/** Changes or removes one to three random fields of the JSON in `text`. Anything before the JSON stays. `names` are valid values. */
 export function changeAtRandom(text: string, chance: Chance, names: readonly string[]): string {
   const begin = text.indexOf('{');
   let json = text.slice(begin);

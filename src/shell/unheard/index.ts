@@ -1,4 +1,4 @@
-/** Whatever ends the account on this device, or leads it to another gateway, asks here what others have yet to hear of. */
+/** Tells what other people have not received yet. The app asks before the user signs out or moves to another gateway. */
 import { kv } from '../../device/kv';
 import type { App } from '../../foundation/app';
 import { addTexts } from '../../foundation/texts/catalogs';
@@ -14,9 +14,9 @@ declare module '../../foundation/texts/catalogs' {
 }
 
 export type Unheard = {
-  /** Such as "2 messages, 1 edited message". Empty where everybody has heard of everything. */
+  /** Such as "2 messages, 1 edited message". Empty if others have received everything. */
   list(): Promise<string>;
-  /** The same as a warning that it will be lost. It comes soon, also where that cannot be found out. */
+  /** Warns that the items of the list will be lost. Comes within seconds, even if the list cannot be made in time. */
   warning(): Promise<string>;
 };
 
@@ -26,10 +26,10 @@ declare module '../../foundation/app' {
   }
 }
 
-/** What was decided a moment ago is on its way. */
+/** Changes from a moment ago may be just about to arrive, so they get this long. */
 const PATIENCE_MS = 600;
 const LOOK_EVERY_MS = 100;
-/** Nobody is kept from leaving: browsers that keep no pages fetch what looks for it, over a line that may be dead. */
+/** Signing out must always be possible, but the code that makes the list may have to load over a dead connection. */
 const LIMIT_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {

@@ -9,10 +9,10 @@ import styles from './NearfieldPairSheet.module.css';
 import { deriveSas, generateBeacon } from './proximityBeacon';
 
 const SEARCH_MS = 2_400;
-/** Nobody's. */
+/** The key of an invented device. No account has it. */
 export const NEARFIELD_MOCK_PEER_KEY = 'yeoc_fsct_dbpxal_bhlczfw_pvz_pyfjaq_sjmvzhagc';
 
-/** Finds no real device: it shows how two people who stand together will find each other. */
+/** A demonstration that finds no real device. It shows how two people who stand together will add each other. */
 export function NearfieldPairSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const [search, setSearch] = useState(0);
@@ -31,7 +31,6 @@ export function NearfieldPairSheet({ onClose }: { onClose(): void }) {
   );
 }
 
-/** One search, from its beginning. */
 function Search({ onRetry }: { onRetry(): void }) {
   const t = useT();
   const { did } = useMyCard();
