@@ -98,7 +98,7 @@ const Gate = lazyScreen(async () => {
             store.set('vaultUnlocked', true);
           }}
         >
-          <Preload screens={AFTER_GATE} />
+          <Preload screens={SCREENS_AFTER_GATE} />
         </VaultGate>
         <SheetHost />
       </>
@@ -106,17 +106,24 @@ const Gate = lazyScreen(async () => {
   };
 }, Waiting);
 
-const AFTER_GATE = [accountScripts, sessionScript, Home, sheetScreen('onboarding'), QuestionHost, QrScannerModal];
-const AFTER_WELCOME = [Gate];
+const SCREENS_AFTER_GATE = [
+  accountScripts,
+  sessionScript,
+  Home,
+  sheetScreen('onboarding'),
+  QuestionHost,
+  QrScannerModal,
+];
+const SCREENS_AFTER_WELCOME = [Gate];
 /** Loaded in advance, because the user may sign out without a network. */
-const WAY_OUT = [Gate, accountScripts];
+const SCREENS_FOR_SIGN_OUT = [Gate, accountScripts];
 
 function SignedIn() {
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
   return (
     <>
       <Home />
-      {isConnected && <Preload screens={WAY_OUT} />}
+      {isConnected && <Preload screens={SCREENS_FOR_SIGN_OUT} />}
     </>
   );
 }
@@ -128,7 +135,7 @@ function Welcome() {
   return (
     <>
       <BootSplash onEnter={enter} enterLabel={t('splash.createIdentity')} />
-      <Preload screens={AFTER_WELCOME} />
+      <Preload screens={SCREENS_AFTER_WELCOME} />
     </>
   );
 }

@@ -9,9 +9,9 @@ import { resolveHttpBase } from '../foundation/origin';
 import { selectWaiting } from '../messaging/selectWaiting';
 import styles from './OfflineBanner.module.css';
 
-const RECONNECTED_MS = 3_200;
+const RECONNECTED_NOTICE_MS = 3_200;
 /** The button says "Retrying" for at least this long, so that people can read it. */
-const RETRYING_MS = 800;
+const MIN_RETRYING_NOTICE_MS = 800;
 
 /** Any answer proves that there is a network. A phone's app has its own files, so it asks the gateway instead. */
 const isReachable = () =>
@@ -43,7 +43,7 @@ export function OfflineBanner() {
     if (state === 'online') return;
     Haptics.trigger(state === 'back' ? 'success' : 'warning');
     if (state === 'offline') return;
-    const timer = setTimeout(() => setState('online'), RECONNECTED_MS);
+    const timer = setTimeout(() => setState('online'), RECONNECTED_NOTICE_MS);
     return () => clearTimeout(timer);
   }, [state]);
 
@@ -56,7 +56,7 @@ export function OfflineBanner() {
       setState('back');
       services.session?.gateway.resume();
     }
-    setTimeout(setRetrying, RETRYING_MS, false);
+    setTimeout(setRetrying, MIN_RETRYING_NOTICE_MS, false);
   }
 
   if (state === 'online') return null;

@@ -22,7 +22,12 @@ export const sheetScreens = [...sheets.values()];
 export const sheetScreen = (name: keyof EverySheet) => sheets.get(name)!;
 
 /** Sheets that open without a tap. They wait until the app is unlocked, and until a new user has seen the introduction. */
-const PATIENT_SHEETS: ReadonlySet<SheetName> = new Set(['friendRequests', 'invitation', 'pushOffer', 'backupNudge']);
+const SELF_OPENING_SHEETS: ReadonlySet<SheetName> = new Set([
+  'friendRequests',
+  'invitation',
+  'pushOffer',
+  'backupNudge',
+]);
 
 /** Draws all open sheets. Each one loads its own code, so a slow one delays no other. */
 export function SheetHost() {
@@ -34,7 +39,7 @@ export function SheetHost() {
     state.openSheets.some((sheet) => sheet.name !== 'pushOffer' && isHere(state, sheet)),
   );
   return open
-    .filter(({ name }) => !isBusy || !PATIENT_SHEETS.has(name))
+    .filter(({ name }) => !isBusy || !SELF_OPENING_SHEETS.has(name))
     .filter(({ name }) => !isBesideOther || name !== 'pushOffer')
     .map((sheet) => <Slot key={sheet.id} sheet={sheet} />);
 }

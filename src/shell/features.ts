@@ -72,7 +72,7 @@ export const features: readonly Feature[] = list;
 /** What all features add to places outside them, such as menu entries and message bubbles. */
 export const addRooms = (app: App): Rooms => ({
   inbound: addedTo('inbound', features, app),
-  controls: addedTo('controls', features, app) as Whole<Required<ControlTakers>, All<ControlsOf<Union>>>,
+  controls: addedTo('controls', features, app) as Complete<Required<ControlTakers>, All<ControlsOf<Union>>>,
   outbound: addedTo('outbound', features, app),
   thread: addedTo('thread', features, app),
   bodies: addedTo('bodies', features, app),
@@ -87,9 +87,9 @@ type SheetsOf<F> = F extends { sheets: infer S } ? S : never;
 type ControlsOf<F> = F extends { controls(app: App): infer C } ? C : never;
 type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infer A) => void ? A : never;
 /** Fails to compile if something is declared, such as a sheet, but no feature in the list has it. */
-type Whole<Declared, Brought extends Declared> = Brought;
+type Complete<Declared, Brought extends Declared> = Brought;
 
-export type EverySheet = Whole<SheetLoaders, All<SheetsOf<Union>>>;
+export type EverySheet = Complete<SheetLoaders, All<SheetsOf<Union>>>;
 
 /** The initial state of all features. */
 export const addState = (): All<StateOf<Union>> => Object.assign({}, ...features.map(({ state }) => state?.()));

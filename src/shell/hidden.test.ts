@@ -10,12 +10,12 @@ import type { TestUser } from '../messaging/testing/testUser';
 import { parsePeerControl } from '../protocol/controlMessage';
 import { publishPresence } from './session/publishPresence';
 import { addFeatures } from './testing/addFeatures';
-import { allLetters } from './testing/examples';
+import { allExamples } from './testing/examples';
 
 const people = peopleInGroups();
 
 /** Collects the kinds of everything that `user` receives from `from`, as far as they can read it. */
-function notesOf(user: TestUser, from: Did) {
+function receivedKinds(user: TestUser, from: Did) {
   const notes: string[] = [];
   const { session, inboundDispatcher } = user.services;
   const { decrypt } = session!.crypto;
@@ -50,20 +50,20 @@ test('a hidden user’s app answers only friends, whatever a stranger or a block
   const keys = async () => (await fetch(`${people.gateway().origin}/prekeys/${bob.did}`)).text();
   const before = await keys();
 
-  const notes = new Map([ann, mal, sam].map((user) => [user, notesOf(user, bob.did)]));
+  const notes = new Map([ann, mal, sam].map((user) => [user, receivedKinds(user, bob.did)]));
   async function sendAll(writer: TestUser) {
     const { crypto, gateway } = writer.services.session!;
     const named = { writer, reader: bob.did, other: ann.did, postId: 'mom_1', msgId: bob.thread(group)[0]!.id };
-    const texts = allLetters({ ...named, group: writer === sam ? 'did:quor:group:0' : group });
-    const letters: RelayEnvelope[] = [];
-    for (const text of texts) letters.push({ ...(await crypto.encrypt(bob.did, text)), notify: false });
+    const texts = allExamples({ ...named, group: writer === sam ? 'did:quor:group:0' : group });
+    const envelopes: RelayEnvelope[] = [];
+    for (const text of texts) envelopes.push({ ...(await crypto.encrypt(bob.did, text)), notify: false });
     const addressed = { sender_did: writer.did, recipient_did: bob.did };
-    letters.push({ ...addressed, type: 'MESSAGE', id: `unreadable ${writer.did}`, notify: false });
-    letters.push(await crypto.resetSession(bob.did, 'MANUAL'));
+    envelopes.push({ ...addressed, type: 'MESSAGE', id: `unreadable ${writer.did}`, notify: false });
+    envelopes.push(await crypto.resetSession(bob.did, 'MANUAL'));
     const request = { action: 'req', senderDid: writer.did, recipientDid: bob.did } as const;
     if (writer === sam)
-      letters.push(buildFriendRequestEnvelope({ ...request, nickname: 'Sam', avatarEmoji: 'x', quorId: 'sam' }));
-    await Promise.all(letters.map((letter) => gateway.deliverEnvelope(letter)));
+      envelopes.push(buildFriendRequestEnvelope({ ...request, nickname: 'Sam', avatarEmoji: 'x', quorId: 'sam' }));
+    await Promise.all(envelopes.map((envelope) => gateway.deliverEnvelope(envelope)));
   }
   for (const writer of [sam, mal, ann]) await sendAll(writer);
   bob.store.set('activeContactDid', ann.did);

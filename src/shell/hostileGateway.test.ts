@@ -28,7 +28,7 @@ import { PEOPLE_DUE_KEY } from '../vault/signIn';
 import { createFriendActions } from './actions/friendActions';
 import { searchFriend } from './friends/friendSearch';
 
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 const FRIENDS = ['Ann', 'Ben', 'Cal'] as const;
 
 const { gateway, start } = testPeople({ lookupsPerMinute: 100_000 });
@@ -147,8 +147,8 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
 
   for (const user of friends()) await copyOf(user).sync();
   for (let minute = 0; minute < 60; minute++) {
-    time += MINUTE;
-    await gateway().advance(MINUTE);
+    time += MINUTE_MS;
+    await gateway().advance(MINUTE_MS);
     for (const user of friends()) {
       forgeRequest(user);
       await uses[

@@ -21,17 +21,17 @@ import { plainTextOf } from '../protocol/messageContent';
 import { mentionRules, splitRichText } from '../thread/row/splitRichText';
 import { addFeatures } from './testing/addFeatures';
 import { changeAtRandom } from './testing/changeAtRandom';
-import { allLetters, type Scene } from './testing/examples';
+import { allExamples, type Scene } from './testing/examples';
 import { startLyingGateway } from './testing/lyingGateway';
 
 const { CASES, SEED = '1' } = process.env;
 const cases = Number(CASES ?? 60);
 /** Where the random change is made: in the text before encryption, in the encrypted envelope, or in a request that is never encrypted. */
-const WAYS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
-type Way = (typeof WAYS)[number];
-const AT_ONCE = 20;
-const MOST_MS = 200;
-const PATIENCE_MS = CASES ? 36_000_000 : 240_000;
+const CHANGED_PARTS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
+type ChangedPart = (typeof CHANGED_PARTS)[number];
+const PARALLEL_SENDS = 20;
+const MAX_BLOCKED_MS = 200;
+const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 
 const people = peopleInGroups();
 
@@ -79,12 +79,12 @@ function watchSignatures() {
   });
 }
 
-const SAMPLE = JSON.stringify(Array.from({ length: 50_000 }, (_, id) => ({ id, text: `text ${id}` })));
+const BENCHMARK_JSON = JSON.stringify(Array.from({ length: 50_000 }, (_, id) => ({ id, text: `text ${id}` })));
 let quickestMs = Number.POSITIVE_INFINITY;
 /** How many times longer a computation takes now than at its best, because other programs use the machine. */
 function slowness(): number {
   const began = computedMs();
-  for (let i = 0; i < 3; i++) JSON.parse(SAMPLE);
+  for (let i = 0; i < 3; i++) JSON.parse(BENCHMARK_JSON);
   const tookMs = Math.max(1, computedMs() - began);
   quickestMs = Math.min(quickestMs, tookMs);
   return tookMs / quickestMs;
@@ -97,7 +97,7 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
   let last = pageMs();
   const beat = setInterval(() => {
     const spent = pageMs() - last;
-    if (spent > Math.max(longest, MOST_MS)) longest = Math.max(longest, spent / slowness());
+    if (spent > Math.max(longest, MAX_BLOCKED_MS)) longest = Math.max(longest, spent / slowness());
     last = pageMs();
   }, 5);
   await work().finally(() => clearInterval(beat));
@@ -105,12 +105,12 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
 }
 
 /** Everything in this user's app that `writers` must not be able to change. */
-function belongings({ store }: TestUser, writers: readonly Did[]) {
+function protectedData({ store }: TestUser, writers: readonly Did[]) {
   const { conversations, contacts, groups, myIdentity, blockedPeers, moments } = store.get();
   const isOthers = ({ did, isGroup }: Contact) => !isGroup && !includesDid(writers, did);
   return [
-    ...Object.entries(conversations).flatMap(([did, rows]) =>
-      rows.flatMap(({ id, text, senderDid, isSystem, recalled, editedAt, pinned, expireAt }) =>
+    ...Object.entries(conversations).flatMap(([did, messages]) =>
+      messages.flatMap(({ id, text, senderDid, isSystem, recalled, editedAt, pinned, expireAt }) =>
         isSystem || includesDid(writers, senderDid)
           ? []
           : [[did, id, text, senderDid, recalled, editedAt, pinned, expireAt]],
@@ -162,9 +162,9 @@ async function writeAll(user: TestUser, dids: readonly Did[], body: string) {
 const shorten = ({ store }: TestUser) =>
   store.set('conversations', (all) =>
     Object.fromEntries(
-      Object.entries(all).map(([did, rows]) => [
+      Object.entries(all).map(([did, messages]) => [
         did,
-        rows.length > 400 ? [...rows.slice(0, 9), ...rows.slice(-200)] : rows,
+        messages.length > 400 ? [...messages.slice(0, 9), ...messages.slice(-200)] : messages,
       ]),
     ),
   );
@@ -202,13 +202,13 @@ test(
     const [inGroup, ofFriend] = [idsIn(group), idsIn(friend.did)];
 
     /** Sends one changed example, and returns what was sent. */
-    const sendOne = (writer: TestUser, way: Way): Promise<string> =>
+    const sendOne = (writer: TestUser, way: ChangedPart): Promise<string> =>
       // If the gateway does not answer, that harms only the sender.
       Promise.race([
         writeOne(writer, way).catch((error) => `not sent: ${error}`),
         new Promise<string>((late) => setTimeout(late, 5_000, 'no answer')),
       ]);
-    async function writeOne(writer: TestUser, way: Way): Promise<string> {
+    async function writeOne(writer: TestUser, way: ChangedPart): Promise<string> {
       const { session, groupKeys } = writer.services;
       const scene: Scene = {
         writer,
@@ -220,7 +220,7 @@ test(
       };
       const change = (text: string) => changeAtRandom(text, chance, names);
       const isInGroup = writer !== stranger && chance.below(3) === 0;
-      const text = chance.pick(allLetters(scene));
+      const text = chance.pick(allExamples(scene));
       if (way === 'open') {
         const request = {
           action: chance.pick(['req', 'accept', 'decline'] as const),
@@ -244,33 +244,33 @@ test(
       return way === 'sealed' ? envelope : said;
     }
 
-    const heard: Did[] = [];
+    const writersSoFar: Did[] = [];
     for (const writer of [friend, member, stranger, blocked]) {
       // Envelopes of the earlier writers may still arrive, so they may still change their own things, too.
-      heard.push(writer.did);
-      for (let sent = 0; sent < cases; sent += AT_ONCE) {
+      writersSoFar.push(writer.did);
+      for (let sent = 0; sent < cases; sent += PARALLEL_SENDS) {
         shorten(bob);
-        const before = belongings(bob, heard);
-        let letters: string[] = [];
-        const way = chance.pick(WAYS);
+        const before = protectedData(bob, writersSoFar);
+        let sentTexts: string[] = [];
+        const way = chance.pick(CHANGED_PARTS);
         const halt = await longestHalt(async () => {
-          letters = await Promise.all(Array.from({ length: AT_ONCE }, () => sendOne(writer, way)));
+          sentTexts = await Promise.all(Array.from({ length: PARALLEL_SENDS }, () => sendOne(writer, way)));
           // Once Cal's next messages have arrived, Bob's app has handled everything before them.
           const body = `after ${sent} of ${writer.name}`;
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
         // Broken envelopes only keep the crypto worker busy, and not the page.
-        if (CASES && halt > MOST_MS && way !== 'sealed') faults.push(`nothing else could happen for ${halt} ms`);
+        if (CASES && halt > MAX_BLOCKED_MS && way !== 'sealed') faults.push(`nothing else could happen for ${halt} ms`);
         draw();
-        const left = new Set(belongings(bob, heard));
+        const left = new Set(protectedData(bob, writersSoFar));
         for (const one of before) if (!left.has(one)) faults.push(`changed: ${one}`);
-        report(faults.splice(0), `${sent} of ${writer.name}`, letters);
+        report(faults.splice(0), `${sent} of ${writer.name}`, sentTexts);
       }
       if (CASES) process.stdout.write(`${writer.name} has written ${cases}\n`);
     }
   },
-  PATIENCE_MS,
+  TEST_TIMEOUT_MS,
 );
 
 test(
@@ -316,7 +316,7 @@ test(
         await new Promise((resolve) => setTimeout(resolve, 50));
       });
       isLying = false;
-      if (CASES && halt > MOST_MS) faults.push(`nothing else could happen for ${halt} ms`);
+      if (CASES && halt > MAX_BLOCKED_MS) faults.push(`nothing else could happen for ${halt} ms`);
       draw();
       report(faults.splice(0), `${round} of the gateway`, lies.slice(told));
       told = lies.length;
@@ -326,8 +326,8 @@ test(
     await writeAll(ann, [bob.did, group], 'last');
     // Bob's app has to handle all earlier frames before this message.
     const hasLast = () => expect([ann.did, group].every((did) => hasText(bob, did, 'last'))).toBe(true);
-    await vi.waitFor(hasLast, { timeout: PATIENCE_MS / 2, interval: 50 });
+    await vi.waitFor(hasLast, { timeout: TEST_TIMEOUT_MS / 2, interval: 50 });
     report(faults, 'the end', lies.slice(-20));
   },
-  PATIENCE_MS,
+  TEST_TIMEOUT_MS,
 );

@@ -11,7 +11,7 @@ import { onWindowEvent } from '../foundation/windowEvents';
 import { AppRoot } from './AppRoot';
 import { applyMainStyles } from './applyMainStyles';
 import { BootErrorBoundary } from './BootErrorBoundary';
-import { hearServiceWorker } from './effects/hearServiceWorker';
+import { listenToServiceWorker } from './effects/listenToServiceWorker';
 import { followChosenGateway } from './followChosenGateway';
 import { followSignIn, isSignedIn } from './followSignIn';
 import { refuseDroppedFiles } from './refuseDroppedFiles';
@@ -48,7 +48,7 @@ function begin() {
     store.set('leaving', 'clearing');
     void services.finishSignOut().finally(() => store.set('leaving', null));
   }
-  hearServiceWorker({ store, services });
+  listenToServiceWorker({ store, services });
   // Starts the session while the first screen is being drawn. An error here comes again on that screen, which shows it.
   if (store.get().vaultUnlocked)
     try {

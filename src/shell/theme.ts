@@ -7,7 +7,7 @@ type ThemeMode = DeviceSettings['theme'];
 type Theme = Exclude<ThemeMode, 'system'>;
 
 /** The page's background colours. Browsers and phones draw their own bars around the page in the same colour. */
-const GROUND: Readonly<Record<Theme, string>> = { dark: '#0E1621', light: '#F4F7FA' };
+const BACKGROUND_COLORS: Readonly<Record<Theme, string>> = { dark: '#0E1621', light: '#F4F7FA' };
 
 /** Applies theme, chat font and wallpaper, now and after every change. "system" follows the device's theme. Returns the undo. */
 export function followTheme(): () => void {
@@ -22,7 +22,7 @@ export function followTheme(): () => void {
       chatFont: chatFont.get(),
       chatWallpaper: chatWallpaper.get(),
     });
-    document.querySelector('meta[name="theme-color"]')?.setAttribute('content', GROUND[theme]);
+    document.querySelector('meta[name="theme-color"]')?.setAttribute('content', BACKGROUND_COLORS[theme]);
   };
   apply();
   device.addEventListener('change', apply);

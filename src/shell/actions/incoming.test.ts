@@ -30,8 +30,8 @@ function start(state: Partial<AppState> = {}) {
   const incoming = createIncoming({ store, services, playSound, now: Date.now } as never);
   /** Adds an unread message. */
   const arrive = (did: string, id = Date.now(), isMentioned = false) => {
-    const row = { ...message(id), isUnread: true } as const;
-    store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), row] }));
+    const unreadMessage = { ...message(id), isUnread: true } as const;
+    store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), unreadMessage] }));
     incoming.arrived(did, { id, isMentioned });
   };
   return { store, shown, toasts, takenBack, playSound, incoming, arrive };

@@ -15,13 +15,13 @@ import { selectIsLocked } from '../state/selectIsLocked';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 import type { ToastAction } from './toast';
 
-const PAUSE_MS = 500;
+const ALERT_DELAY_MS = 500;
 /** Enough time to read which group meets, and to open it. */
 const MEETING_TOAST_MS = 6_000;
 /** Phones accept no larger number as the id of a notification. */
-const MOST_ID = 2_147_483_647;
+const MAX_NOTIFICATION_ID = 2_147_483_647;
 
-const notificationId = (id: MessageId): number => Math.abs(id) % MOST_ID;
+const notificationId = (id: MessageId): number => Math.abs(id) % MAX_NOTIFICATION_ID;
 
 type News = { id: MessageId; isMentioned?: boolean };
 export type Incoming = ReturnType<typeof createIncoming>;
@@ -121,7 +121,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       // An alert in the future was noted before the clock was set back, so it does not count.
       if (news.id <= last && last <= now()) return;
       waiting.set(did, [...(waiting.get(did) ?? []), news]);
-      timer ??= setTimeout(alert, PAUSE_MS);
+      timer ??= setTimeout(alert, ALERT_DELAY_MS);
     },
 
     /**

@@ -10,7 +10,7 @@ import { findContact } from '../../messaging/contactList';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
 import styles from './ExpireTimerSheet.module.css';
 
-const DESCRIPTIONS: Readonly<Record<(typeof EXPIRE_TIMER_OPTIONS)[number], TextKey>> = {
+const TIMER_DESCRIPTIONS: Readonly<Record<(typeof EXPIRE_TIMER_OPTIONS)[number], TextKey>> = {
   0: 'expire.descOff',
   30: 'expire.desc30s',
   300: 'expire.desc5m',
@@ -42,7 +42,7 @@ function Options({ did, current }: { did: Did; current: number }) {
     <SettingsRow
       key={seconds}
       title={expireDurationLabel(seconds)}
-      text={t(DESCRIPTIONS[seconds])}
+      text={t(TIMER_DESCRIPTIONS[seconds])}
       value={seconds === current && <Check size={20} role="img" aria-label={t('common.enabled')} />}
       chevron={false}
       onPress={() => {

@@ -56,7 +56,7 @@ type EntryName =
 type GroupEntryName = 'addMembers' | 'info' | 'leave' | 'dissolve';
 
 /** The entries for each kind of conversation, in this order. Some only appear for people who may use them. */
-const MENUS: Record<ConversationKind, readonly EntryName[]> = {
+const MENU_ENTRIES: Record<ConversationKind, readonly EntryName[]> = {
   person: ['pin', 'mute', 'timer', 'block', 'unread', 'archive', 'clear', 'rename', 'delete'],
   group: ['pin', 'mute', 'timer', 'addMembers', 'info', 'unread', 'archive', 'clear', 'leave', 'dissolve', 'delete'],
   channel: ['pin', 'mute', 'timer', 'unread', 'archive', 'clear', 'rename', 'delete'],
@@ -169,7 +169,7 @@ function Entries({ contact }: { contact: Contact }) {
       {Object.entries(features.chatMenu).map(([name, FeatureEntry]) => (
         <FeatureEntry key={name} contact={contact} />
       ))}
-      {MENUS[kind].map((name) => {
+      {MENU_ENTRIES[kind].map((name) => {
         const entry = entries[name];
         return entry && <MenuEntry key={name} {...entry} />;
       })}

@@ -11,14 +11,14 @@ import { readFields, readWhole } from '../../foundation/readers';
 import { watch } from '../../foundation/watch';
 import { findContact } from '../../messaging/contactList';
 
-const DEPTH_KEY = 'hvDepthV1';
-const THREAD_KEY = 'hvThreadV1';
+const HISTORY_DEPTH_KEY = 'hvDepthV1';
+const HISTORY_THREAD_KEY = 'hvThreadV1';
 /** Stored with an entry of the history: how many things were open, and whether the conversation was the last of them. */
 type Entry = { depth: number; isThread: boolean };
 
 function here(): Entry {
   const fields = readFields(history.state) ?? {};
-  return { depth: readWhole(fields[DEPTH_KEY]) ?? 0, isThread: fields[THREAD_KEY] === true };
+  return { depth: readWhole(fields[HISTORY_DEPTH_KEY]) ?? 0, isThread: fields[HISTORY_THREAD_KEY] === true };
 }
 
 const isCalled = ({ callUi, meetingUi }: Readonly<AppState>): boolean => Boolean(callUi || meetingUi);
@@ -47,7 +47,10 @@ export function followBackNavigation({ store, services }: App): () => void {
       history.go(depth - entry.depth);
       return;
     }
-    const state = (depth: number, isThread: boolean) => ({ [DEPTH_KEY]: depth, [THREAD_KEY]: isThread });
+    const state = (depth: number, isThread: boolean) => ({
+      [HISTORY_DEPTH_KEY]: depth,
+      [HISTORY_THREAD_KEY]: isThread,
+    });
     try {
       if (entry.depth === depth) history.replaceState(state(depth, isThread), '');
       for (let next = entry.depth + 1; next <= depth; next++)

@@ -4,7 +4,7 @@ import { onUnstored } from '../../device/deviceSetting';
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 
-const LOOK_AGAIN_MS = 5_000;
+const DISK_CHECK_INTERVAL_MS = 5_000;
 
 export function followDisk({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -12,7 +12,7 @@ export function followDisk({ store, services }: App): () => void {
 
   function refused() {
     clearTimeout(timer);
-    timer = setTimeout(look, LOOK_AGAIN_MS);
+    timer = setTimeout(look, DISK_CHECK_INTERVAL_MS);
     store.set('isDiskFull', true);
   }
 

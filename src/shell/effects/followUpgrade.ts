@@ -8,7 +8,7 @@ import { isKept } from '../../messaging/stored/drafts';
 import { isTyping } from '../../ui/isTyping';
 
 /** Also gives a call that has just ended the time to tell the other side. */
-const CHECK_EVERY_MS = 1_000;
+const RELOAD_CHECK_INTERVAL_MS = 1_000;
 
 export function followUpgrade({ store, services }: App, reload = () => location.reload()): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -27,11 +27,11 @@ export function followUpgrade({ store, services }: App, reload = () => location.
       // The user may have started something while the state was being stored.
       if (isStored && !isInUse() && isKept(store.get())) return reload();
     }
-    timer = setTimeout(loadWhenFree, CHECK_EVERY_MS);
+    timer = setTimeout(loadWhenFree, RELOAD_CHECK_INTERVAL_MS);
   }
 
   const stop = onIdbUpgraded(() => {
-    timer ??= setTimeout(loadWhenFree, CHECK_EVERY_MS);
+    timer ??= setTimeout(loadWhenFree, RELOAD_CHECK_INTERVAL_MS);
   });
   return () => {
     isStopped = true;

@@ -15,11 +15,11 @@ import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
-import { readWhenSeenAgain } from './readWhenSeenAgain';
-import { sayWhatIsMissing } from './sayWhatIsMissing';
+import { markReadWhenVisible } from './markReadWhenVisible';
 import { shareConnection } from './shareConnection';
 import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
+import { warnOfMissingChats } from './warnOfMissingChats';
 
 const whileRunning = [
   askBeforeLeaving,
@@ -33,8 +33,8 @@ const whileRunning = [
   keepAccountCopy,
   keepLists,
   lockInBackground,
-  readWhenSeenAgain,
-  sayWhatIsMissing,
+  markReadWhenVisible,
+  warnOfMissingChats,
   shareConnection,
   shareTime,
   showUnreadCount,

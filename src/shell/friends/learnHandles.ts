@@ -9,8 +9,8 @@ import type { Did } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 
 /** Slow enough for the directory's limit of 300 look-ups a minute, since naming strangers in groups needs most of these. */
-const AT_ONCE = 8;
-const PAUSE_MS = 6_000;
+const LOOKUPS_PER_BATCH = 8;
+const LOOKUP_BATCH_INTERVAL_MS = 6_000;
 
 /** Returns the undo. Friends for whom the directory had no answer are looked up again after the next login. */
 export function learnHandles({ store, services: { quorIdService } }: App): () => void {
@@ -29,7 +29,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
     const { byDid } = quorIdService.loadRegistry();
     const unknown: Did[] = [];
     for (const did of friends) {
-      if (unknown.length === AT_ONCE) break;
+      if (unknown.length === LOOKUPS_PER_BATCH) break;
       settled.add(did);
       if (!entryOf(byDid, did)) unknown.push(did);
     }
@@ -37,7 +37,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
     timer = setTimeout(() => {
       timer = undefined;
       askForSome();
-    }, PAUSE_MS);
+    }, LOOKUP_BATCH_INTERVAL_MS);
     for (const did of unknown) void quorIdService.askForHandle(did);
   }
 

@@ -16,7 +16,7 @@ import { ChatListRow } from './ChatListRow';
 import { archivedCount, archivedUnread, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
-import { hasNobody, ownRequest } from './friends';
+import { hasNoChats, ownRequest } from './friends';
 
 function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel[] {
   const { locale } = useLocale();
@@ -71,7 +71,7 @@ export function ChatList() {
   const [onlyUnread, setOnlyUnread] = useState(false);
   const archived = useApp(archivedCount);
   const archivedNews = useApp(archivedUnread);
-  const isAlone = useApp(hasNobody);
+  const isAlone = useApp(hasNoChats);
 
   const isOpen = ({ contact }: ChatRowModel) => normalizeDid(contact.did) === openDid;
 
@@ -155,7 +155,7 @@ export function ChatList() {
 function Requests() {
   const t = useT();
   const [first, ...others] = useApp((state) => state.friendReqs).filter(awaitsAnswer);
-  const own = useApp((state) => (hasNobody(state) ? ownRequest(state) : undefined));
+  const own = useApp((state) => (hasNoChats(state) ? ownRequest(state) : undefined));
   if (!first) return own && <FriendRequestsRow second={t(stateOfRequest(own))} />;
   const second = others.length
     ? t('chats.pendingWantAdd', { n: others.length + 1 })

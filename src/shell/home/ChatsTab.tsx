@@ -8,7 +8,7 @@ import { IconButton, lazyScreen, SearchField, useEscape } from '../../ui';
 import { ScanButton } from '../friends/ScanButton';
 import { ChatList } from './ChatList';
 import styles from './ChatsTab.module.css';
-import { hasNobody } from './friends';
+import { hasNoChats } from './friends';
 import { NewChannelButton } from './NewChannelButton';
 import { TabScreen } from './TabScreen';
 
@@ -22,7 +22,7 @@ export function ChatsTab() {
   const store = useStore();
   const { conversationActions } = useServices();
   const hasUnread = useApp((state) => Object.values(state.unreadByDid).some((count) => count > 0));
-  const isAlone = useApp(hasNobody);
+  const isAlone = useApp(hasNoChats);
   const [query, setQuery] = useState('');
   const [isOpen, setOpen] = useState(false);
   const showArchived = useApp((state) => state.showArchived);

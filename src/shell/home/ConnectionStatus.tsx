@@ -6,7 +6,7 @@ import { connectionStatusLabel } from '../../messaging/wording/connectionStatusL
 import { ConnectionDot } from '../../ui';
 import styles from './ConnectionStatus.module.css';
 
-const KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
+const STATUS_KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
   ok: 'ok',
   wait: 'wait',
   reconnect: 'wait',
@@ -18,7 +18,7 @@ const KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
 /** A dot beside the title. Its colour shows the state of the connection. */
 export function ConnectionMark() {
   const t = useT();
-  const kind = useApp((state) => KINDS[state.gatewayStatus]);
+  const kind = useApp((state) => STATUS_KINDS[state.gatewayStatus]);
   return <ConnectionDot state={kind} label={t(`conn.${kind}`)} />;
 }
 
@@ -27,7 +27,7 @@ export function ConnectionStatus() {
   const t = useT();
   const status = useApp((state) => state.gatewayStatus);
   const waiting = useApp(selectWaiting);
-  const kind = KINDS[status];
+  const kind = STATUS_KINDS[status];
   const words = connectionStatusLabel(status, kind === 'wait' ? '' : kind);
   return (
     <span className={styles.words} role="status">

@@ -19,7 +19,7 @@ import { countRequests, humanContacts, ownRequest } from './friends';
 import { NewChannelButton } from './NewChannelButton';
 import { RowIcon } from './RowIcon';
 import { TabScreen } from './TabScreen';
-import { useArePeopleDue } from './useArePeopleDue';
+import { useAreFriendsLoading } from './useAreFriendsLoading';
 
 /** Searches everything that the contact's row shows, and the contact's own name if a remark replaces it. */
 const isHit = (contact: Contact, handle = '', query: string) =>
@@ -30,7 +30,7 @@ export function ContactsTab() {
   const t = useT();
   const store = useStore();
   const { threads, quorIdService } = useServices();
-  const areDue = useArePeopleDue();
+  const areDue = useAreFriendsLoading();
   const [query, setQuery] = useState('');
   const contacts = useApp((state) => state.contacts);
   const blockedPeers = useApp((state) => state.blockedPeers);

@@ -16,7 +16,7 @@ import { withTexts } from '../withTexts';
 import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
 import { ContactsTab } from './ContactsTab';
 import { FullDiskBanner } from './FullDiskBanner';
-import { countRequests, hasNobody } from './friends';
+import { countRequests, hasNoChats } from './friends';
 import styles from './Home.module.css';
 import { HomeCards } from './HomeCards';
 import { MaintenanceBanner } from './MaintenanceBanner';
@@ -26,7 +26,10 @@ import { TabScreen } from './TabScreen';
 import { useIsWide } from './useIsWide';
 import { useTapsInTime } from './useTapsInTime';
 
-const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView), Coming);
+const ThreadView = lazyScreen(
+  () => import('../../thread/ThreadView').then((module) => module.ThreadView),
+  LoadingScreen,
+);
 /** The Me tab, loaded together with the rows that features add to it, and their texts. */
 const ProfileView = lazyScreen(async () => {
   const [{ profileView }, ...rows] = await Promise.all([
@@ -34,9 +37,9 @@ const ProfileView = lazyScreen(async () => {
     ...features.map((feature) => feature.meRows && withTexts(feature, feature.meRows)),
   ]);
   return profileView(rows.filter((row) => row !== undefined));
-}, Coming);
+}, LoadingScreen);
 
-const LATER_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, QrScannerModal, ProfileView, GlobalSearchPanel];
+const PRELOADED_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, QrScannerModal, ProfileView, GlobalSearchPanel];
 
 /** The signed-in app: the tabs and the open conversation, side by side or one at a time, and the sheets above. */
 export function Home() {
@@ -79,7 +82,7 @@ export function Home() {
         <SheetHost />
       </div>
       <PortraitHold />
-      {isConnected && <Preload screens={LATER_SCREENS} />}
+      {isConnected && <Preload screens={PRELOADED_SCREENS} />}
     </>
   );
 }
@@ -87,7 +90,7 @@ export function Home() {
 /** The right column while no conversation is open. Users without any chat read here how to begin. */
 function NoThread() {
   const t = useT();
-  const isAlone = useApp(hasNobody);
+  const isAlone = useApp(hasNoChats);
   return (
     <main className={styles.none}>
       <EmptyState
@@ -111,7 +114,7 @@ function FirstSteps() {
 }
 
 /** Shown while the code of a screen is loading, which may take a while on a slow network. */
-function Coming() {
+function LoadingScreen() {
   return (
     <main className={styles.coming} aria-busy="true">
       <Spinner size={28} />

@@ -19,7 +19,7 @@ import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { isSilentStranger } from './friends';
 
-const PREVIEW_LENGTH = 42;
+const MAX_PREVIEW_LENGTH = 42;
 
 export type ChatRowModel = {
   contact: Contact;
@@ -48,10 +48,10 @@ export type ChatListState = Pick<
   | 'devicesOnline'
 >;
 
-const cut = (text: string) => shorten(text, PREVIEW_LENGTH);
+const cut = (text: string) => shorten(text, MAX_PREVIEW_LENGTH);
 
 /** Whether a message can be the preview. Signals cannot, nor can a notice about renewed keys, unless it asks for a safety check. */
-function saysSomething(message: ChatMessage, reader: Reader): boolean {
+function canBePreview(message: ChatMessage, reader: Reader): boolean {
   const { control } = messageContent(message);
   if (message.recalled || !control) return true;
   return control.kind === 'session_notice'
@@ -60,7 +60,7 @@ function saysSomething(message: ChatMessage, reader: Reader): boolean {
 }
 
 const previewMessage = (messages: readonly ChatMessage[], reader: Reader): ChatMessage | undefined =>
-  messages.findLast((message) => saysSomething(message, reader)) ?? messages.at(-1);
+  messages.findLast((message) => canBePreview(message, reader)) ?? messages.at(-1);
 
 function previewOf(message: ChatMessage, reader: Reader, isTagged: boolean): string {
   if (message.recalled) return translate(message.isSelf ? 'chats.recalledSelf' : 'chats.recalledPeer');
@@ -161,18 +161,18 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
   };
 }
 
-const known = new WeakMap<Contact, { inputs: Inputs; row: ChatRowModel }>();
+const rowCache = new WeakMap<Contact, { inputs: Inputs; row: ChatRowModel }>();
 
-function knownRow(contact: Contact, inputs: Inputs): ChatRowModel {
-  const old = known.get(contact);
+function cachedRow(contact: Contact, inputs: Inputs): ChatRowModel {
+  const old = rowCache.get(contact);
   if (old?.inputs.every((input, i) => input === inputs[i])) return old.row;
   const row = chatRow(contact, inputs);
-  known.set(contact, { inputs, row });
+  rowCache.set(contact, { inputs, row });
   return row;
 }
 
 /** Puts pinned chats first, the latest pin on top, and sorts the others by their newest message. */
-const inOrder = (a: ChatRowModel, b: ChatRowModel) => {
+const byPinThenTime = (a: ChatRowModel, b: ChatRowModel) => {
   const [pinnedA, pinnedB] = [a, b].map(({ contact }) => (contact.pinned ? (contact.pinnedAt ?? 0) + 1 : 0)) as [
     number,
     number,
@@ -224,7 +224,7 @@ export function chatRows(
     )
     .map((contact) => {
       const did = normalizeDid(contact.did);
-      return knownRow(contact, [
+      return cachedRow(contact, [
         messagesByDid.get(did) ?? NO_MESSAGES,
         unreadByDid[did] ?? 0,
         did === openDid ? '' : (drafts[did]?.trim() ?? ''),
@@ -238,7 +238,7 @@ export function chatRows(
         today,
       ]);
     })
-    .sort(inOrder);
+    .sort(byPinThenTime);
 }
 
 type Archive = Pick<AppState, 'contacts' | 'blockedPeers'>;

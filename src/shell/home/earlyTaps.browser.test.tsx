@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { AppContext, type Services } from '../../foundation/app';
 import { shellStore } from '../testing/shellStore';
-import { MAY_BE_EARLY, useTapsInTime } from './useTapsInTime';
+import { useTapsInTime, WORKS_WHILE_LOADING } from './useTapsInTime';
 
 test('while messages are loading, only taps that open a chat work; the last other tap or sent message follows afterwards', async () => {
   const store = shellStore({ storedStateLoaded: false });
@@ -12,7 +12,7 @@ test('while messages are loading, only taps that open a chat work; the last othe
   function Screen() {
     return (
       <main {...useTapsInTime()}>
-        <button type="button" onClick={note('chat')} {...MAY_BE_EARLY}>
+        <button type="button" onClick={note('chat')} {...WORKS_WHILE_LOADING}>
           Chat
         </button>
         <button type="button" onClick={note('delete')}>

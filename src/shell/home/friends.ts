@@ -36,5 +36,5 @@ export const isSilentStranger = ({ did, unconfirmed, isGroup }: Contact, state: 
   messagesOf(state.conversations, did).every((message) => message.isSystem);
 
 /** The user has no chats except those with assistants, so there is nothing to search. */
-export const hasNobody = (state: Begun & Pick<AppState, 'contacts'>): boolean =>
+export const hasNoChats = (state: Begun & Pick<AppState, 'contacts'>): boolean =>
   state.contacts.every((contact) => contact.isAi || isSilentStranger(contact, state));

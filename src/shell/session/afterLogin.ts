@@ -11,7 +11,7 @@ import { ownQuorId } from './ownQuorId';
 import { publishPresence } from './publishPresence';
 import type { Run } from './run';
 
-const LOOK_FOR_PEERS_AFTER_MS = 1_200;
+const PRESENCE_REQUEST_DELAY_MS = 1_200;
 
 export function createAfterLogin({ store, services }: App, { signal, identity, lives }: Run) {
   const timers = new Set<ReturnType<typeof setTimeout>>();
@@ -65,7 +65,7 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
       services.offlineCatchUp.startWindow((n) => services.toast(translate('network.caughtUp', { n }), 3_600));
       void showPresence();
       later(3_000 + Math.floor(Math.random() * 17_000), prefetchBundles);
-      later(LOOK_FOR_PEERS_AFTER_MS, () => session.gateway.requestOnlinePeers());
+      later(PRESENCE_REQUEST_DELAY_MS, () => session.gateway.requestOnlinePeers());
     },
 
     stop(): void {

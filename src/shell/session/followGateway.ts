@@ -17,7 +17,7 @@ import { createAfterLogin } from './afterLogin';
 import type { Run } from './run';
 
 /** The user is not told about an interruption that is shorter than this. */
-const DISCONNECT_GRACE_MS = 2_800;
+const SHOW_DISCONNECTED_AFTER_MS = 2_800;
 
 const mailboxFullKey = ({ stored, dropped }: MailboxFullNotice): TextKey =>
   stored ? (dropped > 0 ? 'sendErr.mailboxFullDropped' : 'sendErr.mailboxFull') : 'sendErr.mailboxFullNotStored';
@@ -60,7 +60,7 @@ export function followGateway(app: App, run: Run): () => void {
       );
       // Without a connection, nobody knows who is online.
       showPeers([]);
-    }, DISCONNECT_GRACE_MS);
+    }, SHOW_DISCONNECTED_AFTER_MS);
   });
   // The socket notices a lost network only later. If it still works, its next ping sets the status to "ok" again.
   const stopWatching = services.networkWatchdog.onNetworkChange(({ isOnline }) => {

@@ -24,13 +24,13 @@ const openHistory = (kv: Kv) => createHistoryStore({ kv, contactStore: createCon
 
 const others = Array.from({ length: 40 }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
 const unread = (id: number, text: string) => message(id, text, { isUnread: true });
-const THREADS: Conversations = {
+const STORED_CONVERSATIONS: Conversations = {
   ...Object.fromEntries(others.map((did) => [did, [message(T, 'long ago', { senderDid: did })]])),
   [BEA]: [message(T, 'a'), message(T + 1, 'b'), message(T + 2, 'c')],
   [CAL]: [message(T, 'x'), unread(T + 4, 'y'), unread(T + 5, 'z')],
 };
 
-async function fillDisk(threads = THREADS): Promise<Kv> {
+async function fillDisk(threads = STORED_CONVERSATIONS): Promise<Kv> {
   const kv = createMemoryKv();
   const history = openHistory(kv);
   await history.loadConversations();
@@ -126,7 +126,7 @@ test('the chat list appears before the conversations are loaded, and messages th
     ['d', 0],
     ['z', 2],
   ]);
-  expect(Object.keys(store.get().conversations)).toHaveLength(Object.keys(THREADS).length);
+  expect(Object.keys(store.get().conversations)).toHaveLength(Object.keys(STORED_CONVERSATIONS).length);
   await historyStore.saveConversations(store.get().conversations);
   expect(await openHistory(disk).loadConversations()).toEqual(store.get().conversations);
 });
@@ -190,7 +190,7 @@ test('a chat that the user taps while messages are loading is loaded first, but 
   expect(told).toEqual(['profile', 'read']);
   expect(store.get()).toMatchObject({ composer: { did: CAL, text: 'I am' }, unreadByDid: {}, wantedThread: null });
   expect(store.get().conversations).toMatchObject({
-    [BEA]: THREADS[BEA],
+    [BEA]: STORED_CONVERSATIONS[BEA],
     [CAL]: [{ text: 'x' }, { text: 'y' }, { text: 'z' }],
   });
 });
@@ -205,7 +205,11 @@ test('if loading is cancelled, the next start keeps new messages, but does not b
   // Another tab deletes and unsends messages meanwhile.
   const other = openHistory(disk);
   const [, unsent, last] = (await other.loadConversations())[BEA]!;
-  await other.saveConversations({ ...THREADS, [BEA]: [unsent!, { ...last!, text: '', recalled: true }], [CAL]: [] });
+  await other.saveConversations({
+    ...STORED_CONVERSATIONS,
+    [BEA]: [unsent!, { ...last!, text: '', recalled: true }],
+    [CAL]: [],
+  });
 
   const next = start(disk, first.store);
   await next.readAll();

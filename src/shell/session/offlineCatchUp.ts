@@ -2,8 +2,8 @@ import { sharedNow } from '../../foundation/clock';
 import type { MessageId } from '../../foundation/records';
 
 /** For a moment after each login, messages are counted, to tell the user how many came while they were offline. */
-const WINDOW_MS = 4_000;
-const QUIET_MS = 900;
+const COUNT_AFTER_LOGIN_MS = 4_000;
+const SUMMARY_DELAY_MS = 900;
 
 export type OfflineCatchUp = ReturnType<typeof createOfflineCatchUp>;
 
@@ -34,16 +34,16 @@ export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !docum
       isFirst = false;
       if (!opens) return;
       clearTimeout(timer);
-      windowEnd = now() + WINDOW_MS;
+      windowEnd = now() + COUNT_AFTER_LOGIN_MS;
       count = 0;
       onSummary = report;
     },
     /** Counts a message, unless it was written after the login. */
     countMessage(id: MessageId): void {
-      if (now() > windowEnd || id > windowEnd - WINDOW_MS) return;
+      if (now() > windowEnd || id > windowEnd - COUNT_AFTER_LOGIN_MS) return;
       count++;
       clearTimeout(timer);
-      timer = setTimeout(summarise, QUIET_MS);
+      timer = setTimeout(summarise, SUMMARY_DELAY_MS);
     },
   };
 }

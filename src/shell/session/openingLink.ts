@@ -19,14 +19,14 @@ export type OpeningLink =
 /** What the app asks because of a link: whether to add this person, or to join the group to which this person invites. */
 export type Invitation = { did: Did; toGroup?: string };
 
-const GROUP_WAIT_MS = 30_000;
+const NEW_GROUP_TIMEOUT_MS = 30_000;
 
 /** Parameters that may name the conversation. The app itself only writes `chatWith`. */
-const SUBJECTS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
+const CHAT_PARAMETERS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
 
 /** All parameters that our links may have. Others stay in the address. */
-const OWN_PARAMETERS = [
-  ...SUBJECTS,
+const LINK_PARAMETERS = [
+  ...CHAT_PARAMETERS,
   'code',
   'invite',
   'addFriend',
@@ -49,7 +49,7 @@ export function readOpeningLink(address: string): OpeningLink | null {
     const did = normalizeDid(parsed?.did || searchParams.get('addFriend') || '');
     if (isPersonDid(did)) return { kind: 'befriend', did };
   }
-  const chatWith = SUBJECTS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
+  const chatWith = CHAT_PARAMETERS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
   const focusMsgId = readMessageId(searchParams);
   // A notification about a group is no invitation to join it.
   const isTapped = searchParams.get('source') === 'pwa';
@@ -59,7 +59,7 @@ export function readOpeningLink(address: string): OpeningLink | null {
 
 export function withoutOpeningLink(address: string): string {
   const url = new URL(address);
-  for (const name of OWN_PARAMETERS) url.searchParams.delete(name);
+  for (const name of LINK_PARAMETERS) url.searchParams.delete(name);
   return url.pathname + url.search + (readLinkToken(url.hash) ? '' : url.hash);
 }
 
@@ -84,7 +84,7 @@ export function followOpeningLink({ store, services }: App, link: OpeningLink): 
   const hasAsked = friendReqs.some((request) => awaitsAnswer(request) && sameDid(request.did, link.did));
   if (hasAsked || (!contact && isPersonDid(link.did))) openSheet(store, 'friendRequests', {});
   else if (contact) services.threads.openThread(link.did, { focusMsgId: link.focusMsgId, fromDeepLink: true });
-  else openOnceThere({ store, services }, link.did);
+  else openWhenAdded({ store, services }, link.did);
 }
 
 /** Null if the link has nothing to ask the user. */
@@ -102,7 +102,7 @@ function invitationOf(link: OpeningLink, { myIdentity, contacts, groups }: Reado
 }
 
 /** The user may tap a notification about a new group before this page has read its invitation. So wait until the group appears. */
-function openOnceThere({ store, services }: App, did: Did): void {
+function openWhenAdded({ store, services }: App, did: Did): void {
   const stop = store.subscribe(() => {
     const { contacts, inThread } = store.get();
     const isThere = findContact(contacts, did) !== undefined;
@@ -110,7 +110,7 @@ function openOnceThere({ store, services }: App, did: Did): void {
     end();
     if (!inThread) services.threads.openThread(did, { fromDeepLink: true });
   });
-  const timer = setTimeout(() => end(), GROUP_WAIT_MS);
+  const timer = setTimeout(() => end(), NEW_GROUP_TIMEOUT_MS);
   function end() {
     clearTimeout(timer);
     stop();

@@ -3,7 +3,7 @@ import { handleToDid, isGroupDid, isPersonDid, normalizeDid } from '../../founda
 import { parseUrl } from '../../foundation/parseUrl';
 import { type OpeningLink, readMessageId, readOpeningLink } from './openingLink';
 
-const SCHEME = 'halvex:';
+const LINK_SCHEME = 'halvex:';
 
 /** Returns text that cannot be decoded as it is, because it may contain a percent sign without being encoded. */
 function decode(text: string): string {
@@ -20,7 +20,7 @@ export function parseDeepLink(text: string): OpeningLink | null {
   if (!url) return null;
   const { href, protocol, hostname, pathname, searchParams } = url;
   const isWeb = protocol === 'https:' || protocol === 'http:';
-  if (!isWeb && protocol !== SCHEME) return null;
+  if (!isWeb && protocol !== LINK_SCHEME) return null;
 
   const [kind = '', id = ''] = `${isWeb ? '' : hostname}${pathname}`.split('/').filter(Boolean).map(decode);
   const named = (...names: string[]) => id || names.map((name) => searchParams.get(name)).find(Boolean) || '';

@@ -2,9 +2,9 @@
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { onWindowEvent } from '../../foundation/windowEvents';
-import { keepInTouch } from './keepInTouch';
+import { checkLeadingTab } from './checkLeadingTab';
 
-const MERGE_MS = 100;
+const MERGE_EVENTS_MS = 100;
 
 /** Returns the undo. */
 export function resumeOnReturn(app: App): () => void {
@@ -14,9 +14,9 @@ export function resumeOnReturn(app: App): () => void {
     timer ??= setTimeout(() => {
       timer = undefined;
       services.session?.gateway.resume();
-      keepInTouch(app);
+      checkLeadingTab(app);
       services.outboxSync.scheduleOutboxFlush();
-    }, MERGE_MS);
+    }, MERGE_EVENTS_MS);
   };
   const whenSeen = () => void (document.hidden || resume());
   const whenOnline = () => {

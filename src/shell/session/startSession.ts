@@ -15,8 +15,8 @@ import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearTab } from '../../vault/clearAccount';
 import { selectIsLocked } from '../state/selectIsLocked';
+import { checkLeadingTab } from './checkLeadingTab';
 import { followGateway } from './followGateway';
-import { keepInTouch } from './keepInTouch';
 import { leadWhereSeen } from './leadWhereSeen';
 import { loadStoredState } from './loadStoredState';
 import { followOpeningLink, readOpeningLink } from './openingLink';
@@ -26,7 +26,7 @@ import type { Run } from './run';
 
 export { createLives } from './lives';
 
-const TOUCH_EVERY_MS = 15_000;
+const LEADER_CHECK_INTERVAL_MS = 15_000;
 
 /** `crypto` was started before, and is terminated with the session. */
 type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWorkerClient };
@@ -119,7 +119,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   gateway.connect();
   undo.push(resumeOnReturn(app));
   undo.push(leadWhereSeen(app));
-  undo.push(every(TOUCH_EVERY_MS, () => keepInTouch(app)));
+  undo.push(every(LEADER_CHECK_INTERVAL_MS, () => checkLeadingTab(app)));
   undo.push(
     watch(
       store,

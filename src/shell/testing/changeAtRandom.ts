@@ -1,7 +1,7 @@
 import type { Chance } from '../../crypto/core/testing/chance';
 
 /** Unusual values, as JSON. It allows numbers that JavaScript would write differently, and names that every object has already. */
-const ODD = [
+const UNUSUAL_VALUES = [
   ...[
     '-1e300',
     '1e300',
@@ -37,7 +37,7 @@ const ODD = [
     '{"length":-1}',
   ],
 ];
-const LONG = [
+const LONG_VALUES = [
   JSON.stringify('x'.repeat(30_000)),
   JSON.stringify(Array.from({ length: 5_000 }, (_, i) => i)),
   JSON.stringify(Array.from({ length: 5_000 }, () => 'did:quor:a')),
@@ -69,7 +69,11 @@ export function changeAtRandom(text: string, chance: Chance, names: readonly str
       typeof old === 'string' && old.includes('{') && chance.below(3) ? changeAtRandom(old, chance, names) : null;
     const near =
       typeof old === 'number' ? [-old, old * 1_000, old + 0.5, old - 86_400_000, old + 240_000, 2 ** 53 + old] : [];
-    const [odd, long, good] = [chance.pick(ODD), chance.pick(LONG), JSON.stringify(chance.pick(names))];
+    const [odd, long, good] = [
+      chance.pick(UNUSUAL_VALUES),
+      chance.pick(LONG_VALUES),
+      JSON.stringify(chance.pick(names)),
+    ];
     const next =
       inner === null ? chance.pick([odd, odd, odd, odd, good, good, long, ...near.map(String)]) : JSON.stringify(inner);
     if (chance.below(10)) holder[name] = 'HERE';

@@ -94,7 +94,7 @@ const signals: { [T in PeerTag]: Example } = {
   },
 };
 
-const groupLetters: { [T in payloads.LetterTag]: Example } = {
+const groupPayloads: { [T in payloads.LetterTag]: Example } = {
   group_invite: ({ writer, group }) =>
     [group, 'did:quor:group:1234567890abcdef'].map((id) =>
       payloads.invitePayload(
@@ -159,8 +159,8 @@ function messages({ reader, msgId }: Scene): string[] {
   ];
 }
 
-export function allLetters(scene: Scene): string[] {
-  const said = [...Object.values(signals), ...Object.values(groupLetters)].flatMap((example) => example(scene));
+export function allExamples(scene: Scene): string[] {
+  const said = [...Object.values(signals), ...Object.values(groupPayloads)].flatMap((example) => example(scene));
   const sent = Object.entries(packets).map(([type, payload]) =>
     encodeWirePacket({ type, fileId, senderDid: scene.writer.did, payload } as WirePacket, NOW),
   );

@@ -27,19 +27,19 @@ declare module '../../foundation/app' {
 }
 
 /** Changes from a moment ago may be just about to arrive, so they get this long. */
-const PATIENCE_MS = 600;
-const LOOK_EVERY_MS = 100;
+const DELIVERY_GRACE_MS = 600;
+const RECHECK_INTERVAL_MS = 100;
 /** Signing out must always be possible, but the code that makes the list may have to load over a dead connection. */
-const LIMIT_MS = 4_000;
+const LIST_TIMEOUT_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {
   async function list(): Promise<string> {
     const [{ findUnheard }, { unheardTexts }] = await Promise.all([import('./findUnheard'), import('./texts')]);
     addTexts({ unheard: unheardTexts });
     let found = await findUnheard(kv);
-    const until = performance.now() + PATIENCE_MS;
+    const until = performance.now() + DELIVERY_GRACE_MS;
     while (found.size && isConnected(store.get(), services.session) && performance.now() < until) {
-      await new Promise((done) => setTimeout(done, LOOK_EVERY_MS));
+      await new Promise((done) => setTimeout(done, RECHECK_INTERVAL_MS));
       found = await findUnheard(kv);
     }
     const named = (Object.keys(unheardTexts) as (keyof typeof unheardTexts)[]).filter((one) => one !== 'lost');
@@ -49,7 +49,7 @@ export function createUnheard({ store, services }: App): Unheard {
   return {
     list,
     async warning() {
-      const found = await raceWithTimeout(list(), LIMIT_MS);
+      const found = await raceWithTimeout(list(), LIST_TIMEOUT_MS);
       if (found === undefined) return translate('common.maybeUnheard');
       return found && translate('unheard.lost', { list: found });
     },

@@ -3,7 +3,7 @@ import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { isBeingRead } from '../../messaging/isBeingRead';
 
-export function readWhenSeenAgain({ store, services }: App): () => void {
+export function markReadWhenVisible({ store, services }: App): () => void {
   const whenSeen = () => {
     const { activeContactDid } = store.get();
     if (!isBeingRead(store.get(), activeContactDid)) return;

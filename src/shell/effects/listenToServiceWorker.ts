@@ -19,7 +19,7 @@ export function deliveryOf({ envelope, relayed_at }: PushPayload, me: Did, now: 
 }
 
 /** Runs from the start of the page, so that a tap on a notification is kept until the conversation can be opened. */
-export function hearServiceWorker({ store, services }: App): void {
+export function listenToServiceWorker({ store, services }: App): void {
   function takeInbox(items: readonly PushPayload[]) {
     const { session } = services;
     if (!session) return;

@@ -12,7 +12,7 @@ import { followSignIn } from './followSignIn';
 import { shellStore } from './testing/shellStore';
 import { followTheme } from './theme';
 
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 const frame = document.createElement('iframe');
 const otherTab = () => frame.contentWindow!.localStorage;
 let undo: (() => void)[] = [];
@@ -48,9 +48,9 @@ test('the page reloads if another tab chooses another gateway, but not for other
   const reload = vi.fn();
   undo = [followChosenGateway(reload)];
   const choose = async (name: string, value: string) => {
-    const heard = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
+    const storageEvent = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
     otherTab().setItem(name, value);
-    await heard;
+    await storageEvent;
     return reload.mock.calls.length;
   };
   expect(await choose('hv_theme_mode', 'light')).toBe(0);
@@ -70,20 +70,20 @@ test('the app locks after 15 minutes in the background, and unlocks if another t
   };
   const lock = JSON.stringify({ v: 2, salt: '00'.repeat(16), hash: '00'.repeat(32) });
   const choose = (pin: string) => {
-    const heard = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
+    const storageEvent = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
     otherTab().setItem('halvex_app_lock_v1', pin);
-    return heard;
+    return storageEvent;
   };
 
   look(true);
-  now += 20 * MINUTE;
+  now += 20 * MINUTE_MS;
   await choose(lock);
   markAppUnlocked();
   look(false);
   expect(store.get().appLocked).toBe(false);
 
   look(true);
-  now += 15 * MINUTE;
+  now += 15 * MINUTE_MS;
   look(false);
   expect([store.get().appLocked, isAppUnlocked()]).toEqual([true, false]);
   await choose('');
@@ -95,9 +95,9 @@ test('the app locks after 15 minutes in the background, and unlocks if another t
   // The page started in the background. Then 10 minutes pass, the clock is set back, or 15 minutes pass while the clock stands still.
   await choose(lock);
   for (const [set, isLocked] of [
-    [() => (now += 10 * MINUTE), false],
-    [() => (now -= 60 * MINUTE), true],
-    [() => (running += 15 * MINUTE), true],
+    [() => (now += 10 * MINUTE_MS), false],
+    [() => (now -= 60 * MINUTE_MS), true],
+    [() => (running += 15 * MINUTE_MS), true],
   ] as const) {
     for (const stop of undo) stop();
     Object.defineProperty(document, 'hidden', { value: true, configurable: true });
@@ -116,9 +116,9 @@ test('a page that is signed out opens the account once another tab has signed in
   const accountVault = { hasVault: () => true, isSignedOut: () => isSignedOut };
   undo = [followSignIn({ store, services: { accountVault } }, begin)];
   const write = async () => {
-    const heard = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
+    const storageEvent = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
     otherTab().setItem('hv_theme_mode', String(Math.random()));
-    await heard;
+    await storageEvent;
     await new Promise((settled) => setTimeout(settled, 50));
   };
   await write();

@@ -2,7 +2,7 @@
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 
-export function sayWhatIsMissing({ services }: App): () => void {
+export function warnOfMissingChats({ services }: App): () => void {
   const { accountVault, overlays, threads } = services;
   if (accountVault.lacksHistory())
     void overlays
