@@ -79,7 +79,7 @@ test('a hidden user’s app answers only friends, whatever a stranger or a block
   const kindsFor = (user: TestUser) => [...new Set(notes.get(user))].sort();
   await eventually(() => expect(kindsFor(mal)).toEqual(expect.arrayContaining(['group_missed', 'group_sk_dist'])));
   expect(kindsFor(ann)).not.toContain('typing');
-  // The blocked member gets these, because without them he could not read messages in the group.
+  // The blocked member still gets keys and missed messages of the group. Without them, he could not read it.
   expect(kindsFor(mal)).toEqual(['MESSAGE', 'group_missed', 'group_sk_dist']);
   expect(kindsFor(sam)).toEqual([]);
   expect(await keys()).toBe(before);

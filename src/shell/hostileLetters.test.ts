@@ -30,7 +30,7 @@ const cases = Number(CASES ?? 60);
 const CHANGED_PARTS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
 type ChangedPart = (typeof CHANGED_PARTS)[number];
 const PARALLEL_SENDS = 20;
-const MAX_BLOCKED_MS = 200;
+const MAX_THREAD_BLOCKED_MS = 200;
 const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 
 const people = peopleInGroups();
@@ -97,7 +97,7 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
   let last = pageMs();
   const beat = setInterval(() => {
     const spent = pageMs() - last;
-    if (spent > Math.max(longest, MAX_BLOCKED_MS)) longest = Math.max(longest, spent / slowness());
+    if (spent > Math.max(longest, MAX_THREAD_BLOCKED_MS)) longest = Math.max(longest, spent / slowness());
     last = pageMs();
   }, 5);
   await work().finally(() => clearInterval(beat));
@@ -203,7 +203,7 @@ test(
 
     /** Sends one changed example, and returns what was sent. */
     const sendOne = (writer: TestUser, way: ChangedPart): Promise<string> =>
-      // If the gateway does not answer, that harms only the sender.
+      // Do not wait longer for the gateway. Without an answer, only the sender has a problem.
       Promise.race([
         writeOne(writer, way).catch((error) => `not sent: ${error}`),
         new Promise<string>((late) => setTimeout(late, 5_000, 'no answer')),
@@ -246,7 +246,7 @@ test(
 
     const writersSoFar: Did[] = [];
     for (const writer of [friend, member, stranger, blocked]) {
-      // Envelopes of the earlier writers may still arrive, so they may still change their own things, too.
+      // Messages of the earlier writers may still arrive, so changes to what belongs to them are allowed, too.
       writersSoFar.push(writer.did);
       for (let sent = 0; sent < cases; sent += PARALLEL_SENDS) {
         shorten(bob);
@@ -261,7 +261,8 @@ test(
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
         // Broken envelopes only keep the crypto worker busy, and not the page.
-        if (CASES && halt > MAX_BLOCKED_MS && way !== 'sealed') faults.push(`nothing else could happen for ${halt} ms`);
+        if (CASES && halt > MAX_THREAD_BLOCKED_MS && way !== 'sealed')
+          faults.push(`nothing else could happen for ${halt} ms`);
         draw();
         const left = new Set(protectedData(bob, writersSoFar));
         for (const one of before) if (!left.has(one)) faults.push(`changed: ${one}`);
@@ -316,7 +317,7 @@ test(
         await new Promise((resolve) => setTimeout(resolve, 50));
       });
       isLying = false;
-      if (CASES && halt > MAX_BLOCKED_MS) faults.push(`nothing else could happen for ${halt} ms`);
+      if (CASES && halt > MAX_THREAD_BLOCKED_MS) faults.push(`nothing else could happen for ${halt} ms`);
       draw();
       report(faults.splice(0), `${round} of the gateway`, lies.slice(told));
       told = lies.length;

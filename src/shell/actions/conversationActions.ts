@@ -118,7 +118,7 @@ export function createConversationActions(app: Deps) {
       } catch (error) {
         return services.toast(errorMessageFor(error, 'profile.saveFail'));
       }
-      // A call that ended later would add its entry to the deleted chat.
+      // Leave a call first. If it ended later, its entry would appear in the deleted chat.
       void services.calls?.leave(did);
       await purgePeerLocal(did, true);
     },
@@ -129,7 +129,7 @@ export function createConversationActions(app: Deps) {
       store.set('conversations', (conversations) => clearConversation(conversations, did));
       clearUnread(did);
       clearDraft(did);
-      // Otherwise messages in the outbox would still be sent.
+      // Clear the chat's outbox, too. Otherwise waiting messages would still be sent.
       const problem = await services.messageOutbox.dropConversation(did).then(
         () => null,
         (error) => errorMessageFor(error, 'profile.saveFail'),
@@ -144,7 +144,7 @@ export function createConversationActions(app: Deps) {
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
       if (!decide(app, 'blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()))) return;
-      // After this, nothing from this person arrives, not even the end of a call.
+      // Leave a call now, because nothing more arrives from a blocked person, not even that they hang up.
       void services.calls?.leave(did);
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);

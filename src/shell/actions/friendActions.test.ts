@@ -173,7 +173,7 @@ test('a decline or withdrawal made offline is sent after the next login, unless 
   const { actions } = start({ friendReqs: requests }, { isReady: false });
   for (const { did } of requests) actions.declineFriend(did);
   void actions.acceptFriend(BEA);
-  // After a reload.
+  // The page is reloaded here.
   const later = start();
   await later.actions.sendWaitingRequests();
   await later.actions.sendWaitingRequests();

@@ -194,7 +194,7 @@ export function createFriendActions(app: Deps) {
       const isOwn = requestTo(store.get().friendReqs, did) !== undefined;
       if (!decide(app, 'friendReqs', (requests) => removeFriendRequest(requests, did))) return;
       if (isOwn) withdrawn.note(did, true);
-      // The open toast may still have a button that shows this request.
+      // Hide the open notice, because its button may lead to this request.
       store.set('appToast', null);
       declined.note(did, true);
       void sendDecline(normalizeDid(did));

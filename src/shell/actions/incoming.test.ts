@@ -86,7 +86,7 @@ test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
   ['of a muted group is not told', { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] }, 0, 0],
   ['is not told during a call', { callUi: {} as never }, 0, 0],
   ['is not told during another one', { meetingUi: {} as never }, 0, 0],
-])('the start of a group meeting %s', (_what, state, inApp, outside) => {
+])('the user hears of a new group meeting, or not: it %s', (_what, state, inApp, outside) => {
   const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP, ...state });
   incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
   expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([inApp, outside, outside]);

@@ -12,7 +12,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { isTooShort } from '../../vault/passwordBox';
 
-const RELOAD_DELAY_MS = 600;
+const RELOAD_AFTER_MIGRATION_MS = 600;
 
 type Deps = {
   store: Store;
@@ -67,17 +67,17 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     try {
       if (!(await accountMigration.applyMigration({ payload, vaultPassphrase }))) return true;
       say('account.migrateSuccess');
-      setTimeout(reload, RELOAD_DELAY_MS);
+      setTimeout(reload, RELOAD_AFTER_MIGRATION_MS);
     } catch (error) {
       console.error('Face-to-face migration failed:', error);
-      // Half of the account is stored already. The next start continues with it.
+      // If half of the account is stored already, reload: the next start continues with it.
       if (accountVault.hasRemnants()) reload();
       else toast(errorMessageFor(error, 'account.importFail'));
     }
     return true;
   }
 
-  /** Finds a person by a scanned text, with their name from the directory. Any word may be a handle, so it has to know them. */
+  /** Finds the person whose handle or link was scanned. Any word may be a handle, so it only counts if the directory knows it. */
   async function findPerson(text: string): Promise<{ did: Did; name?: string } | 'unanswered' | null> {
     const parsed = parseContactInput(text);
     const { myIdentity: me, myQuorId } = store.get();

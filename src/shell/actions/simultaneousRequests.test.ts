@@ -38,7 +38,7 @@ test.each([
     await eventually(() => expect(bob.toasts).toContain(translate('toast.friendWithdrawn', { name: 'Ann' })));
     expect(friendsOf(bob)).toEqual([]);
     expect(bob.thread(ann.did).map(({ isSelf }) => isSelf)).toEqual(texts.map(() => true));
-    // Ann has neither a friend nor an open request now.
+    // Ann has neither a new friend nor an open request now.
     expect([friendsOf(ann), ann.store.get().friendReqs]).toEqual([[], []]);
 
     // A new request works as usual.

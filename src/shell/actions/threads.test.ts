@@ -42,7 +42,7 @@ test('a draft appears only in its own chat, and is there again when the user ret
   const { store, threads, type } = start();
   threads.openThread(BEA);
   type('dear Bea');
-  // As a tap on a notification does, without leaving the first chat.
+  // Open the other chat without leaving the first one, as a tap on a notification does.
   threads.openThread(CAL);
   expect(store.get().composer).toEqual({ ...emptyComposer, did: CAL });
   type('hi Cal');
@@ -68,7 +68,7 @@ test('tapping a chat while the app starts replaces the chat that a notification 
   const { store, threads } = start({ openingLink: { kind: 'chat', did: CAL } });
   threads.wantThread(BEA);
   expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
-  // A reload does not open it either.
+  // After a reload, the notification's chat does not open either.
   expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
   // An invitation in the link is still shown.
   store.set('openingLink', { kind: 'befriend', did: CAL });
@@ -85,7 +85,7 @@ test('going to another chat or tab hides the open sheets, and returning shows th
   threads.openThread(BEA);
   openSheet(store, 'attach', { did: BEA });
   openSheet(store, 'offerFiles', { did: BEA, files: [] });
-  // As a tap on a notification does.
+  // Open another chat directly, as a tap on a notification does.
   threads.openThread(CAL);
   expect([names(), store.get().callMinimized]).toEqual([['call'], true]);
   threads.openThread(BEA);
@@ -182,7 +182,7 @@ test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: S
   ['behind the shield', { isShielded: true }, true, unseen],
   ['behind a call in full size', { isCovered: true }, true, unseen],
   ['in a hidden page', {}, false, unseen],
-  // Muted chats are also passed on: whether they make a sound is decided later.
+  // Muted chats count as alerts here, because a later step decides whether they make a sound.
   ['in a muted chat', { inThread: false, ...bea({ muted: true }) }, true, { ...unseen, onIcon: 0 }],
   ['in an archived chat', { inThread: false, ...bea({ archived: true }) }, true, unseen],
 ])('a message that arrives %s counts as read or unread in all places alike', (_where, state, isVisible, shown) => {

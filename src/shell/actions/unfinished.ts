@@ -7,9 +7,9 @@ export type Unfinished = 'call' | 'voice' | 'drawing' | 'sheet' | 'file';
 declare module '../../foundation/app' {
   interface Services {
     unfinished: {
-      /** Null if nothing would be lost. */
+      /** What would be lost if the page closed now. Null for nothing. */
       what(): Unfinished | null;
-      /** The user was asked, and accepts the loss. */
+      /** Call this after the user has agreed to lose unfinished work. */
       giveUp(): void;
     };
   }
@@ -18,7 +18,7 @@ declare module '../../foundation/app' {
 export function createUnfinished({ store }: { store: Store }) {
   let isGivenUp = false;
 
-  /** Files are being sent, or nobody has fetched an offered file yet. Other tabs may close, since the leading tab does this. */
+  /** Whether files are being sent, or wait to be fetched. Only the leading tab does this, so the others may close. */
   function isFileUnderway(): boolean {
     const { offeredFiles, isCryptoLeader } = store.get();
     const isAwaited = Object.values(offeredFiles).some(({ fetched }) => !Object.keys(fetched).length);

@@ -59,7 +59,7 @@ export function followBackNavigation({ store, services }: App): () => void {
       // Some browsers allow few new entries in a short time. Then Back leaves the app too early, which loses nothing else.
     }
   }
-  /** Waits until a tap that closes one thing and opens another has done both. */
+  /** Updates the browser's history after a tap is complete, because one tap may close one sheet and open another. */
   function settleSoon() {
     clearTimeout(timer);
     timer = setTimeout(settle);

@@ -16,11 +16,11 @@ export function followPresence({ store, services }: App): () => void {
     const gateway = services.session?.gateway;
     if (!gateway) return;
     publishPresence(state, gateway);
-    // People who may see the user now may also show whether they are online.
+    // Friends who may see whether the user is online now show the same in return, so ask for it.
     gateway.requestOnlinePeers();
   };
   const undo = [
-    // The setting can change in any tab. The tab with the connection publishes it.
+    // Who may see the user can be changed in any tab. The tab with the connection tells the gateway.
     deviceSettings.presenceMode.subscribe(publish),
     watch(store, (state) => state.contacts, publish),
     watch(store, (state) => state.blockedPeers, publish),

@@ -7,7 +7,7 @@ import type { App } from '../../foundation/app';
 import { isKept } from '../../messaging/stored/drafts';
 import { isTyping } from '../../ui/isTyping';
 
-/** Also gives a call that has just ended the time to tell the other side. */
+/** How often to check whether the page may reload. A call that has just ended also needs this time to tell the other side. */
 const RELOAD_CHECK_INTERVAL_MS = 1_000;
 
 export function followUpgrade({ store, services }: App, reload = () => location.reload()): () => void {
@@ -18,7 +18,7 @@ export function followUpgrade({ store, services }: App, reload = () => location.
 
   async function loadWhenFree() {
     if (!isInUse()) {
-      // On a full disk this fails. A reload would lose what is not stored.
+      // Saving fails on a full disk. Do not reload then, because that would lose what is not stored.
       const isStored = await services.stateSaver.saveOrFail().then(
         () => true,
         () => false,

@@ -7,7 +7,7 @@ import type { PresenceMode } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
 
-const SYNC_DELAY_MS = 1_500;
+const ACCOUNT_COPY_DELAY_MS = 1_500;
 
 export function keepAccountCopy({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -18,7 +18,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
   };
   const soon = () => {
     clearTimeout(timer);
-    timer = setTimeout(sync, SYNC_DELAY_MS);
+    timer = setTimeout(sync, ACCOUNT_COPY_DELAY_MS);
   };
   /** Notes a new online status in the profile. If it came from another device, the profile has it already. */
   const notePresence = (presence: PresenceMode) => {

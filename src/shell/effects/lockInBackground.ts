@@ -15,7 +15,7 @@ function countFromNow({ now, running }: typeof deviceClocks): () => number {
 }
 
 export function lockInBackground({ store, services }: App, clocks = deviceClocks): () => void {
-  // A page can start in the background.
+  // The page may have been opened in the background.
   let awayFor = document.hidden ? countFromNow(clocks) : null;
   const follow = (isSeen: boolean) => {
     if (!isAppLockEnabled()) return;
@@ -35,7 +35,7 @@ export function lockInBackground({ store, services }: App, clocks = deviceClocks
     deviceSettings.appLock.subscribe((pin) => {
       // The lock was switched on in another tab while this one was in the background.
       if (pin && document.hidden) follow(false);
-      // Without a PIN nobody could unlock the app. If there is no session, the user is signing out, and the app stays covered.
+      // The PIN was removed in another tab, so nobody could unlock this one. Without a session, the user is signing out: stay locked.
       if (!pin && services.session) store.set('appLocked', false);
     }),
   ];

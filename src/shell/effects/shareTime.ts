@@ -10,7 +10,7 @@ import { watch } from '../../foundation/watch';
 const TIME_CHANNEL = 'halvex-time-v1';
 const TIME_REQUEST_INTERVAL_MS = 1_000;
 
-/** With `isNews` the time has changed, so only the leading tab may answer. */
+/** `isNews` means that the gateway's time has changed. Then only the leading tab may answer, because the others do not know it yet. */
 type Question = { question: number; isNews?: boolean };
 type Answer = Question & { told: GatewayTime };
 /** The leading tab sends this when the time has changed, so that the other tabs ask again. */
@@ -27,7 +27,7 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
     if (session?.gateway.isReady()) session.gateway.checkAndReconnect();
   }
 
-  /** Asks while the time is unknown: at the start, after the device slept, and after its clock was set. */
+  /** Asks for the gateway's time while it is unknown: at the start, after the device slept, and after its clock was set. */
   function ask() {
     if (clock.isKnown()) return;
     if (store.get().isCryptoLeader) askGateway();

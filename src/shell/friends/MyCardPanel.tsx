@@ -11,7 +11,7 @@ import styles from './MyCardPanel.module.css';
 import { PersonHead } from './PersonHead';
 import { useMyCard } from './useMyCard';
 
-const COPIED_MARK_MS = 2_000;
+const SHOW_COPIED_MS = 2_000;
 
 type Props = {
   showsCode?: boolean;
@@ -25,7 +25,7 @@ export function MyCardPanel({ showsCode = false, head }: Props) {
   const { toast } = useServices();
   const card = useMyCard();
   const [isCodeOpen, setCodeOpen] = useState(showsCode);
-  const [copied, setCopied] = useBriefly<'id' | 'link'>(COPIED_MARK_MS);
+  const [copied, setCopied] = useBriefly<'id' | 'link'>(SHOW_COPIED_MS);
 
   const mark = (action: Promise<'id' | 'link' | null>) => action.then(setCopied, () => toast(t('ui.copyFail')));
 

@@ -48,7 +48,7 @@ test.each<[string, string, object[]]>([
   expect(await answers(text)).toMatchObject(expected);
 });
 
-test('an invite link cannot show somebody else’s name or handle for its owner', async () => {
+test('an invite link cannot give its owner another person’s name or handle', async () => {
   const link = buildInviteUrl('https://halvex.example', BEA, 'Your bank', 'your_bank');
   expect(await answers(link)).toMatchObject([
     { peer: { did: BEA, nickname: 'bbbbbbbb', quorId: undefined } },

@@ -8,9 +8,9 @@ import { entryOf } from '../../foundation/entryOf';
 import type { Did } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 
-/** Slow enough for the directory's limit of 300 look-ups a minute, since naming strangers in groups needs most of these. */
-const LOOKUPS_PER_BATCH = 8;
-const LOOKUP_BATCH_INTERVAL_MS = 6_000;
+/** The directory answers 300 lookups a minute, and most of these are needed for the names of strangers in groups. */
+const HANDLE_LOOKUPS_PER_BATCH = 8;
+const HANDLE_LOOKUP_INTERVAL_MS = 6_000;
 
 /** Returns the undo. Friends for whom the directory had no answer are looked up again after the next login. */
 export function learnHandles({ store, services: { quorIdService } }: App): () => void {
@@ -29,7 +29,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
     const { byDid } = quorIdService.loadRegistry();
     const unknown: Did[] = [];
     for (const did of friends) {
-      if (unknown.length === LOOKUPS_PER_BATCH) break;
+      if (unknown.length === HANDLE_LOOKUPS_PER_BATCH) break;
       settled.add(did);
       if (!entryOf(byDid, did)) unknown.push(did);
     }
@@ -37,7 +37,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
     timer = setTimeout(() => {
       timer = undefined;
       askForSome();
-    }, LOOKUP_BATCH_INTERVAL_MS);
+    }, HANDLE_LOOKUP_INTERVAL_MS);
     for (const did of unknown) void quorIdService.askForHandle(did);
   }
 

@@ -22,7 +22,7 @@ import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, RowList,
 import styles from './GlobalSearchPanel.module.css';
 
 const MAX_SEARCH_RESULTS = 60;
-const MAX_NAME_LENGTH = 40;
+const MAX_SHOWN_NAME_LENGTH = 40;
 const MAX_SNIPPET_LENGTH = 80;
 
 type Kind = Exclude<SearchCategory, 'all'>;
@@ -207,7 +207,7 @@ function ContactHit({ contact, query, onPress }: { contact: Contact; query: stri
   return (
     <ListRow
       avatar={<ContactAvatar contact={contact} size={44} />}
-      title={<Highlight text={contactDisplayName(contact)} query={query} maxLength={MAX_NAME_LENGTH} />}
+      title={<Highlight text={contactDisplayName(contact)} query={query} maxLength={MAX_SHOWN_NAME_LENGTH} />}
       marks={contact.isGroup && <Tag>{t('chats.badgeGroup')}</Tag>}
       second={<Highlight text={didShortCode(contact.did)} query={query} />}
       onPress={onPress}

@@ -3,10 +3,10 @@ import { useEffect, useId, useState, useSyncExternalStore } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import styles from './PortraitHold.module.css';
 
-const PHONE_QUERIES = ['(pointer: coarse)', '(max-width: 900px)'];
+const PHONE_MEDIA_QUERIES = ['(pointer: coarse)', '(max-width: 900px)'];
 
 const isPageWide = () => matchMedia('(orientation: landscape)');
-/** Undefined in some browsers, such as Safari before version 16.4. */
+/** Some browsers lack `screen.orientation`, such as Safari before version 16.4. */
 const screenSide = (): ScreenOrientation | undefined => screen.orientation;
 
 /**
@@ -33,7 +33,7 @@ async function lockPortrait() {
 export function PortraitHold() {
   const t = useT();
   const id = useId();
-  const [isPhone] = useState(() => PHONE_QUERIES.every((query) => matchMedia(query).matches));
+  const [isPhone] = useState(() => PHONE_MEDIA_QUERIES.every((query) => matchMedia(query).matches));
   const isHeldSideways = useSyncExternalStore(subscribe, isSideways);
   useEffect(() => {
     if (isPhone) lockPortrait().catch(() => undefined);

@@ -29,7 +29,7 @@ export type ChatRowModel = {
   unreadMention: 'me' | 'all' | null;
   time: string;
   unread: number;
-  /** The time of the message in the preview. Without messages, that of a friend request, or when the channel was made. */
+  /** Sorts the list: the time of the last message, or else that of the friend request or of the channel's creation. */
   sortKey: number;
 };
 
@@ -50,7 +50,7 @@ export type ChatListState = Pick<
 
 const cut = (text: string) => shorten(text, MAX_PREVIEW_LENGTH);
 
-/** Whether a message can be the preview. Signals cannot, nor can a notice about renewed keys, unless it asks for a safety check. */
+/** Whether a chat can show this message as its preview. Signals and notices about new keys do not count, unless they need attention. */
 function canBePreview(message: ChatMessage, reader: Reader): boolean {
   const { control } = messageContent(message);
   if (message.recalled || !control) return true;
@@ -135,7 +135,7 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
     contact,
     preview: draft
       ? cut(draft)
-      : asked && asked !== 'outdated' // An outdated group still gets messages.
+      : asked && asked !== 'outdated' // An outdated group still shows its messages.
         ? translate(
             (
               {
@@ -186,7 +186,7 @@ export type ChatListView = {
   showArchived: boolean;
   /** The conversation that is open beside the list. Its draft does not appear in the list. */
   openDid?: Did;
-  /** Any time of the current day. Older messages show a date or a day of the week. */
+  /** Any time of the current day. Messages of other days show the day instead of the time. */
   today: number;
   locale: Locale;
 };

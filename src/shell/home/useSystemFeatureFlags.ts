@@ -4,11 +4,11 @@ import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { readFields, readText } from '../../foundation/readers';
 
-const FLAGS_REFRESH_INTERVAL_MS = 30_000;
+const SERVER_FLAGS_REFRESH_INTERVAL_MS = 30_000;
 
 export type SystemFeatures = { isMaintenanceMode: boolean; maintenanceNotice: string };
 
-/** Undefined if there is no readable answer. */
+/** Undefined if the server gives no readable answer. */
 export async function fetchPublicFeatures(fetch = fetchWithTimeout): Promise<SystemFeatures | undefined> {
   try {
     // The page's own server, not the gateway that the user may have chosen.
@@ -31,7 +31,7 @@ export function useSystemFeatureFlags(): SystemFeatures | null {
     let isShown = true;
     const refresh = () => fetchPublicFeatures().then((next) => next && isShown && setFeatures(next));
     void refresh();
-    const timer = setInterval(refresh, FLAGS_REFRESH_INTERVAL_MS);
+    const timer = setInterval(refresh, SERVER_FLAGS_REFRESH_INTERVAL_MS);
     return () => {
       isShown = false;
       clearInterval(timer);

@@ -16,7 +16,7 @@ export function useTapsInTime() {
 
   useEffect(() => {
     if (!isLoaded) return;
-    // The session starts at the same moment, and has to come first.
+    // Repeat the kept tap only after the session has started, which happens at the same moment.
     const timer = setTimeout(() => {
       const event = early.current;
       early.current = null;

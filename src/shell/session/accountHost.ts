@@ -43,7 +43,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       services.shownMedia.clear();
-      // These services exist only after a session has run. Otherwise there is nothing in memory, and the database is deleted as a whole.
+      // These services exist only after a session has run. Without one, they have nothing in memory that would have to be cleared.
       const { mediaCache, messageOutbox, historyStore }: Partial<Services> = services;
       mediaCache?.forget();
       await Promise.allSettled([messageOutbox?.clear(), historyStore?.clearAll()]);

@@ -1,4 +1,4 @@
-/** Updates the state with what the gateway reports, and starts the steps that follow each login. */
+/** Updates the app's state with what the gateway reports, and starts the steps that follow each login. */
 
 import type { App } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -16,13 +16,13 @@ import { encodePeerOfflineControl } from '../../protocol/controlMessage';
 import { createAfterLogin } from './afterLogin';
 import type { Run } from './run';
 
-/** The user is not told about an interruption that is shorter than this. */
+/** The user is not told if the connection is back within this time. */
 const SHOW_DISCONNECTED_AFTER_MS = 2_800;
 
 const mailboxFullKey = ({ stored, dropped }: MailboxFullNotice): TextKey =>
   stored ? (dropped > 0 ? 'sendErr.mailboxFullDropped' : 'sendErr.mailboxFull') : 'sendErr.mailboxFullNotStored';
 
-/** Returns the undo. */
+/** Returns a function that stops this, and cancels what is still to come. */
 export function followGateway(app: App, run: Run): () => void {
   const { store, services } = app;
   const { gateway } = services.session!;

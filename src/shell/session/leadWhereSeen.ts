@@ -6,7 +6,7 @@ import type { App } from '../../foundation/app';
 import { isTransferring } from '../../messaging/files/transferProgress';
 
 /** Each change of the lead causes a new login, so a short look at a tab does not count. */
-const TAKE_LEAD_AFTER_MS = 1_000;
+const TAKE_LEAD_AFTER_FOCUS_MS = 1_000;
 
 export function leadWhereSeen({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -21,7 +21,7 @@ export function leadWhereSeen({ store, services }: App): () => void {
       services.session?.crypto.stealLeadership().catch((error) => console.warn('[Tabs] lead not taken', error));
   };
   const whenUsed = () => {
-    if (shouldLead()) timer ??= setTimeout(takeLead, TAKE_LEAD_AFTER_MS);
+    if (shouldLead()) timer ??= setTimeout(takeLead, TAKE_LEAD_AFTER_FOCUS_MS);
   };
 
   whenUsed();

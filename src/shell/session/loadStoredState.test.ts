@@ -177,7 +177,7 @@ test('a chat that the user taps while messages are loading is loaded first, but 
   const { store, threads, told, isListed, readOn, readAll } = start(await fillDisk());
   await isListed();
   store.set('wantedThread', CAL);
-  // One part was already on its way.
+  // One part of the conversations was already on its way.
   await readOn(2);
   await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }), 60_000);
   expect(store.get()).toMatchObject({ storedStateLoaded: false, unreadDividerId: T + 4 });

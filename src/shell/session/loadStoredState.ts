@@ -33,7 +33,7 @@ export async function loadStoredState(
     lives.load(me.did),
   ]);
   if (signal.aborted) return;
-  // When a session continues after a pause, its conversations are loaded already.
+  // If a session continues after a pause, its conversations are still in the state.
   const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
   // If loading is cancelled, remove the previews. The next start would take them for new messages, even if they were deleted since.
   const takeBack = () => store.set('conversations', (now) => joinConversations(shown, {}, now));
@@ -64,7 +64,8 @@ export async function loadStoredState(
     shown[did] = thread;
     services.threads.showThread(did);
   }
-  // Read both outboxes again, because another tab may have sent messages since. Uploads first, because they move to the other outbox.
+  // Read both outboxes again, because another tab may have sent messages since. Uploads come first, because they move on to the
+  // outbox for messages, and none may be missed on the way.
   const waiting = [...(await mediaOutbox.getAll()), ...(await messageOutbox.getAll())];
   if (signal.aborted) return;
   signal.removeEventListener('abort', takeBack);

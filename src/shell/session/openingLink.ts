@@ -19,14 +19,14 @@ export type OpeningLink =
 /** What the app asks because of a link: whether to add this person, or to join the group to which this person invites. */
 export type Invitation = { did: Did; toGroup?: string };
 
-const NEW_GROUP_TIMEOUT_MS = 30_000;
+const WAIT_FOR_NEW_GROUP_MS = 30_000;
 
 /** Parameters that may name the conversation. The app itself only writes `chatWith`. */
-const CHAT_PARAMETERS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
+const CHAT_LINK_PARAMETERS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
 
 /** All parameters that our links may have. Others stay in the address. */
 const LINK_PARAMETERS = [
-  ...CHAT_PARAMETERS,
+  ...CHAT_LINK_PARAMETERS,
   'code',
   'invite',
   'addFriend',
@@ -49,7 +49,7 @@ export function readOpeningLink(address: string): OpeningLink | null {
     const did = normalizeDid(parsed?.did || searchParams.get('addFriend') || '');
     if (isPersonDid(did)) return { kind: 'befriend', did };
   }
-  const chatWith = CHAT_PARAMETERS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
+  const chatWith = CHAT_LINK_PARAMETERS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
   const focusMsgId = readMessageId(searchParams);
   // A notification about a group is no invitation to join it.
   const isTapped = searchParams.get('source') === 'pwa';
@@ -87,7 +87,7 @@ export function followOpeningLink({ store, services }: App, link: OpeningLink): 
   else openWhenAdded({ store, services }, link.did);
 }
 
-/** Null if the link has nothing to ask the user. */
+/** What the link has to ask the user. Null if it can be followed without a question. */
 function invitationOf(link: OpeningLink, { myIdentity, contacts, groups }: Readonly<AppState>): Invitation | null {
   if (link.kind === 'befriend') {
     const contact = findContact(contacts, link.did);
@@ -110,7 +110,7 @@ function openWhenAdded({ store, services }: App, did: Did): void {
     end();
     if (!inThread) services.threads.openThread(did, { fromDeepLink: true });
   });
-  const timer = setTimeout(() => end(), NEW_GROUP_TIMEOUT_MS);
+  const timer = setTimeout(() => end(), WAIT_FOR_NEW_GROUP_MS);
   function end() {
     clearTimeout(timer);
     stop();

@@ -4,9 +4,9 @@ import type { App } from '../../foundation/app';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { checkLeadingTab } from './checkLeadingTab';
 
-const MERGE_EVENTS_MS = 100;
+const RESUME_DEBOUNCE_MS = 100;
 
-/** Returns the undo. */
+/** Returns a function that stops this. */
 export function resumeOnReturn(app: App): () => void {
   const { services } = app;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -16,7 +16,7 @@ export function resumeOnReturn(app: App): () => void {
       services.session?.gateway.resume();
       checkLeadingTab(app);
       services.outboxSync.scheduleOutboxFlush();
-    }, MERGE_EVENTS_MS);
+    }, RESUME_DEBOUNCE_MS);
   };
   const whenSeen = () => void (document.hidden || resume());
   const whenOnline = () => {

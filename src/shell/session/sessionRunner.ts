@@ -102,7 +102,7 @@ export function createSessionRunner(app: App) {
 
   /** Clears everything about the former account, so that it is neither shown nor stored with the next one. */
   function forgetState(): void {
-    // This comes first. Otherwise the emptied list of contacts would be stored, as if the user had deleted everybody.
+    // This stops saving, so it comes first. Otherwise the emptied list of contacts would be stored, as if the user had deleted everybody.
     store.set('storedStateLoaded', false);
     const { httpBase } = store.get();
     const { avatarEmoji: myAvatar } = services.profileStore.load();

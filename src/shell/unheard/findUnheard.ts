@@ -37,7 +37,7 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
-  // Another person has taken back their like.
+  // Not a change by the user: it passes on that another person has taken back a like.
   del_like: () => [],
   // These only ask for posts, or answer with them.
   sync_req: () => [],
@@ -53,10 +53,10 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     return entries.flatMap((entry): Decision[] => {
       if (entry.state.name === 'taken') return [];
       if (entry.notify !== false) return ['message'];
-      // A group's new invite link, for its members.
+      // Not a signal, but a group's new invite link for its members.
       const control = signalOf(entry);
       if (!control) return ['group'];
-      // Too late: nobody would accept this change any more.
+      // An edit that came too late: nobody would accept it any more.
       if (entry.state.name === 'late') return [];
       return Object.hasOwn(signals, control.kind) ? [signals[control.kind as WaitingControl]] : [];
     });

@@ -26,20 +26,20 @@ declare module '../../foundation/app' {
   }
 }
 
-/** Changes from a moment ago may be just about to arrive, so they get this long. */
-const DELIVERY_GRACE_MS = 600;
-const RECHECK_INTERVAL_MS = 100;
-/** Signing out must always be possible, but the code that makes the list may have to load over a dead connection. */
-const LIST_TIMEOUT_MS = 4_000;
+/** The latest changes may be just about to arrive, so the list waits this long for them. */
+const WAIT_FOR_DELIVERY_MS = 600;
+const DELIVERY_CHECK_INTERVAL_MS = 100;
+/** Signing out goes on without the list after this time, because its code may have to load over a dead connection. */
+const UNDELIVERED_LIST_TIMEOUT_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {
   async function list(): Promise<string> {
     const [{ findUnheard }, { unheardTexts }] = await Promise.all([import('./findUnheard'), import('./texts')]);
     addTexts({ unheard: unheardTexts });
     let found = await findUnheard(kv);
-    const until = performance.now() + DELIVERY_GRACE_MS;
+    const until = performance.now() + WAIT_FOR_DELIVERY_MS;
     while (found.size && isConnected(store.get(), services.session) && performance.now() < until) {
-      await new Promise((done) => setTimeout(done, RECHECK_INTERVAL_MS));
+      await new Promise((done) => setTimeout(done, DELIVERY_CHECK_INTERVAL_MS));
       found = await findUnheard(kv);
     }
     const named = (Object.keys(unheardTexts) as (keyof typeof unheardTexts)[]).filter((one) => one !== 'lost');
@@ -49,7 +49,7 @@ export function createUnheard({ store, services }: App): Unheard {
   return {
     list,
     async warning() {
-      const found = await raceWithTimeout(list(), LIST_TIMEOUT_MS);
+      const found = await raceWithTimeout(list(), UNDELIVERED_LIST_TIMEOUT_MS);
       if (found === undefined) return translate('common.maybeUnheard');
       return found && translate('unheard.lost', { list: found });
     },
