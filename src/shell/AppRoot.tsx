@@ -18,7 +18,7 @@ import { selectIsLocked } from './state/selectIsLocked';
 
 /** Decides what the user sees: the welcome screen, the password gate, the splash while the app starts, or the app. */
 export function AppRoot() {
-  // Browsers allow no cryptography here. Without this check, new users would only learn that after choosing a name and password.
+  // Without https, browsers cannot make keys. Say so now, and not after a new user has chosen a name and password.
   if (location.protocol === 'http:' && !isSecureContext) throw new ErrorForUser('common.plainHttp');
   const { overlays } = useServices();
   const isLocked = useApp(selectIsLocked);

@@ -52,7 +52,7 @@ function Slot({ sheet }: { sheet: OpenSheet }) {
   return (
     Sheet && (
       <Activity mode={isShown ? 'visible' : 'hidden'}>
-        {/* Notes when the user types or ticks something in any sheet, because that would be lost with the page. */}
+        {/* Notes that the user has typed or ticked something in a sheet, so that it is still there after a visit to another place. */}
         <div
           style={{ display: 'contents' }}
           onInput={note}

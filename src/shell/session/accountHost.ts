@@ -13,7 +13,7 @@ import type { AccountHost } from '../../vault/accountServices';
 import { waitForQuietMoment } from '../actions/mayInterrupt';
 
 export function createAccountHost({ store, services }: App): AccountHost {
-  /** The user was asked whether to give up the list of people, and said no. They are asked again only after a reload. */
+  /** The user was asked whether to give up the damaged copy of their friends, and said no. They are asked again only after a reload. */
   let goesOnTrying = false;
   let hasToldTooMany = false;
   const offerContacts = async (title: string, text: string) => {
