@@ -1,6 +1,6 @@
 /**
  * An account has one password on all devices. If another device has changed it, or this device may have a different one, the user is asked
- * after a login. So they are if the gateway lacks the encrypted copy of the account by which handle and password sign in elsewhere.
+ * after a login. The same happens if the gateway lacks the encrypted copy that handle and password open on a new device.
  */
 import type { App } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
